@@ -1,0 +1,1 @@
+console.error('[window] The host is not built yet.')

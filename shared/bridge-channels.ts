@@ -1,0 +1,235 @@
+import type { BackendHealthSnapshot } from './backend-health.ts'
+import type { UpdateStatus } from './update-types.ts'
+
+/** The complete set of ways in which page and host act on each other. */
+
+export interface FileFilter {
+  name: string
+  /** Without the dot. */
+  extensions: string[]
+}
+export interface OpenDialogOptions {
+  directory?: boolean
+  multiple?: boolean
+  filters?: FileFilter[]
+  defaultPath?: string
+}
+export type SaveDialogOptions = Pick<OpenDialogOptions, 'filters' | 'defaultPath'>
+
+export type NotificationUrgency = 'low' | 'normal' | 'high'
+export interface NotificationRequest {
+  title: string
+  body: string
+  target?: unknown
+  urgency?: NotificationUrgency
+}
+
+export interface AboutHostInfo {
+  appVersion: string
+  /** Versions of what hosts the page. */
+  shell: string
+  browser: string
+  node: string
+  platform: string
+  arch: string
+  osRelease: string
+  commit?: string
+  buildDate?: string
+  channel?: string
+}
+
+export interface BrowserViewState {
+  browserId: string
+  url: string
+  title: string
+  loading: boolean
+  canGoBack: boolean
+  canGoForward: boolean
+}
+/** What a browser pane asks of its guest page; told apart by `type`. */
+export interface BrowserViewAction {
+  type: string
+  [field: string]: unknown
+}
+
+export interface ScrollInputRegion {
+  x: number
+  y: number
+  width: number
+  height: number
+  [field: string]: unknown
+}
+export interface ScrollInputPacketMessage {
+  session: number
+  sequence: number
+  packet: unknown
+}
+
+/** An image on the clipboard crosses as base64, since only plain data crosses. */
+export interface EncodedImage {
+  data: string
+  type: 'image/png' | 'image/jpeg'
+}
+
+/** Requests: arguments and answer of each channel. */
+export interface BridgeRequests {
+  'backend:invoke': (request: { command: string; payload?: unknown }) => unknown
+  'backend:get-health': () => BackendHealthSnapshot
+  'app:getVersion': () => string
+  'app:quit': () => void
+  'app-links:take': () => string[]
+  'about:open': () => void
+  'about:getHostInfo': () => AboutHostInfo
+  'dialog:open': (options: OpenDialogOptions) => string[] | null
+  'dialog:save': (options: SaveDialogOptions) => string | null
+  'opener:openExternal': (url: string) => void
+  'updates:getStatus': () => UpdateStatus
+  'updates:check': () => UpdateStatus
+  'updates:install': () => UpdateStatus
+  'clipboard:readText': () => string
+  'clipboard:writeText': (text: string) => void
+  'clipboard:writeImage': (pngBase64: string) => void
+  'clipboard:readImage': () => EncodedImage | null
+  'notification:show': (notification: NotificationRequest) => void
+  'menu:setAccelerators': (accelerators: Record<string, string | null>) => null
+  'screenshot:setGlobalShortcut': (accelerator: string | null) => null
+  'browser-view:attach': (browserId: string, guestId: number) => BrowserViewState
+  'browser-view:act': (browserId: string, action: BrowserViewAction) => unknown
+  'window:isMaximized': () => boolean
+  'window:isFullscreen': () => boolean
+  'window:minimize': () => void
+  'window:toggleMaximize': () => void
+  'window:close': () => void
+  'window:setFullscreen': (on: boolean) => void
+  'window:isFocused': () => boolean
+  'window:setZoomFactor': (factor: number) => void
+  'window:setNativeTheme': (source: 'dark' | 'light' | 'system') => void
+  'window:setVibrancy': (enabled: boolean) => void
+  'window:reload': () => void
+  'window:setReloadShortcut': (accelerator: string | null) => null
+  'window:toggleDevTools': () => void
+  'window:setTouchEmulation': (enabled: boolean) => boolean
+  'scroll-input:register': (region: ScrollInputRegion) => number
+}
+
+/** One-way messages from the page. */
+export interface BridgeMessages {
+  'scroll-input:update': (registration: number, region: ScrollInputRegion) => void
+  'scroll-input:cancel': (registration: number) => void
+  'scroll-input:dispose': (registration: number) => void
+}
+
+/** Events to the page: their arguments. */
+export interface BridgeEvents {
+  'backend:event': [{ event: string; payload?: unknown }]
+  'backend:health': [BackendHealthSnapshot]
+  'app:link': [url: string]
+  'updates:status': [UpdateStatus]
+  'menu:command': [id: string]
+  'screenshot:activated': []
+  'browser-view:state': [BrowserViewState]
+  'artifact-view:open-external': [{ browserId: string | null; guestId: number; url: string }]
+  'window:resized': []
+  'window:focusChanged': [focused: boolean]
+  'scroll-input:packet': [ScrollInputPacketMessage]
+}
+
+/** Questions whose answers the host writes into the bridge script before the page loads. */
+export interface BridgeConstants {
+  platform: string
+  'window:vibrancy-supported': boolean
+  'scroll-input:available': boolean
+}
+
+type Asked<C extends keyof BridgeRequests> = (
+  ...args: Parameters<BridgeRequests[C]>
+) => Promise<ReturnType<BridgeRequests[C]>>
+type Subscribe<E extends keyof BridgeEvents> = (listener: (...args: BridgeEvents[E]) => void) => () => void
+
+export interface PixelImage {
+  /** 8 bits a channel, rows from the top. */
+  rgba: Uint8Array
+  width: number
+  height: number
+}
+
+/** The one object that the host gives its pages, as `window.sidecar`. */
+export interface SidecarBridge {
+  readonly scrollInput?: {
+    register: Asked<'scroll-input:register'>
+    update: BridgeMessages['scroll-input:update']
+    cancel: BridgeMessages['scroll-input:cancel']
+    dispose: BridgeMessages['scroll-input:dispose']
+    onPacket: Subscribe<'scroll-input:packet'>
+  }
+  readonly updates: {
+    getStatus: Asked<'updates:getStatus'>
+    check: Asked<'updates:check'>
+    install: Asked<'updates:install'>
+    onStatus: Subscribe<'updates:status'>
+  }
+  readonly about: { open: Asked<'about:open'>; getHostInfo: Asked<'about:getHostInfo'> }
+  readonly platform: string
+  invoke(command: string, payload?: unknown): Promise<unknown>
+  onEvent(listener: (event: string, payload: unknown) => void): () => void
+  onHealth(listener: (health: BackendHealthSnapshot) => void): () => void
+  getHealth: Asked<'backend:get-health'>
+  getVersion: Asked<'app:getVersion'>
+  showNotification(
+    title: string,
+    body: string,
+    target?: unknown,
+    options?: { urgency?: NotificationUrgency },
+  ): Promise<void>
+  readonly files: {
+    /** The path of a dropped or picked file; null for files made in memory. */
+    getPathForFile(file: File): Promise<string | null>
+  }
+  readonly screenshot: {
+    setGlobalShortcut: Asked<'screenshot:setGlobalShortcut'>
+    onActivated: Subscribe<'screenshot:activated'>
+  }
+  readonly menu: { setAccelerators: Asked<'menu:setAccelerators'>; onCommand: Subscribe<'menu:command'> }
+  readonly clipboard: {
+    readText: Asked<'clipboard:readText'>
+    writeText: Asked<'clipboard:writeText'>
+    writeImage(rgba: Uint8Array, width: number, height: number): Promise<void>
+    readImage(): Promise<PixelImage | null>
+  }
+  readonly dialog: { open: Asked<'dialog:open'>; save: Asked<'dialog:save'> }
+  openExternal: Asked<'opener:openExternal'>
+  readonly appLinks: { takePending: Asked<'app-links:take'>; onLink: Subscribe<'app:link'> }
+  /** Present only where embedded guest pages exist. */
+  readonly browserView?: {
+    attach: Asked<'browser-view:attach'>
+    act: Asked<'browser-view:act'>
+    onState: Subscribe<'browser-view:state'>
+    onArtifactOpenExternal: Subscribe<'artifact-view:open-external'>
+  }
+  readonly window: {
+    readonly supportsVibrancy: boolean
+    isMaximized: Asked<'window:isMaximized'>
+    isFullscreen: Asked<'window:isFullscreen'>
+    minimize: Asked<'window:minimize'>
+    toggleMaximize: Asked<'window:toggleMaximize'>
+    close: Asked<'window:close'>
+    setFullscreen: Asked<'window:setFullscreen'>
+    isFocused: Asked<'window:isFocused'>
+    setZoomFactor: Asked<'window:setZoomFactor'>
+    setNativeTheme: Asked<'window:setNativeTheme'>
+    setVibrancy: Asked<'window:setVibrancy'>
+    reload: Asked<'window:reload'>
+    setReloadShortcut: Asked<'window:setReloadShortcut'>
+    toggleDevTools: Asked<'window:toggleDevTools'>
+    quit: Asked<'app:quit'>
+    setTouchEmulation: Asked<'window:setTouchEmulation'>
+    onResized: Subscribe<'window:resized'>
+    onFocusChanged: Subscribe<'window:focusChanged'>
+  }
+}
+
+declare global {
+  interface Window {
+    readonly sidecar?: SidecarBridge
+  }
+}

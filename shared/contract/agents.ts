@@ -1,0 +1,4 @@
+/** Commands and events of this area. */
+export interface AgentsCommands {}
+
+export interface AgentsEvents {}

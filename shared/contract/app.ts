@@ -1,0 +1,50 @@
+import type { AppSettings } from '../settings/app-settings.ts'
+import type { Command } from './define.ts'
+import type { AppData } from './workspace.ts'
+
+/** The page's own records, stored whole as sent; the page checks them when it reads them back. */
+export interface StoredUiState {
+  workspace: Record<string, unknown>
+  explorer: Record<string, unknown>
+}
+
+export interface StorageNotice {
+  message: string
+  /** Where the unreadable original was kept. */
+  keptCopy?: string
+}
+
+/** Something alive that a restart would stop. */
+export interface ActivityItem {
+  key: string
+  kind: 'aiTurn' | 'automation' | 'terminal' | 'script'
+  label: string
+  live: boolean
+  stop?: string
+  sessionId?: string
+  [field: string]: unknown
+}
+
+export interface AppCommands {
+  health_check: Command<null, { ok: true; appVersion: string }>
+  get_backend_capabilities: Command<null, string[]>
+  get_app_state: Command<null, { data: AppData; settings: Partial<AppSettings> } & StoredUiState>
+  save_ui_state: Command<
+    StoredUiState,
+    { workspace: { gitCommitMessageDrafts: Record<string, string> } } | null
+  >
+  save_settings: Command<{ settings: AppSettings }, AppSettings>
+  get_home_directory: Command<null, string>
+  /** Answers those of `paths` that exist, in the text they were asked in. */
+  check_paths_exist: Command<{ cwd: string; paths: string[] }, string[]>
+  get_system_color_scheme: Command<null, 'dark' | 'light' | null>
+  get_system_accent_color: Command<null, string | null>
+  take_storage_notices: Command<null, StorageNotice[]>
+  list_activity: Command<null, ActivityItem[]>
+  get_remote_web_url: Command<null, string | null>
+}
+
+export interface AppEvents {
+  'settings:changed': AppSettings
+  'storage-notices:added': null
+}

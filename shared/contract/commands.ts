@@ -1,0 +1,4 @@
+/** Commands and events of this area. */
+export interface CommandsCommands {}
+
+export interface CommandsEvents {}

@@ -1,0 +1,61 @@
+import type { AgentsCommands, AgentsEvents } from './agents.ts'
+import type { AiCommands, AiEvents } from './ai.ts'
+import type { AiUsageCommands, AiUsageEvents } from './ai-usage.ts'
+import type { AppCommands, AppEvents } from './app.ts'
+import type { AutomationsCommands, AutomationsEvents } from './automations.ts'
+import type { CommandsCommands, CommandsEvents } from './commands.ts'
+import type { DiskSpaceCommands, DiskSpaceEvents } from './disk-space.ts'
+import type { GitCommands, GitEvents } from './git.ts'
+import type { InboxCommands, InboxEvents } from './inbox.ts'
+import type { LibraryCommands, LibraryEvents } from './library.ts'
+import type { MobileCommands, MobileEvents } from './mobile.ts'
+import type { OnboardingCommands, OnboardingEvents } from './onboarding.ts'
+import type { PullRequestsCommands, PullRequestsEvents } from './pull-requests.ts'
+import type { TasksCommands, TasksEvents } from './tasks.ts'
+import type { TerminalsCommands, TerminalsEvents } from './terminals.ts'
+import type { WorkspaceCommands, WorkspaceEvents } from './workspace.ts'
+
+/** Every command the page may send and every event the backend may report. */
+export interface BackendCommands
+  extends
+    AgentsCommands,
+    AiCommands,
+    AiUsageCommands,
+    AppCommands,
+    AutomationsCommands,
+    CommandsCommands,
+    DiskSpaceCommands,
+    GitCommands,
+    InboxCommands,
+    LibraryCommands,
+    MobileCommands,
+    OnboardingCommands,
+    PullRequestsCommands,
+    TasksCommands,
+    TerminalsCommands,
+    WorkspaceCommands {}
+
+export interface BackendEvents
+  extends
+    AgentsEvents,
+    AiEvents,
+    AiUsageEvents,
+    AppEvents,
+    AutomationsEvents,
+    CommandsEvents,
+    DiskSpaceEvents,
+    GitEvents,
+    InboxEvents,
+    LibraryEvents,
+    MobileEvents,
+    OnboardingEvents,
+    PullRequestsEvents,
+    TasksEvents,
+    TerminalsEvents,
+    WorkspaceEvents {}
+
+export type CommandName = keyof BackendCommands
+export type CommandPayload<N extends CommandName> = BackendCommands[N]['payload']
+export type CommandResult<N extends CommandName> = BackendCommands[N]['result']
+export type EventName = keyof BackendEvents
+export type EventPayload<N extends EventName> = BackendEvents[N]

@@ -1,0 +1,4 @@
+/** Commands and events of this area. */
+export interface LibraryCommands {}
+
+export interface LibraryEvents {}

@@ -1,0 +1,4 @@
+/** Commands and events of this area. */
+export interface PullRequestsCommands {}
+
+export interface PullRequestsEvents {}

@@ -1,0 +1,183 @@
+import type { PaneBinding } from '../workspace/pane-binding-types.ts'
+import type { Command } from './define.ts'
+
+export type ScriptRuntimeStatus = 'idle' | 'running' | 'stopped' | 'exited' | 'error'
+export type DisplayStatus = 'idle' | 'running' | 'succeeded' | 'failed' | 'stopped'
+export type TerminalHealthState = 'notStarted' | 'starting' | 'ready' | 'stopped' | 'exited' | 'error'
+
+export interface TerminalPaneHealth {
+  state: TerminalHealthState
+  writable: boolean
+  lastError: string | null
+}
+/** A file or web address found in a terminal's output. */
+export type TerminalLink =
+  | { kind: 'url'; url: string }
+  | { kind: 'file'; path: string; line: number | null; column: number | null }
+
+export interface PromptGitStatus {
+  rootPath: string
+  branch: string | null
+  ahead: number
+  behind: number
+  dirty: boolean
+}
+
+export interface TerminalPaneState {
+  paneId: string
+  /** Panes with the same runtime key show the same session. */
+  key: string
+  sessionId: string | null
+  accessKind: 'shell' | 'command'
+  status: ScriptRuntimeStatus
+  exitCode: number | null
+  lastExitSuccess: boolean | null
+  displayStatus: DisplayStatus
+  health: TerminalPaneHealth
+  /** Number of the pane's output stream; byte offsets count within one. */
+  epoch: number
+  stateSeq: number
+  cwd: string
+  liveCwd: string
+  detectedLinks: TerminalLink[]
+  endOffset: number
+  shellIntegration: boolean
+  hasOutput: boolean
+  promptGit: PromptGitStatus | null
+}
+
+export interface PaneStatus {
+  key: string
+  source: string
+  displayStatus: string
+  detail: string | null
+  updatedAt: string
+}
+
+/** One command typed into a shell, with where its output lies in the stream. */
+export interface TerminalBlock {
+  id: string
+  status: 'running' | 'done' | 'failed' | 'interrupted'
+  command: string
+  cwd: string
+  outputStart: number
+  outputEnd: number | null
+  retainedStart: number
+  startedAt: number | null
+  endedAt: number | null
+  exitCode: number | null
+  lineCount: number
+}
+export interface ShellState {
+  sawMarks: boolean
+  atPrompt: boolean
+  bracketedPaste: boolean
+}
+export interface BlockStreamSnapshot {
+  epoch: number
+  revision: number
+  blocks: TerminalBlock[]
+  shell: ShellState
+}
+export interface BlockStreamPatch {
+  fromRevision: number
+  revision: number
+  removed?: string[]
+  upserts?: TerminalBlock[]
+  shell?: ShellState
+}
+
+export interface TerminalView {
+  paneId: string
+  viewId: string
+}
+export interface TerminalSize {
+  cols: number
+  rows: number
+}
+export interface TerminalAttachment {
+  epoch: number
+  sessionId: string | null
+  /** The raw end of the stream; it joins the next chunk's offset without a gap. */
+  seedBase64: string
+  seedEndOffset: number
+  blocks: BlockStreamSnapshot | null
+  state: TerminalPaneState
+}
+export interface TerminalInputReply {
+  accepted: boolean
+  reason?: 'notAttached' | 'notRunning' | 'notWritable' | 'startFailed' | 'queueFull'
+}
+export interface TerminalColors {
+  foreground: string
+  background: string
+  cursor: string
+}
+
+export interface CloudflareTunnel {
+  id: string
+  runtimeKey: string
+  localOrigin: string
+  sourceUrl: string
+  publicUrl: string
+  publicOrigin?: string
+  status: 'installing' | 'starting' | 'running' | 'stopped' | 'error'
+  error?: string
+}
+
+type Panes = Command<{ paneIds: string[] }, TerminalPaneState[]>
+
+export interface TerminalsCommands {
+  set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
+  terminal_attach: Command<TerminalView & TerminalSize & { binding: PaneBinding | null }, TerminalAttachment>
+  write_terminal_input: Command<TerminalView & { data: string }, TerminalInputReply>
+  resize_terminal_view: Command<TerminalView & TerminalSize, null>
+  detach_terminal_view: Command<TerminalView, null>
+
+  ensure_terminal_pane: Command<{ request: { paneId: string; binding: PaneBinding } }, TerminalPaneState>
+  start_terminal_panes: Panes
+  restart_terminal_panes: Panes
+  stop_terminal_panes: Panes
+  drop_terminal_pane: Command<{ paneId: string }, null>
+  clear_terminal_pane: Command<{ paneId: string }, TerminalPaneState>
+  clear_terminal_history: Command<{ key: string }, null>
+  stop_session: Command<{ sessionId: string }, null>
+  list_terminal_pane_states: Command<null, TerminalPaneState[]>
+  list_pane_statuses: Command<null, PaneStatus[]>
+  terminal_block_output: Command<
+    { paneId: string; blockId: string; endOffset: number | null; maxBytes?: number },
+    { startOffset: number; dataBase64: string }
+  >
+  search_terminal_pane: Command<
+    { key: string; term: string; options: { caseSensitive: boolean; wholeWord: boolean } },
+    { matches: { start: number }[] }
+  >
+  set_terminal_colors: Command<TerminalColors, null>
+  kill_processes_on_port: Command<{ port: number }, { port: number; killed: { name: string; pid: number }[] }>
+  list_cloudflare_tunnels: Command<null, CloudflareTunnel[]>
+}
+
+export interface TerminalsEvents {
+  'terminal:data': {
+    paneId: string
+    sessionId: string
+    epoch: number
+    offset: number
+    dataBase64: string
+    blocks: BlockStreamPatch | null
+  }
+  'terminal:state': { state: TerminalPaneState }
+  'session:registered': {
+    session: { id: string; status: ScriptRuntimeStatus; spec: { key: string; kind: string } }
+  }
+  'session:status': { sessionId: string; status: ScriptRuntimeStatus }
+  'session:exit': { sessionId: string; code: number | null; success: boolean }
+  'session:command-exit': { sessionId: string; code: number | null; success: boolean }
+  'session:shell-integration': {
+    sessionId: string
+    kind: 'prompt-start' | 'command-start' | 'pre-exec' | 'command-line'
+    value?: string
+  }
+  'cloudflare-tunnel:changed': { tunnel: CloudflareTunnel }
+  'pane-status:changed': { status: PaneStatus }
+}

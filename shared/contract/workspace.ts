@@ -1,0 +1,188 @@
+import type { LayoutNode } from '../workspace/layout-types.ts'
+import type { PaneBinding } from '../workspace/pane-binding-types.ts'
+import type { Command } from './define.ts'
+
+export interface ProjectScript {
+  id: string
+  label: string
+  command: string
+  cwd: string
+  /** The file that defines the script, and its text there. */
+  sourceName?: string
+  content?: string
+}
+export interface ScriptGroup {
+  id: string
+  label: string
+  path: string
+  /** What the scripts come from, such as "npm" or "make"; "custom" for the person's own. */
+  sourceType: string
+  scripts: ProjectScript[]
+}
+export interface Project {
+  id: string
+  name: string
+  path: string
+  scriptGroups: ScriptGroup[]
+}
+
+export interface SavedDashboard {
+  id: string
+  name: string
+  icon: string
+  attachedProjectId: string | null
+  activeEnvByProject?: Record<string, string> | null
+  root: LayoutNode | null
+}
+
+export interface WorkspaceTemplate {
+  id: string
+  name: string
+  icon: string
+  description: string
+  root: LayoutNode | null
+}
+export type ProjectTemplateDefault = { kind: 'none' } | { kind: 'template'; templateId: string }
+
+export interface StoredAutomation {
+  id: string
+  projectId: string
+  name: string
+  [field: string]: unknown
+}
+export interface LibraryItem {
+  id: string
+  [field: string]: unknown
+}
+
+/** The records that most of the application reads. Every answer that carries them replaces the page's copy whole. */
+export interface AppData {
+  projects: Project[]
+  dashboards: SavedDashboard[]
+  automations: StoredAutomation[]
+  libraryItems: LibraryItem[]
+  templates: WorkspaceTemplate[]
+  defaultTemplateId: string | null
+  projectTemplateDefaults: Record<string, ProjectTemplateDefault>
+}
+
+export interface WorkspaceTab {
+  id: string
+  kind: 'workspace' | 'dashboard'
+  name: string
+  icon?: string
+  root: LayoutNode | null
+  dirty: boolean
+  readOnly: boolean
+  dashboardId?: string
+  activeEnvByProject?: Record<string, string> | null
+  spaceProjectId?: string | null
+  templateEdit?: { templateId: string; projectId: string } | null
+}
+
+export interface ClosedWorkspace {
+  id: string
+  name: string
+  icon?: string
+  root: LayoutNode | null
+  activeEnvByProject: Record<string, string> | null
+  spaceProjectId: string | null
+  dashboardId?: string
+  closedAt: number
+}
+
+/** A command that a new project may want to run once, such as installing its packages. */
+export interface ProjectSetupCommand {
+  id: string
+  label: string
+  command: string
+  cwd: string
+}
+export type ProjectSetupSource = 'folder' | 'clone'
+
+type Root = LayoutNode | null
+type PaneAddress = { tabId: string; paneId: string }
+
+export interface WorkspaceCommands {
+  add_project: Command<{ path: string }, AppData>
+  scan_project: Command<{ projectId: string }, AppData>
+  remove_project: Command<{ projectId: string }, AppData>
+  relocate_project: Command<{ projectId: string; path: string }, AppData>
+  check_project_folders: Command<null, string[]>
+  get_nearest_existing_folder: Command<{ projectId: string }, string | null>
+  analyze_project_setup: Command<{ projectId: string; source: ProjectSetupSource }, ProjectSetupCommand[]>
+  upsert_project_script: Command<
+    { projectId: string; script: { id?: string; label: string; command: string; cwd?: string } },
+    AppData
+  >
+  delete_project_script: Command<{ projectId: string; scriptId: string }, AppData>
+
+  get_next_workspace_name: Command<{ tabs: WorkspaceTab[]; excludeTabId: string | null }, string>
+  get_workspace_tab_cwd: Command<{ root: Root }, string>
+  get_default_custom_script_cwd: Command<{ root: Root; paneId: string | null }, string>
+  find_reusable_git_pane: Command<
+    {
+      tabs: WorkspaceTab[]
+      activeTabId: string | null
+      focusedPaneByTab: Record<string, string | null>
+      binding: PaneBinding
+      reuseMode: string
+    },
+    PaneAddress | null
+  >
+
+  upsert_dashboard: Command<
+    Omit<SavedDashboard, 'id' | 'icon'> & { dashboardId: string | null; icon: string | null },
+    { data: AppData; dashboard: SavedDashboard }
+  >
+  delete_dashboard: Command<{ dashboardId: string }, AppData>
+  save_dashboards: Command<{ dashboards: SavedDashboard[] }, AppData>
+
+  list_builtin_workspace_templates: Command<null, WorkspaceTemplate[]>
+  fill_workspace_template_placeholder: Command<
+    { root: Root; binding: PaneBinding },
+    { root: LayoutNode; paneId: string } | null
+  >
+  get_default_workspace_template_candidate: Command<
+    { tabHasRoot: boolean; binding: PaneBinding },
+    { template: WorkspaceTemplate; projectId: string } | null
+  >
+  upsert_workspace_template: Command<
+    { templateId: string | null; name: string; icon: string | null; description: string | null; root: Root },
+    { data: AppData; template: WorkspaceTemplate }
+  >
+  delete_workspace_template: Command<{ templateId: string }, AppData>
+  set_default_workspace_template: Command<{ templateId: string | null }, AppData>
+  set_project_default_workspace_template: Command<
+    { projectId: string; value: ProjectTemplateDefault | null },
+    AppData
+  >
+  build_workspace_template_root: Command<{ root: Root }, Root>
+  apply_workspace_template: Command<
+    { templateId: string; projectId: string; tabKind: WorkspaceTab['kind']; tabName: string },
+    { root: Root; workspaceName?: string } | null
+  >
+  apply_workspace_template_to_pane: Command<
+    {
+      templateId: string
+      projectId: string
+      droppedBinding: PaneBinding
+      paneId: string
+      tabKind: WorkspaceTab['kind']
+      tabName: string
+    },
+    { root: LayoutNode; paneId: string; workspaceName?: string }
+  >
+  replace_dashboard_pane_binding: Command<{ root: Root; paneId: string; binding: PaneBinding }, Root>
+  infer_workspace_template_project_id: Command<{ root: Root }, string | null>
+  get_apply_workspace_template_prompt_defaults: Command<
+    { requestedTemplateId: string | null; activeTabId: string; tabs: WorkspaceTab[] },
+    { choiceTemplateId: string | null; targetTabMode: string; targetProjectId: string | null }
+  >
+}
+
+export interface WorkspaceEvents {
+  /** The ids of the projects whose folders are missing. */
+  'projects:folders': string[]
+  'scan:completed': { project: Project }
+}

@@ -1,0 +1,27 @@
+export type UpdateState =
+  | 'idle'
+  | 'checking'
+  | 'downloading'
+  | 'downloaded'
+  | 'up_to_date'
+  | 'manual_update'
+  | 'unsupported'
+  | 'disabled'
+  | 'error'
+
+/** The host's update state as the page sees it. */
+export interface UpdateStatus {
+  state: UpdateState
+  /** Whether an updater serves this installation. */
+  supported: boolean
+  version: string | null
+  percent: number | null
+  etaMs: number | null
+  message: string | null
+  lastCheckedAt: string | null
+  notes?: string
+  /** Where to download by hand. */
+  url?: string
+  downloadedBytes?: number
+  totalBytes?: number | null
+}

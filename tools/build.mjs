@@ -1,0 +1,63 @@
+// Builds the page, the host and the backend, each only when something it is made of has changed.
+import { spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { giveUp, installPackages, root } from './install.mjs'
+
+const common = ['shared', 'package-lock.json', 'package.json']
+const outputs = {
+  page: {
+    inputs: [...common, 'ui', 'vite.config.ts'],
+    result: 'dist/app/.output/public/index.html',
+    command: ['vite', 'build', '--logLevel', 'warn'],
+  },
+  programs: {
+    inputs: [...common, 'host', 'backend', 'rolldown.config.mjs'],
+    result: 'target/debug/velmora-sidecar',
+    command: ['rolldown', '-c', '--logLevel', 'warn'],
+  },
+}
+
+function* files(path) {
+  const info = statSync(path)
+  if (!info.isDirectory()) yield `${path} ${info.size} ${info.mtimeMs}`
+  else for (const name of readdirSync(path).toSorted()) yield* files(join(path, name))
+}
+
+function fingerprint(inputs) {
+  const hash = createHash('sha256')
+  for (const input of inputs) for (const file of files(join(root, input))) hash.update(file).update('\n')
+  return hash.digest('hex')
+}
+
+async function buildOne(name) {
+  const { inputs, result, command } = outputs[name]
+  const stamp = join(root, 'dist', `.${name}-built`)
+  const wanted = fingerprint(inputs)
+  if (existsSync(join(root, result)) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  console.log(`Building the ${name} …`)
+  const [tool, ...args] = command
+  const child = spawn(process.execPath, [join(root, 'node_modules', '.bin', tool), ...args], {
+    cwd: root,
+    stdio: 'inherit',
+  })
+  const code = await new Promise((resolve) => child.on('close', resolve))
+  if (code !== 0) giveUp(`The ${name} could not be built; the messages above say why.`)
+  writeFileSync(stamp, wanted)
+}
+
+export async function build(names = Object.keys(outputs)) {
+  mkdirSync(join(root, 'target', 'debug'), { recursive: true })
+  mkdirSync(join(root, 'dist'), { recursive: true })
+  // The backend's bundle is CommonJS and runs without an ending to its name.
+  writeFileSync(join(root, 'target', 'package.json'), '{"type":"commonjs"}\n')
+  await Promise.all(names.map(buildOne))
+  if (process.platform !== 'win32') chmodSync(join(root, outputs.programs.result), 0o755)
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  installPackages()
+  await build()
+}

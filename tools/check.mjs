@@ -1,0 +1,39 @@
+// Everything that can be checked without running the program: import directions, lint, format, types.
+// With file names it lints and formats only those.
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { root } from './install.mjs'
+import { findWrongImports } from './import-directions.mjs'
+
+const named = process.argv.slice(2)
+
+function run(title, tool, ...args) {
+  return new Promise((resolve) => {
+    const child = spawn(process.execPath, [join(root, 'node_modules', '.bin', tool), ...args], { cwd: root })
+    let output = ''
+    child.stdout.on('data', (chunk) => (output += chunk))
+    child.stderr.on('data', (chunk) => (output += chunk))
+    child.on('close', (code) => {
+      console.log(code === 0 ? `ok      ${title}` : `FAILED  ${title}\n${output}`)
+      resolve(code === 0)
+    })
+  })
+}
+
+const wrong = findWrongImports()
+console.log(wrong.length ? `FAILED  import directions\n${wrong.join('\n')}` : 'ok      import directions')
+const results = [
+  wrong.length === 0,
+  ...(await Promise.all([
+    run('lint', 'oxlint', '--type-aware', ...named),
+    run('format', 'oxfmt', '--check', ...named),
+    ...(named.length ? [] : [run('types of host, backend, tests', 'tsc', '-p', 'tsconfig.node.json')]),
+  ])),
+]
+if (!named.length) {
+  // The kit writes the types of its colours and sizes when its configuration is read.
+  const { resolveConfig } = await import('vite')
+  await resolveConfig({ configFile: join(root, 'vite.config.ts') }, 'build')
+  results.push(await run('types of the page', 'vue-tsc', '--noEmit'))
+}
+process.exit(results.every(Boolean) ? 0 : 1)

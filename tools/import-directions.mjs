@@ -1,0 +1,62 @@
+// Imports point one way: a folder may use only the folders listed for it (and itself).
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { root } from './install.mjs'
+
+const below = ['shared', 'ui/model', 'ui/platform', 'ui/settings']
+const everything = [
+  ...below,
+  'ui/store',
+  'ui/commands',
+  'ui/components',
+  'ui/pages',
+  'ui/plugins',
+  'ui/types',
+  'ui',
+]
+const allowed = {
+  shared: [],
+  host: ['shared'],
+  backend: ['shared'],
+  'ui/model': ['shared'],
+  'ui/platform': ['shared'],
+  'ui/settings': below,
+  'ui/store': below,
+  'ui/commands': [...below, 'ui/store'],
+  'ui/components': [...below, 'ui/store', 'ui/commands'],
+  'ui/pages': everything,
+  'ui/plugins': everything,
+  ui: everything,
+}
+
+function areaOf(path) {
+  const [first, second] = path.split('/')
+  if (first !== 'ui') return first
+  return `ui/${second}` in allowed || second === 'types' ? `ui/${second}` : 'ui'
+}
+
+function* sources(folder) {
+  for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+    const path = `${folder}/${entry.name}`
+    if (entry.isDirectory()) yield* sources(path)
+    else if (/\.(ts|vue)$/.test(entry.name)) yield path
+  }
+}
+
+export function findWrongImports() {
+  const wrong = []
+  for (const file of ['shared', 'host', 'backend', 'ui'].flatMap((folder) => [...sources(folder)])) {
+    const from = areaOf(file)
+    const text = readFileSync(join(root, file), 'utf8')
+    for (const [, name] of text.matchAll(/(?:from|import)\s*\(?\s*'([^'\n]+)'/g)) {
+      let target
+      if (name.startsWith('@shared/')) target = name.replace('@shared/', 'shared/')
+      else if (name.startsWith('@/')) target = name.replace('@/', 'ui/')
+      else if (name.startsWith('.')) target = relative(root, join(root, dirname(file), name))
+      else continue
+      const to = areaOf(target)
+      if (to !== from && !(allowed[from] ?? []).includes(to)) wrong.push(`${file} imports ${target}`)
+    }
+  }
+  return wrong
+}

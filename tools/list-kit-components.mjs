@@ -1,0 +1,24 @@
+// Writes the types of the interface kit's global components. Run it after upgrading the kit.
+import { readdirSync, writeFileSync } from 'node:fs'
+import { root } from './install.mjs'
+
+const names = readdirSync(`${root}node_modules/@nuxt/ui/dist/runtime/components`)
+  .filter((name) => name.endsWith('.vue'))
+  .map((name) => name.replace('.vue', ''))
+const lines = names.map(
+  (name) => `    U${name}: (typeof import('@nuxt/ui/runtime/components/${name}.vue'))['default']`,
+)
+writeFileSync(
+  `${root}ui/types/nuxt-ui.d.ts`,
+  `// Made by tools/list-kit-components.mjs.
+declare module 'vue' {
+  export interface GlobalComponents {
+${lines.join('\n')}
+    RouterView: (typeof import('vue-router'))['RouterView']
+    RouterLink: (typeof import('vue-router'))['RouterLink']
+  }
+}
+
+export {}
+`,
+)

@@ -1,0 +1,28 @@
+// Attributes and listeners that every component passes on to its root element.
+declare module 'vue' {
+  interface ComponentCustomProps {
+    id?: string
+    title?: string
+    role?: string
+    tabindex?: number | string
+    inert?: boolean
+    onClick?: (event: MouseEvent) => unknown
+    onDblclick?: (event: MouseEvent) => unknown
+    onAuxclick?: (event: MouseEvent) => unknown
+    onContextmenu?: (event: MouseEvent) => unknown
+    onMouseenter?: (event: MouseEvent) => unknown
+    onMouseleave?: (event: MouseEvent) => unknown
+    onMousedown?: (event: MouseEvent) => unknown
+    onPointerdown?: (event: PointerEvent) => unknown
+    onPointerenter?: (event: PointerEvent) => unknown
+    onPointerleave?: (event: PointerEvent) => unknown
+    onKeydown?: (event: KeyboardEvent) => unknown
+    onKeyup?: (event: KeyboardEvent) => unknown
+    onFocus?: (event: FocusEvent) => unknown
+    onBlur?: (event: FocusEvent) => unknown
+    onFocusin?: (event: FocusEvent) => unknown
+    onFocusout?: (event: FocusEvent) => unknown
+  }
+}
+
+export {}

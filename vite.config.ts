@@ -1,0 +1,31 @@
+import { fileURLToPath } from 'node:url'
+import ui from '@nuxt/ui/vite'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vite'
+
+const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
+
+export default defineConfig({
+  root: path('./ui'),
+  cacheDir: path('./node_modules/.vite'),
+  resolve: { alias: { '@shared': path('./shared'), '@': path('./ui') } },
+  build: {
+    outDir: path('./dist/app/.output/public'),
+    emptyOutDir: true,
+    target: 'chrome130',
+    chunkSizeWarningLimit: 4000,
+  },
+  worker: { format: 'es' },
+  // The page's own content policy allows one WebSocket address: the shell server's, which passes it on to us.
+  server: { host: '127.0.0.1', hmr: { protocol: 'ws', host: 'orvo-shell.localhost', clientPort: 80 } },
+  plugins: [
+    vue(),
+    ui({
+      ui: { colors: { primary: 'orvo', neutral: 'zinc' } },
+      icon: { clientBundle: { scan: { globInclude: ['**/*.{vue,ts}'] }, sizeLimitKb: 0 } },
+      dts: false,
+      autoImport: false,
+      components: { dirs: [], dts: false },
+    }),
+  ],
+})
