@@ -1,0 +1,120 @@
+/** What the desktop layer offers the host. Nothing of the browser's own protocol appears here. */
+
+export type Off = () => void
+
+/** The private addresses that the application serves itself. */
+export type Scheme = 'app' | 'asset' | 'orvo-artifact' | 'orvo-ext'
+/** Who asked for a file. `origin` is written with the scheme names above. */
+export interface Initiator {
+  kind: 'window' | 'frame' | 'guest' | 'unknown'
+  origin: string
+}
+export type SchemeHandler = (request: Request, from: Initiator) => Response | Promise<Response>
+
+export interface Bounds {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
+
+/**
+ * What the page's bridge script stands on: `transport` in the scope of the preload's source text. It exists only in
+ * the main frame of our own windows.
+ */
+export interface PageTransport {
+  /** Rejects with an error whose message is the host's, prefixed as "Error invoking remote method '<channel>': <name>: ". */
+  request(channel: string, ...args: unknown[]): Promise<unknown>
+  send(channel: string, ...args: unknown[]): void
+  on(channel: string, listener: (...args: never[]) => void): Off
+  /** The path on disk of a dropped or picked file; null for files made in memory. */
+  filePath(file: File): Promise<string | null>
+}
+
+export interface RuntimeOptions {
+  userDataDir: string
+  /** Where no browser is named, one is looked for on the machine. */
+  browserPath?: string
+  headless?: boolean
+  /** Address of the development server that serves the page instead of the `app` handler. */
+  devUrl?: string
+  schemes: Record<Scheme, SchemeHandler>
+  /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
+  preload(window: string): string
+}
+
+export interface Runtime {
+  readonly features: { guestPages: boolean; titleBarOverlay: boolean }
+  readonly browserVersion: string
+  openWindow(options: {
+    name: string
+    /** Path within the `app` scheme. */
+    path: string
+    size: Bounds
+    minWidth?: number
+    minHeight?: number
+  }): Promise<AppWindow>
+  /** Answers a channel of every window; a thrown error rejects the page's request. */
+  handle(channel: string, answer: (from: AppWindow, ...args: never[]) => unknown): void
+  guest(id: number): GuestPage | undefined
+  onGuest(listener: (guest: GuestPage) => void): Off
+  /** WebSocket address through which a test drives the same window; only in test mode. */
+  testEndpoint(): Promise<string>
+  quit(): Promise<void>
+  readonly exited: Promise<number | null>
+}
+
+export interface AppWindow {
+  readonly name: string
+  readonly closed: Promise<void>
+  /** Ordered; false when there is no page to take it. */
+  send(channel: string, ...args: unknown[]): boolean
+  state(): Promise<WindowState>
+  setState(state: WindowState): Promise<void>
+  bounds(): Promise<Bounds>
+  setBounds(bounds: Partial<Bounds>): Promise<void>
+  setZoom(factor: number): Promise<void>
+  focus(): Promise<void>
+  close(): Promise<void>
+  reload(options?: { force?: boolean }): Promise<void>
+  toggleDevTools(): Promise<void>
+  emulate(options: { touch?: boolean; scheme?: 'light' | 'dark' | null }): Promise<boolean>
+  on(event: 'focus' | 'blur' | 'resize' | 'navigated', listener: () => void): Off
+  /** The page asked to open an address that isn't ours. */
+  on(event: 'openUrl', listener: (url: string) => void): Off
+}
+
+export interface GuestState {
+  url: string
+  title: string
+  loading: boolean
+  canGoBack: boolean
+  canGoForward: boolean
+}
+export interface GuestCapture {
+  data: Buffer
+  width: number
+  height: number
+}
+/** An embedded page of the web, with cookies and a process of its own. */
+export interface GuestPage {
+  readonly id: number
+  readonly partition: string
+  readonly destroyed: Promise<void>
+  state(): GuestState
+  navigate(url: string): Promise<void>
+  go(step: -1 | 1): Promise<void>
+  reload(): Promise<void>
+  stop(): Promise<void>
+  evaluate(script: string): Promise<unknown>
+  mouse(type: 'move' | 'down' | 'up', x: number, y: number): Promise<void>
+  key(key: string, modifiers?: string[]): Promise<void>
+  insertText(text: string): Promise<void>
+  capture(options?: { fullPage?: boolean; maxWidth?: number; quality?: number }): Promise<GuestCapture>
+  openDevTools(): Promise<void>
+  on(
+    event: 'state' | 'console' | 'loadFailed' | 'gone' | 'openUrl' | 'shortcut',
+    listener: (detail: unknown) => void,
+  ): Off
+}
