@@ -45,7 +45,7 @@ function* sources(folder) {
 
 export function findWrongImports() {
   const wrong = []
-  for (const file of ['shared', 'host', 'backend', 'ui'].flatMap((folder) => [...sources(folder)])) {
+  for (const file of ['shared', 'host', 'backend', 'ui'].flatMap(folder => [...sources(folder)])) {
     const from = areaOf(file)
     const text = readFileSync(join(root, file), 'utf8')
     for (const [, name] of text.matchAll(/(?:from|import)\s*\(?\s*'([^'\n]+)'/g)) {
