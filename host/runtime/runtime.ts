@@ -77,6 +77,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   const targets = new Map<string, Target>()
   const guests = new GuestPages(pipe)
   const expected: { name: string; opened: (window: BrowserWindow) => void }[] = []
+  const features = () => ({ guestPages: isolated, titleBarOverlay: isolated })
   const pageOrigin = () => (isolated ? ISOLATED_ORIGIN : PLAIN_ORIGIN)
 
   async function adopt(target: Target, name: string): Promise<BrowserWindow> {
@@ -91,7 +92,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
       if (window !== top || location.origin !== ${JSON.stringify(pageOrigin())} || !post) return;
       const transport = (${String(openPageTransport)})(post, 'https://${BUS_HOST}/');
       (${String(preparePage)})(transport.send);
-      ${options.preload(name)}
+      ${options.preload(name, features())}
     })()`
     await Promise.all([
       pipe.send('Page.enable', {}, sessionId),
@@ -223,7 +224,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   let first: BrowserWindow | null = started
 
   return {
-    features: { guestPages: isolated, titleBarOverlay: isolated },
+    features: features(),
     browserVersion: product,
     async openWindow({ name, path, size, minWidth = 0, minHeight = 0 }) {
       let window = first

@@ -12,6 +12,7 @@ export class BrowserWindow implements AppWindow {
   readonly closed: Promise<void>
   readonly events = new EventEmitter()
   link: PageLink | null = null
+  focused = true
 
   private markClosed!: () => void
   private pageContexts = new Set<number>()
@@ -84,8 +85,10 @@ export class BrowserWindow implements AppWindow {
   }
 
   private takeMessage(channel: string, args: unknown[]): void {
-    if (channel === 'runtime:focus') this.events.emit(args[0] ? 'focus' : 'blur')
-    else if (channel === 'runtime:resize') {
+    if (channel === 'runtime:focus') {
+      this.focused = Boolean(args[0])
+      this.events.emit(this.focused ? 'focus' : 'blur')
+    } else if (channel === 'runtime:resize') {
       this.events.emit('resize')
       void this.keepMinimum()
     } else if (channel === 'runtime:openUrl') this.events.emit('openUrl', args[0])
