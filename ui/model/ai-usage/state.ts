@@ -1,0 +1,10 @@
+/** The usage view. */
+export interface AiUsageAreaState {
+  usageDetailsOpen: boolean
+}
+
+export function defaultAiUsageAreaState(): AiUsageAreaState {
+  return {
+    usageDetailsOpen: false,
+  }
+}

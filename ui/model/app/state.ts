@@ -1,0 +1,74 @@
+import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
+
+export interface AppLogEntry {
+  id: string
+  timestamp: string
+  lastTimestamp: string
+  occurrenceCount: number
+  level: 'info' | 'warning' | 'error'
+  source: string
+  message: string
+}
+
+export interface UpdateState {
+  status:
+    | 'idle'
+    | 'checking'
+    | 'available'
+    | 'downloading'
+    | 'downloaded'
+    | 'installing'
+    | 'upToDate'
+    | 'error'
+  availableVersion: string | null
+  currentVersionText: string
+  releaseNotes: string
+  downloadedBytes: number
+  totalBytes: number | null
+  lastCheckedAt: string | null
+  error: string
+  dismissedVersionThisSession: string | null
+}
+
+/** Start-up, the backend's condition and what the application says of itself. */
+export interface AppAreaState {
+  /** The first load has finished. */
+  ready: boolean
+  /** A start is waiting for the backend or loading. */
+  initializing: boolean
+  /** The current error message; empty when there is none. */
+  error: string
+  logs: AppLogEntry[]
+  backendHealth: BackendHealthSnapshot
+  backendRecovering: boolean
+  /** The last backend generation whose data is loaded. */
+  backendRecoveredGeneration: number
+  update: UpdateState
+}
+
+export function defaultUpdateState(): UpdateState {
+  return {
+    status: 'idle',
+    availableVersion: null,
+    currentVersionText: '',
+    releaseNotes: '',
+    downloadedBytes: 0,
+    totalBytes: null,
+    lastCheckedAt: null,
+    error: '',
+    dismissedVersionThisSession: null,
+  }
+}
+
+export function defaultAppAreaState(): AppAreaState {
+  return {
+    ready: false,
+    initializing: false,
+    error: '',
+    logs: [],
+    backendHealth: createInitialBackendHealthSnapshot(),
+    backendRecovering: false,
+    backendRecoveredGeneration: 0,
+    update: defaultUpdateState(),
+  }
+}

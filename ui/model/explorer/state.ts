@@ -1,0 +1,99 @@
+export type ExplorerTreeId =
+  | 'ai'
+  | 'scripts'
+  | 'automations'
+  | 'library'
+  | 'git'
+  | 'pullRequests'
+  | 'envs'
+  | 'activity'
+
+export interface PanelChipSnooze {
+  aiSessionKeys: string[]
+  scriptItemIds: string[]
+  pullRequestKeys: string[]
+}
+
+export interface ExplorerState {
+  sidebarView: string
+  pinnedRailViews: string[]
+  pinnedRailActive: string | null
+  pinnedRailHidden: boolean
+  /** Width in pixels by view. */
+  pinnedRailSizes: Record<string, number>
+  expandedItemIds: string[]
+  expandedListIds: string[]
+  collapsedEnvProjectIds: string[]
+  expandedPullRequestIds?: string[]
+  pullRequestSort?: 'updated' | 'number' | 'title'
+  pullRequestLastViewedAt?: Record<string, string>
+  /** -1 until first scrolled. */
+  scrollTop: number
+  projectOrder: string[]
+  dashboardOrder: string[]
+  pinnedGroupIds: string[]
+  pinnedScriptIds: string[]
+  savedShellIds: string[]
+  pinnedShellIds: string[]
+  shellLabels: Record<string, string>
+  activePanel: string
+  panelOrder: ExplorerTreeId[]
+  panelChipSnooze: PanelChipSnooze
+}
+export interface ExplorerPaneState {
+  collapsed: boolean
+  /** Share of the window's width in percent. */
+  size: number
+}
+
+/** The explorer column. */
+export interface ExplorerAreaState {
+  explorer: ExplorerState
+  explorerPane: ExplorerPaneState
+  envSidePane: { collapsed: boolean; width: number }
+  activity: { items: Record<string, unknown>[]; loaded: boolean }
+}
+
+export const DEFAULT_EXPLORER_TREE_ORDER: readonly ExplorerTreeId[] = [
+  'ai',
+  'scripts',
+  'automations',
+  'library',
+  'git',
+  'pullRequests',
+  'envs',
+  'activity',
+]
+
+export function defaultExplorerState(): ExplorerState {
+  return {
+    sidebarView: 'explorer',
+    pinnedRailViews: [],
+    pinnedRailActive: null,
+    pinnedRailHidden: false,
+    pinnedRailSizes: {},
+    expandedItemIds: [],
+    expandedListIds: [],
+    collapsedEnvProjectIds: [],
+    scrollTop: -1,
+    projectOrder: [],
+    dashboardOrder: [],
+    pinnedGroupIds: [],
+    pinnedScriptIds: [],
+    savedShellIds: [],
+    pinnedShellIds: [],
+    shellLabels: {},
+    activePanel: 'ai',
+    panelOrder: [...DEFAULT_EXPLORER_TREE_ORDER],
+    panelChipSnooze: { aiSessionKeys: [], scriptItemIds: [], pullRequestKeys: [] },
+  }
+}
+
+export function defaultExplorerAreaState(explorerPane: ExplorerPaneState): ExplorerAreaState {
+  return {
+    explorer: defaultExplorerState(),
+    explorerPane,
+    envSidePane: { collapsed: false, width: 220 },
+    activity: { items: [], loaded: false },
+  }
+}

@@ -1,0 +1,48 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+
+/** The committed settings, the draft that the settings pages edit, and the settings dialogs. */
+export interface SettingsAreaState {
+  settings: AppSettings
+  settingsDraft: AppSettings
+  /** `settings` came from the current backend generation. */
+  settingsHydrated: boolean
+  settingsOpen: boolean
+  settingsActiveTab: string | null
+  settingsLastTab: string | null
+  settingsLastScrollTop: number
+  /** A field to bring into view. */
+  settingsPendingField: string | null
+  projectNotificationsOpen: boolean
+  projectNotificationsProjectId: string | null
+  projectScriptScanningOpen: boolean
+  projectScriptScanningProjectId: string | null
+  projectAppearanceOpen: boolean
+  projectAppearanceProjectId: string | null
+  resolvedPrimaryColor: string
+  resolvedPrimaryColorHex: string
+}
+
+export function defaultSettingsAreaState(
+  createSettings: () => AppSettings,
+  primaryColor: string,
+  primaryColorHex: string,
+): SettingsAreaState {
+  return {
+    settings: createSettings(),
+    settingsDraft: createSettings(),
+    settingsHydrated: false,
+    settingsOpen: false,
+    settingsActiveTab: null,
+    settingsLastTab: null,
+    settingsLastScrollTop: 0,
+    settingsPendingField: null,
+    projectNotificationsOpen: false,
+    projectNotificationsProjectId: null,
+    projectScriptScanningOpen: false,
+    projectScriptScanningProjectId: null,
+    projectAppearanceOpen: false,
+    projectAppearanceProjectId: null,
+    resolvedPrimaryColor: primaryColor,
+    resolvedPrimaryColorHex: primaryColorHex,
+  }
+}

@@ -1,0 +1,54 @@
+import type {
+  CloudflareTunnel,
+  PaneStatus,
+  ScriptRuntimeStatus,
+  TerminalPaneState,
+} from '@shared/contract/terminals.ts'
+
+export interface ScriptRuntimeEntry {
+  key: string
+  /** The session's kind, such as "shell"; null before the first session. */
+  sessionKind: string | null
+  status: ScriptRuntimeStatus
+  exitCode: number | null
+  lastExitSuccess: boolean | null
+  ownerPaneId: string | null
+  sessionId?: string
+}
+
+/** Terminals and scripts. Runtimes and statuses are stored by runtime key. */
+export interface TerminalsAreaState {
+  scriptRuntime: Record<string, ScriptRuntimeEntry>
+  terminalPanes: Record<string, TerminalPaneState>
+  paneStatuses: Record<string, PaneStatus>
+  sessionScriptMap: Record<string, string>
+  cloudflareTunnels: Record<string, CloudflareTunnel>
+  customScriptModalOpen: boolean
+  customScriptDraft: { name: string; command: string; cwd: string }
+  customScriptTarget: Record<string, unknown> | null
+  customScriptError: string | null
+  projectScriptReveal: { projectId: string; scriptId: string } | null
+  killProcessOnPortDialogOpen: boolean
+  killProcessOnPortDraftPort: number | null
+  killProcessOnPortLastPort: number | null
+  killProcessOnPortPending: boolean
+}
+
+export function defaultTerminalsAreaState(lastPort: number | null): TerminalsAreaState {
+  return {
+    scriptRuntime: {},
+    terminalPanes: {},
+    paneStatuses: {},
+    sessionScriptMap: {},
+    cloudflareTunnels: {},
+    customScriptModalOpen: false,
+    customScriptDraft: { name: '', command: '', cwd: '' },
+    customScriptTarget: null,
+    customScriptError: null,
+    projectScriptReveal: null,
+    killProcessOnPortDialogOpen: false,
+    killProcessOnPortDraftPort: null,
+    killProcessOnPortLastPort: lastPort,
+    killProcessOnPortPending: false,
+  }
+}

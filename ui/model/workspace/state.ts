@@ -1,0 +1,164 @@
+import type {
+  AppData,
+  ClosedWorkspace,
+  ProjectSetupCommand,
+  ProjectSetupSource,
+  WorkspaceTab,
+  WorkspaceTemplate,
+} from '@shared/contract/workspace.ts'
+
+export const DEFAULT_DASHBOARD_ICON = 'lucide:layout-dashboard'
+
+export interface PaneAddress {
+  tabId: string
+  paneId: string
+}
+/** An overlay over the workspace that holds a tab of its own. */
+export interface TransientTabHolder {
+  id: string
+  tab: WorkspaceTab
+  [field: string]: unknown
+}
+export interface ProjectSpacesState {
+  active: string | null
+  lastTabBySpace: Record<string, string>
+  recent: string[]
+  hidden: string[]
+}
+export interface ProjectSetupState {
+  open: boolean
+  projectId: string | null
+  source: ProjectSetupSource | null
+  commands: ProjectSetupCommand[]
+  selectedCommandIds: Set<string>
+  loadingProjectIds: Set<string>
+}
+
+/** Projects, tabs and their panes, dashboards and templates. */
+export interface WorkspaceAreaState {
+  data: AppData
+  missingProjectIds: string[]
+  scanningProjectIds: Set<string>
+  projectSetup: ProjectSetupState
+
+  tabs: WorkspaceTab[]
+  activeTabId: string
+  /** The most recently active first. */
+  recentTabIds: string[]
+  recentTabCycle: { ids: string[]; index: number } | null
+  focusedPaneByTab: Record<string, string | null>
+  focusedTransientTabId: string | null
+  paneFocusRequest: { paneId: string; token: number } | null
+  pullRequestRevealRequest: { paneId: string; path: string; line: number | null; token: number } | null
+  fullscreenPane: PaneAddress | null
+  glances: TransientTabHolder[]
+  paneOverlays: TransientTabHolder[]
+  inboxPreview: TransientTabHolder | null
+  navigationHistory: { back: PaneAddress[]; forward: PaneAddress[] }
+  recentlyClosedWorkspaces: ClosedWorkspace[]
+  projectSpaces: ProjectSpacesState
+  draggingScriptId: string | null
+  draggingPaneId: string | null
+  draggingPaneTabId: string | null
+
+  builtinTemplates: WorkspaceTemplate[]
+  saveDashboardOpen: boolean
+  saveDashboardName: string
+  saveDashboardIcon: string
+  saveDashboardAttachedProjectId: string | null
+  renameDashboardOpen: boolean
+  renameDashboardId: string | null
+  renameDashboardName: string
+  renameDashboardIcon: string
+  renameDashboardAttachedProjectId: string | null
+  renameShellOpen: boolean
+  renameShellId: string | null
+  renameShellName: string
+  saveTemplateOpen: boolean
+  saveTemplateName: string
+  saveTemplateDescription: string
+  saveTemplateIcon: string
+  saveTemplateSourceTabId: string | null
+  templateEditReturnTabId: string | null
+  applyTemplateOpen: boolean
+  applyTemplateChoiceId: string | null
+  applyTemplateTargetProjectId: string | null
+  applyTemplateTargetTabMode: string
+}
+
+export function defaultAppData(): AppData {
+  return {
+    projects: [],
+    dashboards: [],
+    automations: [],
+    libraryItems: [],
+    templates: [],
+    defaultTemplateId: null,
+    projectTemplateDefaults: {},
+  }
+}
+
+export function defaultProjectSetupState(): ProjectSetupState {
+  return {
+    open: false,
+    projectId: null,
+    source: null,
+    commands: [],
+    selectedCommandIds: new Set(),
+    loadingProjectIds: new Set(),
+  }
+}
+
+export function defaultProjectSpacesState(): ProjectSpacesState {
+  return { active: null, lastTabBySpace: {}, recent: [], hidden: [] }
+}
+
+export function defaultWorkspaceAreaState(firstTab: WorkspaceTab): WorkspaceAreaState {
+  return {
+    data: defaultAppData(),
+    missingProjectIds: [],
+    scanningProjectIds: new Set(),
+    projectSetup: defaultProjectSetupState(),
+    tabs: [firstTab],
+    activeTabId: firstTab.id,
+    recentTabIds: [firstTab.id],
+    recentTabCycle: null,
+    focusedPaneByTab: {},
+    focusedTransientTabId: null,
+    paneFocusRequest: null,
+    pullRequestRevealRequest: null,
+    fullscreenPane: null,
+    glances: [],
+    paneOverlays: [],
+    inboxPreview: null,
+    navigationHistory: { back: [], forward: [] },
+    recentlyClosedWorkspaces: [],
+    projectSpaces: defaultProjectSpacesState(),
+    draggingScriptId: null,
+    draggingPaneId: null,
+    draggingPaneTabId: null,
+    builtinTemplates: [],
+    saveDashboardOpen: false,
+    saveDashboardName: '',
+    saveDashboardIcon: DEFAULT_DASHBOARD_ICON,
+    saveDashboardAttachedProjectId: null,
+    renameDashboardOpen: false,
+    renameDashboardId: null,
+    renameDashboardName: '',
+    renameDashboardIcon: DEFAULT_DASHBOARD_ICON,
+    renameDashboardAttachedProjectId: null,
+    renameShellOpen: false,
+    renameShellId: null,
+    renameShellName: '',
+    saveTemplateOpen: false,
+    saveTemplateName: '',
+    saveTemplateDescription: '',
+    saveTemplateIcon: DEFAULT_DASHBOARD_ICON,
+    saveTemplateSourceTabId: null,
+    templateEditReturnTabId: null,
+    applyTemplateOpen: false,
+    applyTemplateChoiceId: null,
+    applyTemplateTargetProjectId: null,
+    applyTemplateTargetTabMode: 'newWorkspace',
+  }
+}

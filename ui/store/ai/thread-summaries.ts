@@ -1,0 +1,10 @@
+/** Short records of all AI threads. */
+export interface AiThreadSummaryStore {
+  loadAiThreadSummaries(): Promise<void>
+}
+
+export function createAiThreadSummaryStore(): AiThreadSummaryStore {
+  return {
+    async loadAiThreadSummaries() {},
+  }
+}

@@ -1,0 +1,10 @@
+/** The application's own account. */
+export interface AccountSlice {
+  loadAccountAuthStatus(): Promise<void>
+}
+
+export function createAccountSlice(): AccountSlice {
+  return {
+    async loadAccountAuthStatus() {},
+  }
+}
