@@ -4,7 +4,7 @@ import { LineSplitter, type InvokeFrame } from '@shared/backend-frames.ts'
 // Nothing but frames may reach standard output.
 console.log = console.error
 
-const lines = new LineSplitter((line) => {
+const lines = new LineSplitter(line => {
   if (!line.trim()) return
   const { id, name } = JSON.parse(line) as InvokeFrame
   const reply =
@@ -13,5 +13,5 @@ const lines = new LineSplitter((line) => {
       : { error: `Unknown command: ${name}` }
   process.stdout.write(`${JSON.stringify({ id, ...reply })}\n`)
 })
-process.stdin.on('data', (chunk) => lines.push(chunk))
+process.stdin.on('data', chunk => lines.push(chunk))
 process.stdin.on('end', () => process.exit(0))

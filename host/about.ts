@@ -22,7 +22,7 @@ export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
 export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
   let opened: Promise<AppWindow> | null = null
   answer('about:getHostInfo', () => getAboutHostInfo(runtime))
-  answer('about:open', async (from) => {
+  answer('about:open', async from => {
     if (!opened) {
       const over = await from.bounds()
       opened = runtime.openWindow({
@@ -35,7 +35,7 @@ export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
         },
       })
       opened.then(
-        (window) => window.closed.then(() => (opened = null)),
+        window => window.closed.then(() => (opened = null)),
         () => (opened = null),
       )
     }

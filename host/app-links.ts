@@ -2,7 +2,7 @@ const PREFIX = 'orvo:'
 
 /** The last argument that is a link into the application. */
 export function findAppLinkInArgv(argv: string[]): string | null {
-  return argv.findLast((argument) => argument.toLowerCase().startsWith(PREFIX)) ?? null
+  return argv.findLast(argument => argument.toLowerCase().startsWith(PREFIX)) ?? null
 }
 
 /** Keeps links until a page listens, so that each arrives exactly once, over a reload too. */

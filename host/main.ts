@@ -44,7 +44,7 @@ async function main(): Promise<void> {
   let window: AppWindow | null = null
   const send = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
     window?.send(channel, ...args) ?? false
-  const links = new AppLinkRelay((link) => send('app:link', link))
+  const links = new AppLinkRelay(link => send('app:link', link))
   function receive(argv: string[]): void {
     void window?.focus()
     const link = findAppLinkInArgv(argv)
@@ -56,11 +56,11 @@ async function main(): Promise<void> {
   if (ownLink) links.push(ownLink)
 
   const sidecar = new Sidecar({
-    spawnProcess: (path) => spawnSidecarProcess(path, isDevelopment ? ['--dev'] : [], join(profile, 'data')),
+    spawnProcess: path => spawnSidecarProcess(path, isDevelopment ? ['--dev'] : [], join(profile, 'data')),
     requiredVersion: isDevelopment ? undefined : APP_VERSION,
   })
   sidecar.onEvent((event, payload) => send('backend:event', { event, payload }))
-  sidecar.onHealth((health) => send('backend:health', health))
+  sidecar.onHealth(health => send('backend:health', health))
   sidecar.start()
   if (isDevelopment)
     watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
@@ -106,9 +106,8 @@ async function main(): Promise<void> {
       send('window:focusChanged', focused)
       sidecar.send({ kind: 'focus', focused })
     })
-  window.on('openUrl', (url) => {
-    if (isOpenableExternalUrl(url))
-      openExternal(url).catch((error) => console.error('[opener]', error.message))
+  window.on('openUrl', url => {
+    if (isOpenableExternalUrl(url)) openExternal(url).catch(error => console.error('[opener]', error.message))
   })
   void window.closed.then(quit)
 
@@ -116,7 +115,7 @@ async function main(): Promise<void> {
   if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
 }
 
-main().catch((error) => {
+main().catch(error => {
   console.error(error instanceof BrowserMissingError ? `\n${error.message}` : error)
   process.exit(1)
 })

@@ -31,7 +31,7 @@ function surface(width: number, height: number, failure: string): OffscreenCanva
 }
 
 export async function encodeClipboardImage(rgba: Uint8Array, width: number, height: number): Promise<Blob> {
-  const sound = [width, height].every((side) => Number.isSafeInteger(side) && side > 0)
+  const sound = [width, height].every(side => Number.isSafeInteger(side) && side > 0)
   if (!sound || rgba.length !== width * height * 4)
     throw new Error('Invalid clipboard image dimensions or pixel data.')
   const context = surface(width, height, 'Cannot encode clipboard image.')
@@ -68,7 +68,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
       transport.on(channel, listener as (...args: never[]) => void)
 
   const listeners = new Set<(event: string, payload: unknown) => void>()
-  const tell = (event: string, payload: unknown) => listeners.forEach((listener) => listener(event, payload))
+  const tell = (event: string, payload: unknown) => listeners.forEach(listener => listener(event, payload))
   on('backend:event')(({ event, payload }) => tell(event, payload))
 
   return {
@@ -105,7 +105,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     },
     clipboard: {
       readText: () => navigator.clipboard.readText(),
-      writeText: (text) => navigator.clipboard.writeText(text),
+      writeText: text => navigator.clipboard.writeText(text),
       async writeImage(rgba, width, height) {
         const png = await encodeClipboardImage(rgba, width, height)
         await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])

@@ -43,20 +43,20 @@ export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: 
     throw new Error(`Could not register screenshot shortcut: ${accelerator}`)
   })
 
-  answer('window:isMaximized', async (from) => (await from.state()) === 'maximized')
-  answer('window:isFullscreen', async (from) => (await from.state()) === 'fullscreen')
-  answer('window:minimize', (from) => from.setState('minimized'))
-  answer('window:toggleMaximize', async (from) =>
+  answer('window:isMaximized', async from => (await from.state()) === 'maximized')
+  answer('window:isFullscreen', async from => (await from.state()) === 'fullscreen')
+  answer('window:minimize', from => from.setState('minimized'))
+  answer('window:toggleMaximize', async from =>
     from.setState((await from.state()) === 'maximized' ? 'normal' : 'maximized'),
   )
-  answer('window:close', (from) => from.close())
+  answer('window:close', from => from.close())
   answer('window:setFullscreen', (from, on) => from.setState(on ? 'fullscreen' : 'normal'))
-  answer('window:isFocused', (from) => from.focused)
+  answer('window:isFocused', from => from.focused)
   answer('window:setZoomFactor', (from, factor) => from.setZoom(factor))
   answer('window:setNativeTheme', async (from, source) => {
     await from.emulate({ scheme: source === 'system' ? null : source })
   })
-  answer('window:reload', (from) => from.reload())
-  answer('window:toggleDevTools', (from) => from.toggleDevTools())
+  answer('window:reload', from => from.reload())
+  answer('window:toggleDevTools', from => from.toggleDevTools())
   answer('window:setTouchEmulation', (from, touch) => from.emulate({ touch }))
 }

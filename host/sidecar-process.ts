@@ -12,9 +12,9 @@ export function resolveSidecarBinaryPath(): string {
   const builds = isDevelopment ? ['debug', 'release'] : ['release', 'debug']
   const candidates = [
     process.env.SIDECAR_PATH,
-    ...builds.map((build) => join(applicationFolder, '..', '..', 'target', build, name)),
-  ].filter((path) => path !== undefined && path !== '')
-  return candidates.find(existsSync) ?? candidates[0]!
+    ...builds.map(build => join(applicationFolder, '..', '..', 'target', build, name)),
+  ].filter((path): path is string => Boolean(path))
+  return candidates.find(path => existsSync(path)) ?? candidates[0]!
 }
 
 export function spawnSidecarProcess(path: string, args: string[], dataFolder: string): ChildProcess {
@@ -32,7 +32,7 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
 
 /** Settles when the process has ended, killing it once the time is over. */
 export function waitForChildExit(child: ChildProcess, timeoutMs: number): Promise<void> {
-  return new Promise((resolve) => {
+  return new Promise(resolve => {
     if (child.exitCode !== null || child.signalCode !== null || child.pid === undefined) return resolve()
     const forced = setTimeout(() => child.kill('SIGKILL'), timeoutMs)
     const ended = () => {

@@ -15,8 +15,8 @@ export class SidecarRpcClient {
   private relay: EventRelay | null = null
 
   constructor(private readonly process: ChildProcess) {
-    const lines = new LineSplitter((line) => this.handleLine(line))
-    process.stdout!.on('data', (chunk) => lines.push(chunk))
+    const lines = new LineSplitter(line => this.handleLine(line))
+    process.stdout!.on('data', chunk => lines.push(chunk))
     process.stdout!.on('end', () => lines.end())
     process.stdin!.on('error', () => {})
   }
@@ -33,7 +33,7 @@ export class SidecarRpcClient {
         )
       this.waiting.set(id, request)
       const frame: HostFrame = { id, kind: 'invoke', name: command, payload: payload ?? null }
-      this.process.stdin!.write(`${JSON.stringify(frame)}\n`, (error) => {
+      this.process.stdin!.write(`${JSON.stringify(frame)}\n`, error => {
         if (error) this.settle(id)?.reject(error)
       })
     })
@@ -49,7 +49,7 @@ export class SidecarRpcClient {
   }
 
   failAllPending(error: Error): void {
-    for (const id of [...this.waiting.keys()]) this.settle(id)?.reject(error)
+    for (const id of this.waiting.keys()) this.settle(id)?.reject(error)
   }
 
   handleLine(line: string): void {

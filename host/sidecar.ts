@@ -93,7 +93,7 @@ export class Sidecar {
     clearInterval(this.pingTimer)
     this.client?.failAllPending(new Error('Sidecar stopped'))
     if (this.health.status !== 'stopped') this.setHealth('stopped', 'Backend stopped', null)
-    const deadline = new Promise<void>((resolve) =>
+    const deadline = new Promise<void>(resolve =>
       setTimeout(resolve, this.options.exitTimeoutMs + 200).unref(),
     )
     await Promise.race([this.terminate(), deadline])
@@ -114,7 +114,7 @@ export class Sidecar {
     this.generation++
     const status = this.health.status === 'restarting' ? 'restarting' : 'starting'
     this.setHealth(status, this.health.reason, null)
-    child.on('error', (error) => {
+    child.on('error', error => {
       console.error('[sidecar] failed to start:', error)
       this.failed(child, `Sidecar failed to start: ${error.message}`)
     })

@@ -25,5 +25,5 @@ function base32(bytes: Buffer): string {
 export function installedAppId(manifestId: string): string {
   const once = createHash('sha256').update(manifestId).digest()
   const hash = createHash('sha256').update(once).digest('hex').slice(0, 32)
-  return hash.replace(/./g, (digit) => String.fromCharCode(97 + parseInt(digit, 16)))
+  return hash.replace(/./g, digit => String.fromCharCode(97 + parseInt(digit, 16)))
 }

@@ -28,15 +28,15 @@ export class BrowserPipe {
   constructor(command: string, args: string[], env: NodeJS.ProcessEnv) {
     this.process = spawn(command, args, { env, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
     let complaint = ''
-    this.process.stderr!.on('data', (chunk) => (complaint = (complaint + chunk).slice(-2000)))
-    ;(this.process.stdio[4] as Readable).on('data', (chunk) => this.read(chunk))
+    this.process.stderr!.on('data', chunk => (complaint = (complaint + chunk).slice(-2000)))
+    ;(this.process.stdio[4] as Readable).on('data', chunk => this.read(chunk))
     ;(this.process.stdio[3] as Writable).on('error', () => {})
-    this.exited = new Promise((resolve) => {
-      this.process.on('error', (error) => {
+    this.exited = new Promise(resolve => {
+      this.process.on('error', error => {
         complaint = error.message
         resolve(null)
       })
-      this.process.on('exit', (code) => resolve(code))
+      this.process.on('exit', code => resolve(code))
     })
     void this.exited.then(() => {
       const error = { code: 0, message: `The browser has ended. ${complaint.trim()}` }

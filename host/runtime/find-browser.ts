@@ -12,7 +12,7 @@ const COMMANDS = [
   'vivaldi-stable',
 ]
 const MAC = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Vivaldi'].map(
-  (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+  name => `/Applications/${name}.app/Contents/MacOS/${name}`,
 )
 const WINDOWS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -45,11 +45,11 @@ export function findBrowser(named = process.env.ORVO_BROWSER): string {
   const places = {
     darwin: () => MAC,
     win32: () =>
-      [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA].flatMap((root) =>
-        root ? WINDOWS.map((path) => join(root, path)) : [],
+      [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA].flatMap(root =>
+        root ? WINDOWS.map(path => join(root, path)) : [],
       ),
   }[process.platform as 'darwin' | 'win32']
-  const found = (places?.() ?? COMMANDS.flatMap((name) => folders.map((folder) => join(folder, name)))).find(
+  const found = (places?.() ?? COMMANDS.flatMap(name => folders.map(folder => join(folder, name)))).find(
     isExecutable,
   )
   if (found) return found

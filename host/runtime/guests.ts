@@ -34,7 +34,7 @@ class Guest implements GuestPage {
     private readonly session: string,
     private readonly pipe: BrowserPipe,
   ) {
-    this.destroyed = new Promise((resolve) => (this.markDestroyed = resolve))
+    this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))
     const on = (method: string, take: (params: Params) => void) =>
       pipe.on(method, (params, from) => {
         if (from === session) take(params)
@@ -198,7 +198,7 @@ export class GuestPages {
         this.byTarget.set(targetId, guest)
         guest.start().then(
           () => this.events.emit('guest', guest),
-          (error) => console.error('[window] guest page lost:', error),
+          error => console.error('[window] guest page lost:', error),
         )
       })
     }
@@ -211,7 +211,7 @@ export class GuestPages {
   }
 
   get(id: number): GuestPage | undefined {
-    return [...this.byTarget.values()].find((guest) => guest.id === id)
+    return [...this.byTarget.values()].find(guest => guest.id === id)
   }
   onGuest(listener: (guest: GuestPage) => void): Off {
     this.events.on('guest', listener)

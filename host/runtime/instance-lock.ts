@@ -14,10 +14,10 @@ function lockAddress(folder: string): string {
 
 /** Hands our arguments to the instance that already runs with this folder; false when there is none. */
 function tellFirst(address: string, argv: string[]): Promise<boolean> {
-  return new Promise((resolve) => {
+  return new Promise(resolve => {
     const socket = connect(address)
     socket.on('connect', () => socket.end(JSON.stringify(argv)))
-    socket.on('close', (failed) => resolve(!failed))
+    socket.on('close', failed => resolve(!failed))
     socket.on('error', () => {})
   })
 }
@@ -29,9 +29,9 @@ export async function lockInstance(
   onSecond: (argv: string[]) => void,
 ): Promise<boolean> {
   const address = lockAddress(folder)
-  const server = createServer((socket) => {
+  const server = createServer(socket => {
     let text = ''
-    socket.on('data', (chunk) => (text += chunk))
+    socket.on('data', chunk => (text += chunk))
     socket.on('error', () => {})
     socket.on('end', () => {
       const given: unknown = JSON.parse(text || '[]')
@@ -41,7 +41,7 @@ export async function lockInstance(
   for (let attempt = 0; attempt < 3; attempt++) {
     if (await tellFirst(address, argv)) return false
     if (process.platform !== 'win32') rmSync(address, { force: true })
-    const locked = await new Promise<boolean>((resolve) => {
+    const locked = await new Promise<boolean>(resolve => {
       server.once('error', () => resolve(false))
       server.listen(address, () => resolve(true))
     })

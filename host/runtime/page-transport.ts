@@ -86,7 +86,7 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       } catch {
         // The connection broke; the host still has what we haven't taken.
       }
-      await new Promise((resolve) => setTimeout(resolve, 100))
+      await new Promise(resolve => setTimeout(resolve, 100))
     }
   })()
 
@@ -132,7 +132,7 @@ export function preparePage(report: (channel: string, ...args: unknown[]) => voi
 
   // What the page leaves alone would act on the browser: close the window, open a tab, reload, print, zoom.
   const editing = new Set(['a', 'c', 'v', 'x', 'z', 'y'])
-  addEventListener('keydown', (event) => {
+  addEventListener('keydown', event => {
     const { key, ctrlKey, metaKey, altKey } = event
     const command = (ctrlKey || metaKey) && !(key.length === 1 && editing.has(key.toLowerCase()) && !altKey)
     const moves =
@@ -142,27 +142,27 @@ export function preparePage(report: (channel: string, ...args: unknown[]) => voi
     if (alone || (command && !moves && !wordMove)) event.preventDefault()
   })
   // The browser's own menu helps where text is edited or selected; elsewhere it offers what isn't ours.
-  addEventListener('contextmenu', (event) => {
+  addEventListener('contextmenu', event => {
     const target = event.composedPath()[0]
     const edits = target instanceof Element && target.closest('input, textarea, [contenteditable="true"]')
     if (!edits && !getSelection()?.toString()) event.preventDefault()
   })
   // Ctrl with the wheel would zoom the browser's own way.
-  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false })
+  addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
   // A file dropped beside every target would replace the page.
   for (const type of ['dragover', 'drop'])
-    addEventListener(type, (event) => {
+    addEventListener(type, event => {
       if (!event.defaultPrevented) event.preventDefault()
     })
 
   const foreign = (url: string) => /^(https?|mailto):/i.test(url) && new URL(url).origin !== location.origin
-  addEventListener('click', (event) => {
-    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement)
+  addEventListener('click', event => {
+    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement)
     if (!link || event.defaultPrevented || !foreign(link.href)) return
     event.preventDefault()
     report('runtime:openUrl', link.href)
   })
-  window.open = (url) => {
+  window.open = url => {
     if (url && foreign(String(url))) report('runtime:openUrl', String(url))
     return null
   }

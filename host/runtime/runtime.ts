@@ -160,16 +160,16 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
     }
     const asked = toWebRequest(request, response, `${scheme}://${authority}${path}`)
     void Promise.resolve(options.schemes[scheme](asked, from))
-      .catch((error) => {
+      .catch(error => {
         console.error(`[window] ${scheme} request failed:`, error)
         return new Response(null, { status: 500 })
       })
-      .then((answer) => answerWith(response, answer, open))
+      .then(answer => answerWith(response, answer, open))
   }
   const newest = () => [...windows.values()].findLast(({ link }) => link === null)
 
   await interceptPrivateAddresses(pipe, server, initiatorOf)
-  const firstWindow = new Promise<BrowserWindow>((opened) => expected.push({ name: 'main', opened }))
+  const firstWindow = new Promise<BrowserWindow>(opened => expected.push({ name: 'main', opened }))
   await pipe.send('Target.setDiscoverTargets', { discover: true, filter: [{}] })
 
   async function install(): Promise<void> {
@@ -203,7 +203,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   const started = await Promise.race([
     firstWindow,
     pipe.exited.then(() => null),
-    new Promise<null>((resolve) => setTimeout(resolve, FIRST_WINDOW_MS, null).unref()),
+    new Promise<null>(resolve => setTimeout(resolve, FIRST_WINDOW_MS, null).unref()),
   ])
   if (!started) {
     // The profile no longer knows the application, so that the next start installs it anew.
@@ -230,7 +230,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
       let window = first
       first = null
       if (!window) {
-        const opened = new Promise<BrowserWindow>((resolve) => expected.push({ name, opened: resolve }))
+        const opened = new Promise<BrowserWindow>(resolve => expected.push({ name, opened: resolve }))
         server.holdPages()
         if (isolated) await pipe.send('PWA.launch', { manifestId, url: `${ISOLATED_ORIGIN}${path}` })
         else await pipe.send('Target.createTarget', { url: `${PLAIN_ORIGIN}${path}`, newWindow: true })
@@ -241,8 +241,8 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
       return window
     },
     handle: (channel, answer) => void answers.set(channel, answer),
-    guest: (id) => guests.get(id),
-    onGuest: (listener) => guests.onGuest(listener),
+    guest: id => guests.get(id),
+    onGuest: listener => guests.onGuest(listener),
     testEndpoint: () => openTestEndpoint(pipe),
     async quit() {
       pipe.post('Browser.close')

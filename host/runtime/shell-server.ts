@@ -37,7 +37,7 @@ function manifest(): string {
         'clipboard-read',
         'clipboard-write',
         'fullscreen',
-      ].map((name) => [name, own]),
+      ].map(name => [name, own]),
     ),
   })
 }
@@ -69,7 +69,7 @@ export class ShellServer {
   ) {
     this.holdPages()
     this.server = createServer((request, response) => {
-      this.handle(request, response).catch((error) => {
+      this.handle(request, response).catch(error => {
         console.error('[window] request failed:', error)
         if (!response.headersSent) response.writeHead(500)
         response.end()
@@ -104,7 +104,7 @@ export class ShellServer {
 
   /** Pages wait until their bridge is in place. */
   holdPages(): void {
-    this.gate = new Promise((resolve) => (this.openGate = resolve))
+    this.gate = new Promise(resolve => (this.openGate = resolve))
   }
   releasePages(): void {
     this.openGate()

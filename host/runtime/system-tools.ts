@@ -39,7 +39,7 @@ function zenity({ kind, multiple, defaultPath, filters = [] }: DialogRequest): T
   if (multiple) args.push('--multiple')
   if (defaultPath) args.push(`--filename=${defaultPath}${kind === 'folder' ? '/' : ''}`)
   for (const { name, extensions } of filters)
-    args.push(`--file-filter=${name} | ${extensions.map((extension) => `*.${extension}`).join(' ')}`)
+    args.push(`--file-filter=${name} | ${extensions.map(extension => `*.${extension}`).join(' ')}`)
   return { command: 'zenity', args }
 }
 function kdialog({ kind, multiple, defaultPath, filters = [] }: DialogRequest): Tool {
@@ -47,7 +47,7 @@ function kdialog({ kind, multiple, defaultPath, filters = [] }: DialogRequest): 
     kind
   ]
   const pattern = filters
-    .map(({ name, extensions }) => `${name} (${extensions.map((extension) => `*.${extension}`).join(' ')})`)
+    .map(({ name, extensions }) => `${name} (${extensions.map(extension => `*.${extension}`).join(' ')})`)
     .join(' | ')
   const args = [mode, defaultPath ?? '.', ...(pattern && kind !== 'folder' ? [pattern] : [])]
   return { command: 'kdialog', args: multiple ? [...args, '--multiple', '--separate-output'] : args }
@@ -78,7 +78,7 @@ function windowsForms({ kind, multiple }: DialogRequest): Tool {
 
 /** What the person chose, null when they cancelled; undefined when the tool isn't on this machine. */
 function ask({ command, args }: Tool): Promise<string[] | null | undefined> {
-  return new Promise((resolve) =>
+  return new Promise(resolve =>
     execFile(command, args, (error, output) => {
       if (error?.code === 'ENOENT') resolve(undefined)
       else if (error) resolve(null)

@@ -8,7 +8,7 @@ import type { BrowserPipe, Message } from './browser-pipe.ts'
 export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
   const { WebSocketServer } = await import('ws')
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
-  await new Promise((resolve) => server.on('listening', resolve))
+  await new Promise(resolve => server.on('listening', resolve))
 
   interface Client {
     root: string
@@ -16,7 +16,7 @@ export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
     send: (message: Message) => void
   }
   const clients = new Set<Client>()
-  pipe.intercept = (message) => {
+  pipe.intercept = message => {
     const { sessionId } = message
     if (!sessionId) return false
     for (const client of clients) {
@@ -29,14 +29,14 @@ export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
     return false
   }
 
-  server.on('connection', (socket) => {
+  server.on('connection', socket => {
     const early: Message[] = []
     let client: Client | null = null
     const send = (message: Message) =>
       // Test tools don't know the type of installed applications' windows.
       socket.send(JSON.stringify(message).replaceAll('"type":"app"', '"type":"page"'))
     function forward({ id, method, params, sessionId }: Message): void {
-      pipe.forward({ method, params, sessionId: sessionId ?? client!.root }, (answer) =>
+      pipe.forward({ method, params, sessionId: sessionId ?? client!.root }, answer =>
         send({
           id,
           sessionId,
@@ -50,7 +50,7 @@ export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
       clients.add(client)
       early.forEach(forward)
     })
-    socket.on('message', (data) => {
+    socket.on('message', data => {
       const message = JSON.parse((data as Buffer).toString()) as Message
       if (client) forward(message)
       else early.push(message)

@@ -29,7 +29,7 @@ export interface PageTransport {
   send(channel: string, ...args: unknown[]): void
   on(channel: string, listener: (...args: never[]) => void): Off
   /** The path on disk of a dropped or picked file; null for files made in memory. */
-  filePath(file: File): Promise<string | null>
+  filePath: (file: File) => Promise<string | null>
 }
 
 export interface RuntimeOptions {

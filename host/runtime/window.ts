@@ -27,7 +27,7 @@ export class BrowserWindow implements AppWindow {
     pageOrigin: string,
     private readonly answers: ReadonlyMap<string, Answer>,
   ) {
-    this.closed = new Promise((resolve) => (this.markClosed = resolve))
+    this.closed = new Promise(resolve => (this.markClosed = resolve))
     const on = (method: string, take: (params: Params) => void) =>
       pipe.on(method, (params, from) => {
         if (from === session) take(params)
@@ -93,7 +93,7 @@ export class BrowserWindow implements AppWindow {
       void this.keepMinimum()
     } else if (channel === 'runtime:openUrl') this.events.emit('openUrl', args[0])
     else
-      void Promise.resolve(this.answers.get(channel)?.(this, ...(args as never[]))).catch((error) =>
+      void Promise.resolve(this.answers.get(channel)?.(this, ...(args as never[]))).catch(error =>
         console.error(`[window] ${channel} failed:`, error),
       )
   }
