@@ -1,3 +1,4 @@
+import { APP_VERSION } from '@shared/version.ts'
 import { LineSplitter, type InvokeFrame } from '@shared/backend-frames.ts'
 
 // Nothing but frames may reach standard output.
@@ -8,7 +9,7 @@ const lines = new LineSplitter(line => {
   const { id, name } = JSON.parse(line) as InvokeFrame
   const reply =
     name === 'health_check'
-      ? { result: { ok: true, appVersion: '0.1.0' } }
+      ? { result: { ok: true, appVersion: APP_VERSION } }
       : { error: `Unknown command: ${name}` }
   process.stdout.write(`${JSON.stringify({ id, ...reply })}\n`)
 })

@@ -54,6 +54,7 @@ export function findWrongImports() {
       else if (name.startsWith('@/')) target = name.replace('@/', 'ui/')
       else if (name.startsWith('.')) target = relative(root, join(root, dirname(file), name))
       else continue
+      if (target === 'package.json') continue
       const to = areaOf(target)
       if (to !== from && !(allowed[from] ?? []).includes(to)) wrong.push(`${file} imports ${target}`)
     }
