@@ -11,6 +11,7 @@ import type {
 } from '@shared/contract/index.ts'
 import { type Database, openDatabase } from './storage/database.ts'
 import { migrations } from './storage/migrations.ts'
+import { repairDatabase } from './storage/repair.ts'
 
 export type Handler<N extends CommandName> = (
   payload: CommandPayload<N>,
@@ -23,7 +24,7 @@ type Emit = <N extends EventName>(event: N, payload: EventPayload<N>) => void
 export interface Backend {
   /** Folder of this profile's records; only the person can read it. */
   readonly folder: string
-  /** Opened when first read. */
+  /** Opened when first read. Read it anew for each use: a repair replaces it. */
   readonly database: Database
   /** What went wrong with stored records, until the page takes it. */
   readonly storageNotices: StorageNotice[]
@@ -36,35 +37,70 @@ export interface Backend {
 /** An area of the backend: the commands that it answers. */
 export interface Service {
   handlers: Handlers
-  /** Stops what still runs; called once before the program ends. */
+  /** Stops what still runs; called once before the program ends, which it does after three seconds at most. */
   close?(): void | Promise<void>
 }
+export type CreateService = (backend: Backend) => Service
 
+/** The backend as the program itself sees it. */
+export interface RunningBackend extends Backend {
+  /** Settles when the damaged database has been replaced. */
+  repair(): Promise<void>
+  /** The repair that is under way. */
+  readonly repairing: Promise<void> | undefined
+  setFocused(focused: boolean): void
+  close(): void
+}
+
+/** The host names the folder; this one is for a backend started by hand. */
 function defaultFolder(): string {
-  const base = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+  const bases: Partial<Record<NodeJS.Platform, string | undefined>> = {
+    darwin: join(homedir(), 'Library', 'Application Support'),
+    win32: process.env.APPDATA,
+  }
+  const base = bases[process.platform] || process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
   return join(base, 'Orvo', 'data')
 }
 
-export function openBackend(emit: Emit): Backend & { setFocused(focused: boolean): void; close(): void } {
+export function openBackend(emit: Emit): RunningBackend {
   const folder = process.env.ORVO_DATA || defaultFolder()
   const focus = new EventEmitter()
+  focus.setMaxListeners(0)
   const storageNotices: StorageNotice[] = []
   let database: Database | undefined
+  let repairing: Promise<void> | undefined
   let focused = true
+
+  function tell(message: string, keptCopy?: string): void {
+    storageNotices.push({ message, ...(keptCopy && { keptCopy }) })
+    emit('storage-notices:added', null)
+  }
+  async function repair(): Promise<void> {
+    database?.close()
+    database = undefined
+    const kept = await repairDatabase(folder)
+    if (kept) tell('Some of what Orvo had stored was damaged. What could still be read was kept.', kept)
+  }
+
   return {
     folder,
     storageNotices,
     get database() {
-      return (database ??= openDatabase(folder, migrations, (message, keptCopy) => {
-        storageNotices.push({ message, ...(keptCopy && { keptCopy }) })
-        emit('storage-notices:added', null)
-      }))
+      if (repairing) throw new Error('The stored records are being repaired. Try again in a moment.')
+      return (database ??= openDatabase(folder, migrations, tell))
     },
     get focused() {
       return focused
     },
     emit,
     onFocusChange: listener => void focus.on('change', listener),
+    get repairing() {
+      return repairing
+    },
+    repair: () =>
+      (repairing ??= repair().finally(() => {
+        repairing = undefined
+      })),
     setFocused(now) {
       focused = now
       focus.emit('change', now)

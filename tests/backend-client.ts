@@ -19,10 +19,11 @@ export class BackendClient {
   private readonly waiting = new Map<string, (reply: ReplyFrame) => void>()
   private readonly watchers = new Set<() => void>()
 
-  constructor(folder: string, env: NodeJS.ProcessEnv = {}) {
+  constructor(folder: string, env: NodeJS.ProcessEnv = {}, uid?: number) {
     this.process = spawn(program, [], {
       stdio: ['pipe', 'pipe', process.env.ORVO_TEST_OUTPUT ? 'inherit' : 'ignore'],
       env: { ...process.env, ORVO_DATA: folder, ...env },
+      uid,
     })
     this.process.stdin!.on('error', () => {})
     const lines = new LineSplitter(line => {

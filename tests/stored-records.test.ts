@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -57,11 +67,6 @@ test('what a damaged database still holds is brought over, and the person is tol
   writeFileSync(file, bytes)
 
   start()
-  const first = await backend.invoke('get_app_state', null).catch(String)
-  expect(first).toContain('damaged')
-  await new Promise(ended => backend.process.once('exit', ended))
-
-  start()
   const { data, explorer } = await backend.invoke('get_app_state', null)
   expect(data.projects).toMatchObject([{ path }])
   expect(explorer).toEqual({ order: [1] })
@@ -77,6 +82,26 @@ test('a file that is no database is kept aside and work goes on', async () => {
   await backend.invoke('save_settings', { settings: settings({ colorScheme: 'light' }) })
   const [notice] = await backend.invoke('take_storage_notices', null)
   expect(readFileSync(notice!.keptCopy!, 'utf8')).toContain('somebody')
+})
+
+test('what a folder that takes no writing holds is shown, and a change is refused in plain words', async () => {
+  const data = join(folder, 'data')
+  await backend.invoke('save_settings', { settings: settings({ colorScheme: 'light' }) })
+  // The settings are still in the second file that a killed backend leaves behind.
+  await backend.end('SIGKILL')
+  for (const name of readdirSync(data)) chmodSync(join(data, name), 0o444)
+  chmodSync(data, 0o555)
+  chmodSync(folder, 0o755)
+  // The superuser may write everywhere.
+  const uid = process.getuid?.() === 0 ? 65534 : undefined
+  backend = new BackendClient(data, {}, uid)
+  const state = await backend.invoke('get_app_state', null)
+  expect(state.settings).toEqual({ colorScheme: 'light' })
+  const refused = backend.invoke('save_settings', { settings: settings({}) })
+  await expect(refused).rejects.toThrow("can't write into its own folder")
+  expect((await backend.invoke('get_app_state', null)).settings).toEqual(state.settings)
+  expect(await backend.invoke('take_storage_notices', null)).toHaveLength(1)
+  chmodSync(data, 0o755)
 })
 
 test('two backends on one profile lose nothing of each other', async () => {

@@ -1,7 +1,9 @@
-import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { createDocuments, type Documents } from './documents.ts'
+import { isWriteRefusal } from './explain-failure.ts'
+import { readIntoMemory } from './read-only-copy.ts'
 
 /** A change of the tables, run once in each database; the name is what tells it from the others. */
 export interface Migration {
@@ -9,6 +11,7 @@ export interface Migration {
   sql: string
 }
 
+/** Read its members anew for each use: a repair replaces them. */
 export interface Database {
   readonly documents: Documents
   /** For what grows, in tables of its own. */
@@ -18,28 +21,36 @@ export interface Database {
   close(): void
 }
 
-/** Something stored could not be read; `keptCopy` is where the original stays. */
-export type OnDamage = (message: string, keptCopy?: string) => void
+/** Tells the person that something stored could not be read or can't be changed; `keptCopy` is where the original is. */
+export type TellPerson = (message: string, keptCopy?: string) => void
 
-const DAMAGED = new Set(['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'SQLITE_IOERR_SHORT_READ'])
-const FILE = 'orvo.db'
-/** Beside a database in which damage was found while it was in use. */
-const DAMAGE_MARK = 'orvo.db.found-damaged'
+/** The whole program waits meanwhile, and the host takes it for dead after two seconds. */
+const BUSY_MS = 1500
 
-export const isDamage = (error: unknown) => DAMAGED.has((error as { code?: string }).code ?? '')
+export const databasePath = (folder: string) => join(folder, 'orvo.db')
 
-/** Lets the next start replace the database. */
-export function markDamaged(folder: string): void {
-  writeFileSync(join(folder, DAMAGE_MARK), '')
+/** SQLite itself doesn't wait here when several start on a new database at once. */
+function writeAhead(sql: Sqlite.Database): void {
+  const until = performance.now() + BUSY_MS
+  for (;;) {
+    try {
+      sql.pragma('journal_mode = WAL')
+      return
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'SQLITE_BUSY' || performance.now() > until) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10)
+    }
+  }
 }
 
-function connect(path: string): Sqlite.Database {
+export function connect(path: string): Sqlite.Database {
+  // Created here, the file is never readable by anybody else; its companions take over the rights.
+  closeSync(openSync(path, 'a', 0o600))
   const sql = new Sqlite(path)
   try {
-    sql.pragma('busy_timeout = 5000')
-    sql.pragma('journal_mode = WAL')
+    sql.pragma(`busy_timeout = ${BUSY_MS}`)
+    writeAhead(sql)
     sql.pragma('synchronous = NORMAL')
-    sql.prepare('SELECT count(*) FROM sqlite_master').get()
     return sql
   } catch (error) {
     sql.close()
@@ -48,76 +59,58 @@ function connect(path: string): Sqlite.Database {
 }
 
 function migrate(sql: Sqlite.Database, migrations: readonly Migration[]): void {
-  // Several starts may meet here; the first one holds the others back.
-  sql.exec('BEGIN IMMEDIATE')
-  try {
+  const readDone = () => new Set(sql.prepare('SELECT name FROM migration').pluck().all())
+  const known = sql.prepare("SELECT count(*) FROM sqlite_master WHERE name = 'migration'").pluck().get()
+  const before = known ? readDone() : new Set()
+  // Nothing is written when nothing is new: a full disk must not keep anybody out.
+  if (migrations.every(({ name }) => before.has(name))) return
+  const run = sql.transaction(() => {
     sql.exec('CREATE TABLE IF NOT EXISTS migration (name TEXT PRIMARY KEY) WITHOUT ROWID')
-    const done = new Set(sql.prepare('SELECT name FROM migration').pluck().all())
+    // Another start may have been faster.
+    const done = readDone()
     for (const { name, sql: change } of migrations) {
       if (done.has(name)) continue
       sql.exec(change)
       sql.prepare('INSERT INTO migration (name) VALUES (?)').run(name)
     }
-    sql.exec('COMMIT')
+  })
+  run.immediate()
+}
+
+function openToWrite(folder: string, migrations: readonly Migration[]): Sqlite.Database {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const sql = connect(databasePath(folder))
+  try {
+    migrate(sql, migrations)
+    return sql
   } catch (error) {
-    sql.exec('ROLLBACK')
+    sql.close()
     throw error
   }
 }
 
-/** Every row of the damaged file that can still be read. */
-function bringOver(damaged: string, sql: Sqlite.Database): void {
-  let old: Sqlite.Database | undefined
-  try {
-    old = new Sqlite(damaged)
-    const tables = sql
-      .prepare("SELECT name FROM sqlite_master WHERE type = 'table'")
-      .pluck()
-      .all() as string[]
-    for (const table of tables) {
-      try {
-        for (const row of old.prepare(`SELECT * FROM "${table}"`).iterate() as Iterable<
-          Record<string, unknown>
-        >) {
-          const names = Object.keys(row)
-          const places = names.map(() => '?').join()
-          sql
-            .prepare(`INSERT OR IGNORE INTO "${table}" (${names.join()}) VALUES (${places})`)
-            .run(Object.values(row))
-        }
-      } catch {
-        // The rest of this table is lost; the copy stays for whoever can read more of it.
-      }
-    }
-  } catch {
-    // Not a database any more.
-  } finally {
-    old?.close()
-  }
+function openToRead(folder: string, migrations: readonly Migration[]): Sqlite.Database {
+  const sql = readIntoMemory(databasePath(folder))
+  migrate(sql, migrations)
+  sql.pragma('query_only = ON')
+  return sql
 }
 
-export function openDatabase(folder: string, migrations: readonly Migration[], onDamage: OnDamage): Database {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const path = join(folder, FILE)
-  const mark = join(folder, DAMAGE_MARK)
+/** Throws for a damaged file, which `repairDatabase` can replace. */
+export function openDatabase(folder: string, migrations: readonly Migration[], tell: TellPerson): Database {
   let sql: Sqlite.Database
   try {
-    if (existsSync(mark)) throw Object.assign(new Error('Damage was found.'), { code: 'SQLITE_CORRUPT' })
-    sql = connect(path)
-    migrate(sql, migrations)
+    sql = openToWrite(folder, migrations)
   } catch (error) {
-    if (!isDamage(error)) throw error
-    const kept = `${path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`
-    for (const end of ['', '-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, kept + end)
-    sql = connect(path)
-    migrate(sql, migrations)
-    bringOver(kept, sql)
-    rmSync(mark, { force: true })
-    onDamage('Some of what Orvo had stored was damaged. What could still be read was kept.', kept)
+    if (!isWriteRefusal(error)) throw error
+    sql = openToRead(folder, migrations)
+    tell(
+      `Orvo can't write into its own folder ${folder}: you see what was stored, but no change will be kept. ` +
+        'Check its access rights and the free space, then start Orvo again.',
+    )
   }
-  chmodSync(path, 0o600)
   return {
-    documents: createDocuments(sql, onDamage),
+    documents: createDocuments(sql, folder, tell),
     sql,
     transaction: work => (sql.inTransaction ? work() : sql.transaction(work).immediate()),
     close: () => sql.close(),

@@ -1,5 +1,8 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type Sqlite from 'better-sqlite3'
-import type { Migration, OnDamage } from './database.ts'
+import type { Migration, TellPerson } from './database.ts'
 
 /** The small records of all kinds, each a JSON document under its kind and id. */
 export interface Documents {
@@ -12,29 +15,31 @@ export interface Documents {
 export const documentTables: Migration[] = [
   {
     name: 'documents',
-    sql: `CREATE TABLE doc (kind TEXT, id TEXT, body TEXT NOT NULL, PRIMARY KEY (kind, id)) WITHOUT ROWID;
-      CREATE TABLE unreadable_doc (kind TEXT, id TEXT, body TEXT, found_at TEXT)`,
+    sql: 'CREATE TABLE doc (kind TEXT, id TEXT, body TEXT NOT NULL, PRIMARY KEY (kind, id)) WITHOUT ROWID',
   },
 ]
 
-export function createDocuments(sql: Sqlite.Database, onDamage: OnDamage): Documents {
+export function createDocuments(sql: Sqlite.Database, folder: string, tell: TellPerson): Documents {
   const get = sql.prepare('SELECT body FROM doc WHERE kind = ? AND id = ?').pluck()
   const list = sql.prepare('SELECT id, body FROM doc WHERE kind = ? ORDER BY id')
   const put = sql.prepare('INSERT OR REPLACE INTO doc (kind, id, body) VALUES (?, ?, ?)')
   const remove = sql.prepare('DELETE FROM doc WHERE kind = ? AND id = ?')
-  const setAside = sql.transaction((kind: string, id: string, body: string) => {
-    sql
-      .prepare('INSERT INTO unreadable_doc (kind, id, body, found_at) VALUES (?, ?, ?, ?)')
-      .run(kind, id, body, new Date().toISOString())
+
+  /** Keeps the text in a file of its own, so that the next record written in its place doesn't take it away. */
+  function setAside(kind: string, id: string, body: string): void {
+    const kept = join(folder, 'unreadable', `${kind}-${randomUUID()}.txt`)
+    mkdirSync(join(folder, 'unreadable'), { recursive: true, mode: 0o700 })
+    writeFileSync(kept, body, { mode: 0o600 })
     remove.run(kind, id)
-  })
+    tell(`A stored record (${kind}) could not be read and was set aside.`, kept)
+  }
 
   function read<T>(kind: string, id: string, body: string): T | undefined {
     try {
       return JSON.parse(body) as T
     } catch {
-      setAside(kind, id, body)
-      onDamage(`A stored record (${kind}) could not be read and was set aside.`, sql.name)
+      // What was only read into memory is neither overwritten nor removed.
+      if (!sql.memory) setAside(kind, id, body)
       return undefined
     }
   }

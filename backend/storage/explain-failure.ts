@@ -1,18 +1,34 @@
-const SENTENCES: Record<string, string> = {
-  SQLITE_FULL: 'The disk is full, so this could not be stored. Free some space and try again.',
-  ENOSPC: 'The disk is full, so this could not be stored. Free some space and try again.',
-  SQLITE_READONLY:
-    "Orvo may not write into its own folder, so this could not be stored. Check the folder's access rights.",
-  SQLITE_CANTOPEN: "Orvo can't open its stored records. Check the access rights of its folder.",
-  EACCES: 'Orvo lacks the right to read or write there.',
-  SQLITE_BUSY: 'Another program is using the stored records. Try again in a moment.',
-  SQLITE_CORRUPT: 'Some stored records are damaged; what can still be read is being brought over.',
-  SQLITE_IOERR: 'The disk failed while storing this. Try again, and check the disk if it happens again.',
-}
+const codeOf = (error: unknown) => (error as { code?: string } | null)?.code ?? ''
+/** SQLite adds the details to the end of a code. */
+const belongsTo = (code: string, families: readonly string[]) =>
+  families.some(family => code === family || code.startsWith(`${family}_`))
+
+/** The database holds something that can't be right. */
+export const isDamage = (error: unknown) =>
+  belongsTo(codeOf(error), ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'SQLITE_IOERR_SHORT_READ'])
+
+const NO_SPACE = ['SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE', 'ENOSPC', 'EDQUOT']
+const NO_RIGHT = ['SQLITE_READONLY', 'SQLITE_CANTOPEN', 'EACCES', 'EPERM', 'EROFS']
+/** The folder takes no files, for want of rights or of space. */
+export const isWriteRefusal = (error: unknown) => belongsTo(codeOf(error), [...NO_SPACE, ...NO_RIGHT])
+
+const SENTENCES: [codes: readonly string[], sentence: string][] = [
+  [NO_SPACE, 'The disk is full, so this could not be stored. Free some space and try again.'],
+  [
+    ['SQLITE_READONLY'],
+    "Orvo can't write into its own folder, so this could not be stored. Check its access rights and the free space, then start Orvo again.",
+  ],
+  [['SQLITE_CANTOPEN'], "Orvo can't open its stored records. Check the access rights of its folder."],
+  [['SQLITE_BUSY'], 'Another program is using the stored records. Try again in a moment.'],
+  [
+    ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'SQLITE_IOERR_SHORT_READ'],
+    'Some stored records are damaged. What can still be read is being brought over; try again in a moment.',
+  ],
+  [['SQLITE_IOERR'], 'The disk failed. Try again, and check the disk if it happens again.'],
+]
 
 /** A failure in words that a person can act on. */
 export function explainFailure(error: unknown): string {
-  const { code = '', message } = error as { code?: string; message?: string }
-  const family = Object.keys(SENTENCES).find(known => code === known || code.startsWith(`${known}_`))
-  return family ? SENTENCES[family]! : message || String(error)
+  const sentence = SENTENCES.find(([codes]) => belongsTo(codeOf(error), codes))?.[1]
+  return sentence ?? ((error as Error | null)?.message || String(error))
 }

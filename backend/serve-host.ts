@@ -1,0 +1,93 @@
+import { type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
+import type { CommandName } from '@shared/contract/index.ts'
+import { APP_VERSION } from '@shared/version.ts'
+import { type CreateService, type Handler, type Handlers, openBackend, type Service } from './service.ts'
+import { explainFailure, isDamage } from './storage/explain-failure.ts'
+
+/** The host kills a backend that takes three seconds to end. */
+const END_MS = 2500
+
+/** Answers the host's commands, one JSON object a line, until it closes our input. */
+export function serveHost(areas: readonly CreateService[]): void {
+  // Nothing but frames may reach standard output.
+  console.log = console.info = console.debug = console.error
+  const write = (frame: object) => process.stdout.write(`${JSON.stringify(frame)}\n`)
+  const backend = openBackend((event, payload) => write({ type: 'event', event, payload }))
+
+  let services: Service[] | undefined
+  let handlers: Handlers = {}
+  /** The areas are made when the first of them is asked, so that the first sign of life comes at once. */
+  function findHandler(name: string): Handler<CommandName> | undefined {
+    if (!services) {
+      services = areas.map(create => create(backend))
+      handlers = Object.assign({}, ...services.map(service => service.handlers)) as Handlers
+    }
+    return Object.hasOwn(handlers, name) ? (handlers[name as CommandName] as Handler<CommandName>) : undefined
+  }
+
+  function noteFailure(error: unknown): void {
+    console.error('[backend]', error)
+    if (isDamage(error)) backend.repair().catch(failure => console.error('[backend] repair failed:', failure))
+  }
+
+  async function run(handler: Handler<CommandName>, payload: unknown): Promise<unknown> {
+    let result: unknown
+    try {
+      result = handler(payload as never)
+    } catch (error) {
+      if (!isDamage(error)) throw error
+      // What failed at once has changed nothing yet, so it can run again.
+      await backend.repair()
+      result = handler(payload as never)
+    }
+    return await result
+  }
+
+  async function answer(name: string, payload: unknown): Promise<object> {
+    if (name === 'health_check') return { result: { ok: true, appVersion: APP_VERSION } }
+    try {
+      await backend.repairing
+      const handler = findHandler(name)
+      if (!handler) return { error: `Unknown command: ${name}` }
+      return { result: (await run(handler, payload)) ?? null }
+    } catch (error) {
+      noteFailure(error)
+      return { error: explainFailure(error) }
+    }
+  }
+
+  function take(line: string): void {
+    if (!line.trim()) return
+    let frame: HostFrame
+    try {
+      frame = JSON.parse(line) as HostFrame
+    } catch {
+      return console.error('[backend] a line from the host is no JSON')
+    }
+    if (frame.kind === 'focus') backend.setFocused(frame.focused)
+    else if (frame.kind === 'invoke')
+      void answer(frame.name, frame.payload).then(reply => write({ id: frame.id, ...reply }))
+  }
+
+  let ending = false
+  async function end(): Promise<void> {
+    if (ending) return
+    ending = true
+    setTimeout(() => process.exit(1), END_MS)
+    await Promise.allSettled((services ?? []).map(async service => service.close?.()))
+    try {
+      backend.close()
+    } finally {
+      // What was said last must still arrive.
+      process.stdout.write('', () => process.exit(0))
+    }
+  }
+
+  const lines = new LineSplitter(take)
+  process.stdin.on('data', chunk => lines.push(chunk))
+  process.stdin.on('end', () => void end())
+  process.stdout.on('error', () => void end())
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void end())
+  // A fault in one area must not take down the terminals and agents of all others.
+  process.on('uncaughtException', noteFailure)
+}
