@@ -6,6 +6,7 @@ import { explainFailure, isDamage } from './storage/explain-failure.ts'
 
 /** The host kills a backend that takes three seconds to end. */
 const END_MS = 2500
+const LAST_WORDS_MS = 250
 
 /** Answers the host's commands, one JSON object a line, until it closes our input. */
 export function serveHost(areas: readonly CreateService[]): void {
@@ -87,7 +88,9 @@ export function serveHost(areas: readonly CreateService[]): void {
   process.stdin.on('data', chunk => lines.push(chunk))
   process.stdin.on('end', () => void end())
   process.stdout.on('error', () => void end())
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void end())
+  // The host closes our input too, and what it said last may still be in the pipe.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
+    process.on(signal, () => setTimeout(() => void end(), LAST_WORDS_MS))
   // A fault in one area must not take down the terminals and agents of all others.
   process.on('uncaughtException', noteFailure)
 }

@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { BackendClient } from './backend-client.ts'
@@ -102,6 +103,33 @@ test('what a folder that takes no writing holds is shown, and a change is refuse
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(state.settings)
   expect(await backend.invoke('take_storage_notices', null)).toHaveLength(1)
   chmodSync(data, 0o755)
+})
+
+test('records are kept in the order in which they were sent, and answered before the program ends', async () => {
+  await backend.invoke('health_check', null)
+  const saves = Array.from({ length: 200 }, (_, count) =>
+    backend.invoke('save_ui_state', { workspace: { count }, explorer: {} }),
+  )
+  const ended = backend.end()
+  await Promise.all(saves)
+  await ended
+  start()
+  expect((await backend.invoke('get_app_state', null)).workspace).toEqual({ count: 199 })
+})
+
+test('one unreadable record is set aside, and the others stay', async () => {
+  await backend.invoke('save_ui_state', { workspace: { tabs: [] }, explorer: { order: [1] } })
+  await backend.end()
+  const database = new Sqlite(join(folder, 'data', 'orvo.db'))
+  database.exec("UPDATE doc SET body = '{\"tabs\":' WHERE id = 'workspace'")
+  database.close()
+  start()
+  expect(await backend.invoke('get_app_state', null)).toMatchObject({
+    workspace: {},
+    explorer: { order: [1] },
+  })
+  const [notice] = await backend.invoke('take_storage_notices', null)
+  expect(readFileSync(notice!.keptCopy!, 'utf8')).toBe('{"tabs":')
 })
 
 test('two backends on one profile lose nothing of each other', async () => {

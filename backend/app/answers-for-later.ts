@@ -1,12 +1,61 @@
-import type { Service } from '../service.ts'
+import type { Handlers, Service } from '../service.ts'
 
-/** What the page asks at its start of features that aren't here yet. */
+/**
+ * What the page asks at its start of features that aren't here yet, with an empty answer. An area that comes answers
+ * for itself; then its line goes.
+ */
+const ANSWERS: Record<string, unknown> = {
+  // terminals
+  list_pane_statuses: [],
+  list_terminal_pane_states: [],
+  list_cloudflare_tunnels: [],
+  set_terminal_interest: null,
+  // ai, agents
+  get_available_agents: { agents: [], registry: { state: 'unavailable' } },
+  get_registry_agents: { agents: [], registry: { state: 'unavailable' } },
+  get_agent_auth_statuses: {},
+  list_ai_thread_summaries: [],
+  list_active_ai_prompt_states: [],
+  clear_app_ai_prompt_legacy_state: null,
+  set_ai_session_interest: null,
+  set_ai_event_interest: null,
+  // tasks, automations
+  set_task_project_interest: null,
+  list_running_automation_executions: [],
+  notify_automation_frontend_ready: null,
+  // git, onboarding
+  get_github_auth_status: {
+    authenticated: false,
+    scopes: [],
+    missingScopes: [],
+    clientId: null,
+    clientIdConfigured: false,
+    oauthConnected: false,
+    cliOrgs: [],
+  },
+  get_account_auth_status: { authenticated: false, user: null, requiresReauthentication: false },
+  watch_git_worktree: null,
+  unwatch_git_worktree: null,
+  // library, inbox, workspace, mobile, AI usage, disk space
+  extensions_state: { kind: 'ready' },
+  extensions_list: [],
+  pipelines_summary: { revision: 0, channels: [] },
+  list_project_logos: [],
+  get_remote_control_connection_status: {
+    state: 'signedOut',
+    lastConnectedAt: null,
+    lastError: null,
+    authFailure: null,
+  },
+  publish_remote_attention: null,
+  get_ai_usage_limits: { providers: [], refreshing: false },
+  get_ai_usage_today: { byProvider: [] },
+  get_disk_report: null,
+  get_disk_keep: { version: 1, paths: {} },
+  get_disk_in_use: [],
+}
+
 export function createLaterAnswers(): Service {
-  return {
-    handlers: {
-      list_pane_statuses: () => [],
-      list_terminal_pane_states: () => [],
-      list_cloudflare_tunnels: () => [],
-    },
-  }
+  const handlers = Object.entries(ANSWERS).map(([name, answer]) => [name, () => answer])
+  return { handlers: Object.fromEntries(handlers) as Handlers }
 }

@@ -4,6 +4,7 @@ import { resolve } from 'node:path'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { getSystemAccentColor } from './system-accent-color.ts'
 
 const CAPABILITIES = [
   'terminal-interest-v1',
@@ -49,7 +50,7 @@ export function createAppService(backend: Backend): Service {
       },
       // The browser underneath follows the system's scheme by itself.
       get_system_color_scheme: () => null,
-      get_system_accent_color: () => null,
+      get_system_accent_color: getSystemAccentColor,
       get_remote_web_url: () => null,
       list_activity: () => [],
     },

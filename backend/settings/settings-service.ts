@@ -1,6 +1,7 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { Backend, Service } from '../service.ts'
 import type { Documents } from '../storage/documents.ts'
+import { settingsFileHandlers } from './settings-files.ts'
 
 export function readSettings(documents: Documents): Partial<AppSettings> {
   return documents.get<Partial<AppSettings>>('settings', 'app') ?? {}
@@ -10,13 +11,12 @@ export function readSettings(documents: Documents): Partial<AppSettings> {
 export function createSettingsService(backend: Backend): Service {
   return {
     handlers: {
+      ...settingsFileHandlers,
       save_settings({ settings }) {
-        const { documents } = backend.database
-        documents.put('settings', 'app', settings)
-        const stored = readSettings(documents) as AppSettings
+        backend.database.documents.put('settings', 'app', settings)
         // The answer comes first; the event tells everybody else.
-        setImmediate(() => backend.emit('settings:changed', stored))
-        return stored
+        setImmediate(() => backend.emit('settings:changed', settings))
+        return settings
       },
     },
   }

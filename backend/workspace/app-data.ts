@@ -1,41 +1,61 @@
-import type { AppData, Project, SavedDashboard } from '@shared/contract/workspace.ts'
+import type { AppData, Project } from '@shared/contract/workspace.ts'
 import type { Documents } from '../storage/documents.ts'
 
 interface StoredProject extends Project {
-  addedAt: number
+  /** Rises from one project to the next that was added. */
+  order: number
 }
+const byOrder = (documents: Documents) =>
+  documents.list<StoredProject>('project').toSorted((a, b) => a.order - b.order)
 
 /** The projects in the order in which they were added. */
 export function listProjects(documents: Documents): Project[] {
-  return documents
-    .list<StoredProject>('project')
-    .toSorted((a, b) => a.addedAt - b.addedAt)
-    .map(({ addedAt: _addedAt, ...project }) => project)
+  return byOrder(documents).map(({ order: _order, ...project }) => project)
 }
 export function findProject(documents: Documents, id: string): Project {
-  const project = documents.get<StoredProject>('project', id)
+  const project = listProjects(documents).find(known => known.id === id)
   if (!project) throw new Error('This project is no longer known.')
   return project
 }
 export function putProject(documents: Documents, project: Project): void {
-  const addedAt = documents.get<StoredProject>('project', project.id)?.addedAt ?? Date.now()
-  documents.put('project', project.id, { ...project, addedAt })
+  const known = byOrder(documents)
+  const order = known.find(({ id }) => id === project.id)?.order ?? (known.at(-1)?.order ?? 0) + 1
+  documents.put('project', project.id, { ...project, order })
+}
+
+/** The records of `AppData` that are kept whole, each under its own name. */
+type StoredParts = Omit<AppData, 'projects'>
+const EMPTY: StoredParts = {
+  dashboards: [],
+  automations: [],
+  libraryItems: [],
+  templates: [],
+  defaultTemplateId: null,
+  projectTemplateDefaults: {},
+}
+export function readPart<K extends keyof StoredParts>(documents: Documents, part: K): StoredParts[K] {
+  return documents.get<StoredParts[K]>('app-data', part) ?? EMPTY[part]
+}
+export function putPart<K extends keyof StoredParts>(
+  documents: Documents,
+  part: K,
+  value: StoredParts[K],
+): void {
+  documents.put('app-data', part, value)
 }
 
 /** What most of the page reads, as it is at this moment. */
 export function readAppData(documents: Documents): AppData {
-  const stored = <K extends keyof AppData>(key: K, empty: AppData[K]) =>
-    documents.get<AppData[K]>('app-data', key) ?? empty
+  const projects = listProjects(documents)
+  const known = new Set(projects.map(({ id }) => id))
   return {
-    projects: listProjects(documents),
-    dashboards: stored('dashboards', []),
-    automations: stored('automations', []),
-    libraryItems: stored('libraryItems', []),
-    templates: stored('templates', []),
-    defaultTemplateId: stored('defaultTemplateId', null),
-    projectTemplateDefaults: stored('projectTemplateDefaults', {}),
+    projects,
+    dashboards: readPart(documents, 'dashboards'),
+    // One whose project is gone must not run in another.
+    automations: readPart(documents, 'automations').filter(({ projectId }) => known.has(projectId)),
+    libraryItems: readPart(documents, 'libraryItems'),
+    templates: readPart(documents, 'templates'),
+    defaultTemplateId: readPart(documents, 'defaultTemplateId'),
+    projectTemplateDefaults: readPart(documents, 'projectTemplateDefaults'),
   }
-}
-export function writeDashboards(documents: Documents, dashboards: SavedDashboard[]): void {
-  documents.put('app-data', 'dashboards', dashboards)
 }

@@ -1,21 +1,16 @@
 import { type FSWatcher, watch } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import type { Project } from '@shared/contract/workspace.ts'
+import { isFolder } from './paths.ts'
 import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
 const FOLDER_CHECK_MS = 4000
 const QUIET_MS = 400
 
-export async function findMissingProjects(projects: Project[]): Promise<string[]> {
-  const there = await Promise.all(
-    projects.map(({ path }) =>
-      stat(path).then(
-        found => found.isDirectory(),
-        () => false,
-      ),
-    ),
-  )
-  return projects.filter((_, index) => !there[index]).map(({ id }) => id)
+export interface ProjectWatchOptions {
+  projects: () => Project[]
+  /** The ids of all projects whose folders are missing, when that changes. */
+  onMissing: (ids: string[]) => void
+  onScriptsChanged: (projectId: string) => void
 }
 
 /** Notices projects whose folders come and go, and projects whose script files were changed. */
@@ -23,72 +18,79 @@ export class ProjectWatch {
   private readonly watchers = new Map<string, { watcher: FSWatcher; projectId: string }>()
   private readonly changed = new Map<string, NodeJS.Timeout>()
   private timer: NodeJS.Timeout | undefined
-  private missing = ''
+  private missing: string[] = []
+  private checking: Promise<string[]> | undefined
 
-  constructor(
-    private readonly projects: () => Project[],
-    private readonly onMissing: (ids: string[]) => void,
-    private readonly onScriptsChanged: (projectId: string) => void,
-  ) {}
+  constructor(private readonly options: ProjectWatchOptions) {}
 
-  /** Checks the folders at once, and from then on while the person looks at the window. */
-  async check(): Promise<string[]> {
-    const ids = await findMissingProjects(this.projects())
-    this.missing = ids.join()
+  /** Answers the ids of the projects whose folders are missing. A folder that hangs is asked only once at a time. */
+  check(): Promise<string[]> {
+    return (this.checking ??= this.look().finally(() => {
+      this.checking = undefined
+    }))
+  }
+  private async look(): Promise<string[]> {
+    const projects = this.options.projects()
+    const there = await Promise.all(projects.map(({ path }) => isFolder(path)))
+    const ids = projects.filter((_, index) => !there[index]).map(({ id }) => id)
+    const isNew = ids.join() !== this.missing.join()
+    this.missing = ids
+    if (isNew) {
+      // A folder that came back is another one for the system.
+      this.follow()
+      this.options.onMissing(ids)
+    }
     return ids
   }
+
+  /** Looks after the folders while the person looks at the window. */
   setActive(active: boolean): void {
     clearInterval(this.timer)
     if (!active) return
-    this.timer = setInterval(() => {
-      const before = this.missing
-      void this.check().then(ids => {
-        if (this.missing !== before) this.onMissing(ids)
-      })
-    }, FOLDER_CHECK_MS)
+    this.timer = setInterval(() => void this.check(), FOLDER_CHECK_MS)
     this.timer.unref()
   }
 
   /** Watches the folders that hold script files, and no others. */
-  follow(projects: Project[]): void {
+  follow(): void {
+    const projects = this.options.projects().filter(({ id }) => !this.missing.includes(id))
     const wanted = new Map(
       projects.flatMap(({ id, path, scriptGroups }) =>
         [path, ...scriptGroups.map(group => group.path)].map(folder => [folder, id] as const),
       ),
     )
-    for (const [folder, { watcher, projectId }] of this.watchers) {
-      if (wanted.get(folder) === projectId) continue
-      watcher.close()
-      this.watchers.delete(folder)
+    for (const [folder, { projectId }] of this.watchers)
+      if (wanted.get(folder) !== projectId) this.stopWatching(folder)
+    for (const [folder, projectId] of wanted)
+      if (!this.watchers.has(folder)) this.startWatching(folder, projectId)
+  }
+  private startWatching(folder: string, projectId: string): void {
+    try {
+      const watcher = watch(folder, { persistent: false }, (_, name) => {
+        if (name && isScriptSourceFile(name)) this.noteChange(projectId)
+      })
+      watcher.on('error', () => this.stopWatching(folder))
+      this.watchers.set(folder, { watcher, projectId })
+    } catch {
+      // The folder is missing, or the system watches no more: a scan by hand still works.
     }
-    for (const [folder, projectId] of wanted) {
-      if (this.watchers.has(folder)) continue
-      try {
-        const watcher = watch(folder, { persistent: false }, (_, name) => {
-          if (name && isScriptSourceFile(String(name))) this.noteChange(projectId)
-        })
-        watcher.on('error', () => {
-          watcher.close()
-          this.watchers.delete(folder)
-        })
-        this.watchers.set(folder, { watcher, projectId })
-      } catch {
-        // The folder is missing, or the system watches no more: a scan by hand still works.
-      }
-    }
+  }
+  private stopWatching(folder: string): void {
+    this.watchers.get(folder)?.watcher.close()
+    this.watchers.delete(folder)
   }
   private noteChange(projectId: string): void {
     clearTimeout(this.changed.get(projectId))
     const timer = setTimeout(() => {
       this.changed.delete(projectId)
-      this.onScriptsChanged(projectId)
+      this.options.onScriptsChanged(projectId)
     }, QUIET_MS)
     this.changed.set(projectId, timer)
   }
 
   close(): void {
     clearInterval(this.timer)
-    for (const { watcher } of this.watchers.values()) watcher.close()
+    for (const folder of this.watchers.keys()) this.stopWatching(folder)
     for (const timer of this.changed.values()) clearTimeout(timer)
   }
 }

@@ -1,4 +1,5 @@
 import { readdir } from 'node:fs/promises'
+import { basename } from 'node:path'
 import type { Project, ProjectSetupCommand } from '@shared/contract/workspace.ts'
 
 interface Proposal {
@@ -8,31 +9,45 @@ interface Proposal {
   label: string
   command: string
 }
+/** Of several with one label the first holds. */
 const PROPOSALS: readonly Proposal[] = [
   { file: 'pnpm-lock.yaml', makes: 'node_modules', label: 'Install packages', command: 'pnpm install' },
   { file: 'yarn.lock', makes: 'node_modules', label: 'Install packages', command: 'yarn install' },
   { file: 'bun.lock', makes: 'node_modules', label: 'Install packages', command: 'bun install' },
+  { file: 'bun.lockb', makes: 'node_modules', label: 'Install packages', command: 'bun install' },
   { file: 'package-lock.json', makes: 'node_modules', label: 'Install packages', command: 'npm ci' },
-  { file: 'package.json', makes: 'node_modules', label: 'Install packages', command: 'npm install' },
   { file: 'uv.lock', makes: '.venv', label: 'Install Python packages', command: 'uv sync' },
-  { file: 'poetry.lock', makes: '.venv', label: 'Install Python packages', command: 'poetry install' },
-  { file: 'composer.json', makes: 'vendor', label: 'Install PHP packages', command: 'composer install' },
-  { file: 'Gemfile', makes: 'vendor', label: 'Install gems', command: 'bundle install' },
+  { file: 'composer.lock', makes: 'vendor', label: 'Install PHP packages', command: 'composer install' },
 ]
+/** Without a lock file, a package of a workspace looks like one that stands alone: only for the project's own folder. */
+const TOP_PROPOSALS: readonly Proposal[] = [
+  ...PROPOSALS,
+  { file: 'package.json', makes: 'node_modules', label: 'Install packages', command: 'npm install' },
+  { file: 'composer.json', makes: 'vendor', label: 'Install PHP packages', command: 'composer install' },
+]
+
+async function proposeFor(folder: string, project: Project): Promise<ProjectSetupCommand[]> {
+  const names = new Set(await readdir(folder).catch((): string[] => []))
+  const isTop = folder === project.path
+  const labels = new Set<string>()
+  return (isTop ? TOP_PROPOSALS : PROPOSALS)
+    .filter(({ file, makes, label }) => {
+      if (!names.has(file) || names.has(makes) || labels.has(label)) return false
+      labels.add(label)
+      return true
+    })
+    .map(({ file, makes, label, command }) => ({
+      id: `${folder}:${command}`,
+      label: isTop ? label : `${label} of ${basename(folder)}`,
+      reason: `${file} is there, but ${makes} isn't yet.`,
+      command,
+      cwd: folder,
+    }))
+}
 
 /** What a new project probably needs before its scripts run. Nothing is run here. */
 export async function proposeSetupCommands(project: Project): Promise<ProjectSetupCommand[]> {
-  const names = new Set(await readdir(project.path))
-  const labels = new Set<string>()
-  return PROPOSALS.filter(({ file, makes, label }) => {
-    if (!names.has(file) || names.has(makes) || labels.has(label)) return false
-    labels.add(label)
-    return true
-  }).map(({ file, makes, label, command }) => ({
-    id: command.replaceAll(' ', '-'),
-    label,
-    reason: `${file} is there, but ${makes} isn't yet.`,
-    command,
-    cwd: project.path,
-  }))
+  const folders = new Set([project.path, ...project.scriptGroups.map(({ path }) => path)])
+  const found = await Promise.all([...folders].map(folder => proposeFor(folder, project)))
+  return found.flat()
 }

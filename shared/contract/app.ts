@@ -34,6 +34,8 @@ export interface AppCommands {
     { workspace: { gitCommitMessageDrafts: Record<string, string> } } | null
   >
   save_settings: Command<{ settings: AppSettings }, AppSettings>
+  export_settings_file: Command<{ path: string; contents: string }, null>
+  read_settings_file: Command<{ path: string }, string>
   get_home_directory: Command<null, string>
   /** Answers those of `paths` that exist, in the text they were asked in. */
   check_paths_exist: Command<{ cwd: string; paths: string[] }, string[]>

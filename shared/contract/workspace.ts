@@ -8,8 +8,9 @@ export interface ProjectScript {
   command: string
   cwd: string
   sourceType: string
-  /** The file that defines the script, and its text there. */
+  /** What the script comes from: the name of a package, or else of a file. */
   sourceName?: string
+  /** The file that defines it, and its text there. */
   sourcePath?: string
   scriptContent?: string
 }
@@ -17,7 +18,7 @@ export interface ScriptGroup {
   id: string
   label: string
   path: string
-  /** What the scripts come from: "node", "cargo", "make", "just"; "custom" for the person's own. */
+  /** What the scripts come from: "node", "cargo", "make" and others; "custom" for the person's own. */
   sourceType: string
   packageManager?: string
   scripts: ProjectScript[]

@@ -1,24 +1,35 @@
-import type { ScriptSource } from './script-source.ts'
+import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
+import { readTomlTables, tomlText } from './toml-tables.ts'
 
-function tomlName(table: string): string | undefined {
-  return /^\s*name\s*=\s*["']([^"']+)["']/m.exec(table)?.[1]
+/** The programs of a package: those it names, and those that lie where they are expected. */
+async function findPrograms(
+  named: string[],
+  own: string | undefined,
+  folder: SourceFolder,
+): Promise<string[]> {
+  if (own === undefined) return []
+  const [sources, more] = await Promise.all([folder.list('src'), folder.list('src/bin')])
+  const main = sources.includes('main.rs') && named.length === 0 ? [own] : []
+  return [...new Set([...main, ...named, ...more.map(name => name.replace(/\.rs$/, ''))])]
 }
 
 export const cargoScripts: ScriptSource = {
   type: 'cargo',
   files: ['Cargo.toml'],
-  read(text) {
-    const tables = [...text.matchAll(/^\s*(\[\[?[^\]]+\]\]?)([^]*?)(?=^\s*\[|(?![^]))/gm)]
-    const table = (head: string) => tables.filter(([, found]) => found === head).map(([, , body]) => body!)
-    const label = tomlName(table('[package]')[0] ?? '')
-    const programs = table('[[bin]]').flatMap(body => tomlName(body) ?? [])
+  async read(text, folder) {
+    const tables = readTomlTables(text)
+    const names = (table: string) =>
+      tables.filter(({ name }) => name === table).flatMap(({ values }) => tomlText(values.get('name')) ?? [])
+    const [label] = names('package')
+    const programs = await findPrograms(names('bin'), label, folder)
     const runs =
-      programs.length > 0
-        ? programs.map(name => ({ name: `run ${name}`, command: `cargo run --bin ${name}` }))
-        : label && !table('[lib]').length
-          ? [{ name: 'run', command: 'cargo run' }]
-          : []
-    const common = ['build', 'test', 'check'].map(name => ({ name, command: `cargo ${name}` }))
-    return { label, packageManager: 'cargo', scripts: [...runs, ...common] }
+      programs.length === 1
+        ? [{ name: 'run', command: 'cargo run' }]
+        : namedScripts('cargo run --bin', programs).map(run => ({ ...run, name: `run ${run.name}` }))
+    return {
+      label,
+      packageManager: 'cargo',
+      scripts: [...runs, ...namedScripts('cargo', ['build', 'test', 'check'])],
+    }
   },
 }

@@ -1,4 +1,4 @@
-import type { ScriptSource, SourceFolder } from './script-source.ts'
+import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
 
 const LOCK_FILES: [string, string][] = [
   ['pnpm-lock.yaml', 'pnpm'],
@@ -7,43 +7,43 @@ const LOCK_FILES: [string, string][] = [
   ['bun.lockb', 'bun'],
   ['package-lock.json', 'npm'],
 ]
+export const NODE_LOCK_FILES: readonly string[] = LOCK_FILES.map(([file]) => file)
 
-/** The package manager that the manifest or a lock file names. */
-export function findPackageManager(
-  manifest: { packageManager?: unknown },
-  folder: SourceFolder,
-): string | null {
-  const wanted = typeof manifest.packageManager === 'string' ? manifest.packageManager : ''
-  const [, named] = /^(npm|pnpm|yarn|bun)@/.exec(wanted) ?? []
-  return named ?? LOCK_FILES.find(([file]) => folder.names.has(file))?.[1] ?? null
+/** The package manager that the manifest names or that left its lock file here or above. */
+function findPackageManager(wanted: unknown, folder: SourceFolder): string | undefined {
+  const [, named] = /^(npm|pnpm|yarn|bun)@/.exec(typeof wanted === 'string' ? wanted : '') ?? []
+  if (named) return named
+  for (let place: SourceFolder | null = folder; place; place = place.above) {
+    const { names } = place
+    const lock = LOCK_FILES.find(([file]) => names.has(file))
+    if (lock) return lock[1]
+  }
+  return undefined
+}
+
+interface Manifest {
+  name?: unknown
+  scripts?: unknown
+  packageManager?: unknown
 }
 
 export const nodeScripts: ScriptSource = {
   type: 'node',
   files: ['package.json'],
   read(text, folder) {
-    const manifest = JSON.parse(text) as {
-      name?: unknown
-      scripts?: unknown
-      packageManager?: unknown
-    } | null
-    const scripts = Object.entries((manifest?.scripts ?? {}) as Record<string, unknown>)
-    const packageManager = findPackageManager(manifest ?? {}, folder) ?? undefined
+    const manifest = (JSON.parse(text) ?? {}) as Manifest
+    const contents = Object.entries((manifest.scripts ?? {}) as Record<string, unknown>).filter(
+      (entry): entry is [string, string] => typeof entry[1] === 'string',
+    )
+    const packageManager = findPackageManager(manifest.packageManager, folder)
+    const names = contents.map(([name]) => name)
     return {
-      label: typeof manifest?.name === 'string' ? manifest.name : undefined,
+      label: typeof manifest.name === 'string' ? manifest.name : undefined,
       packageManager,
-      scripts: scripts
-        .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
-        .map(([name, content]) => ({
-          name,
-          command: `${packageManager ?? 'npm'} run ${quote(name)}`,
-          content,
-        })),
+      scripts: namedScripts(`${packageManager ?? 'npm'} run`, names).map((script, index) => ({
+        ...script,
+        content: contents[index]![1],
+      })),
     }
   },
-}
-
-/** A name as one word of a command line. */
-function quote(name: string): string {
-  return /^[\w:./@-]+$/.test(name) ? name : `'${name.replaceAll("'", `'\\''`)}'`
 }

@@ -1,11 +1,13 @@
-import type { ScriptGroup } from '@shared/contract/workspace.ts'
-
 /** A folder that holds a known file, with the names of everything in it. */
 export interface SourceFolder {
   path: string
-  /** Relative to the project; empty for the project's own folder. */
+  /** Relative to the project, with "/" between names; empty for the project's own folder. */
   relative: string
   names: ReadonlySet<string>
+  /** The nearest such folder above. */
+  above: SourceFolder | null
+  /** What a folder below holds; nothing when it isn't there. */
+  list(below: string): Promise<string[]>
 }
 export interface FoundScript {
   name: string
@@ -14,6 +16,7 @@ export interface FoundScript {
   content?: string
 }
 export interface FoundScripts {
+  /** What the files themselves call this package. */
   label?: string
   packageManager?: string
   scripts: FoundScript[]
@@ -21,7 +24,19 @@ export interface FoundScripts {
 
 /** One kind of file that defines scripts. */
 export interface ScriptSource {
-  type: ScriptGroup['sourceType']
-  files: readonly string[]
-  read(text: string, folder: SourceFolder): FoundScripts | null
+  /** The page has pictures for "node", "cargo" and "make". */
+  type: string
+  /** Names of the file; the first that is there counts. */
+  files: readonly (string | RegExp)[]
+  read(text: string, folder: SourceFolder): FoundScripts | null | Promise<FoundScripts | null>
+}
+
+/** A name as one word of a command line. */
+export function quoteWord(name: string): string {
+  return /^[\w:./@+-]+$/.test(name) ? name : `'${name.replaceAll("'", `'\\''`)}'`
+}
+
+/** One script for each name, run by `runner` and the name. */
+export function namedScripts(runner: string, names: Iterable<string>): FoundScript[] {
+  return [...names].map(name => ({ name, command: `${runner} ${quoteWord(name)}` }))
 }

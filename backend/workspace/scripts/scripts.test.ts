@@ -3,52 +3,127 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { cargoScripts } from './cargo-scripts.ts'
+import { composerScripts } from './composer-scripts.ts'
+import { denoScripts } from './deno-scripts.ts'
+import { dotnetScripts } from './dotnet-scripts.ts'
+import { goScripts } from './go-scripts.ts'
+import { gradleScripts, mavenScripts } from './java-scripts.ts'
 import { justScripts } from './just-scripts.ts'
 import { makeScripts } from './make-scripts.ts'
+import { pythonScripts } from './python-scripts.ts'
 import { scanScripts } from './scan-scripts.ts'
-import type { ScriptSource } from './script-source.ts'
+import type { ScriptSource, SourceFolder } from './script-source.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'orvo-scan-'))
 afterAll(() => rmSync(root, { recursive: true, force: true }))
 
-const folder = { path: '/p', relative: '', names: new Set<string>() }
-const commands = (source: ScriptSource, text: string) =>
-  source.read(text, folder)!.scripts.map(({ command }) => command)
+/** The commands found in a file, with what lies beside it and in folders below. */
+async function commands(source: ScriptSource, text: string, beside: Record<string, string[]> = {}) {
+  const folder: SourceFolder = {
+    path: '/p',
+    relative: '',
+    names: new Set(beside['.']),
+    above: null,
+    list: below => Promise.resolve(beside[below] ?? []),
+  }
+  return (await source.read(text, folder))?.scripts.map(({ command }) => command)
+}
 
-test.each<[string, ScriptSource, string, string[]]>([
+type Case = [
+  name: string,
+  source: ScriptSource,
+  text: string,
+  expected: string[],
+  beside?: Record<string, string[]>,
+]
+test.each<Case>([
   [
-    'tasks only',
+    'only tasks where a Makefile names them',
     makeScripts,
     '.PHONY: all test\nall: app.o\napp.o: app.c\n\tcc\ntest:\n\ttrue',
     ['make all', 'make test'],
   ],
   [
-    'no assignments',
+    'no assignments of a Makefile',
     makeScripts,
     'CC := gcc\nx ::= 1\nurl = a:b\nbuild install: dep\n',
     ['make build', 'make install'],
   ],
-  ['no patterns', makeScripts, '%.o: %.c\n$(OUT)/x: y\nrun:\r\n\tx', ['make run']],
+  ['no patterns of a Makefile', makeScripts, '%.o: %.c\n$(OUT)/x: y\nrun:\r\n\tx', ['make run']],
   [
-    'named programs',
-    cargoScripts,
-    '[package]\nname = "a"\n[[bin]]\nname = "b"\n[dependencies]\nname = "x"',
-    ['cargo run --bin b', 'cargo build', 'cargo test', 'cargo check'],
-  ],
-  [
-    'a workspace alone',
-    cargoScripts,
-    '[workspace]\nmembers = ["a"]',
-    ['cargo build', 'cargo test', 'cargo check'],
-  ],
-  [
-    'recipes',
+    'recipes that need no argument',
     justScripts,
-    'x := "1"\n@lint:\n  a\nbuild mode="dev": lint\nneeds arg:\n',
+    'x := "1"\n@lint:\n  a\nbuild mode="dev mode" *rest: lint\nneeds arg:\n',
     ['just lint', 'just build'],
   ],
-])('reads %s', (_, source, text, expected) => {
-  expect(commands(source, text)).toEqual(expected)
+  [
+    'the programs that a crate names, past brackets in texts and comments',
+    cargoScripts,
+    '[package] # [[bin]]\nname = "a"\nabout = """\n[[bin]]\nname = "no"\n"""\n[[bin]]\nname = "b"\n[[ bin ]]\nname = \'c\'\n[dependencies]\nname = "x"',
+    ['cargo run --bin b', 'cargo run --bin c', 'cargo build', 'cargo test', 'cargo check'],
+  ],
+  [
+    'the programs that lie in their places',
+    cargoScripts,
+    '[package]\nname = "a"',
+    ['cargo run --bin a', 'cargo run --bin tool', 'cargo build', 'cargo test', 'cargo check'],
+    { src: ['main.rs', 'bin'], 'src/bin': ['tool.rs'] },
+  ],
+  [
+    'no program in a library',
+    cargoScripts,
+    '[package]\nname = "a"',
+    ['cargo build', 'cargo test', 'cargo check'],
+    { src: ['lib.rs'] },
+  ],
+  [
+    'entry points and tasks of Python tools, dotted, quoted and in tables of their own',
+    pythonScripts,
+    '[project]\nname="x"\n[project.scripts]\nserve = "x:main" # dev\n[tool.poe.tasks]\nlint.cmd = "ruff"\nlint.help = "a = b"\n"all tests" = ["a",\n "b = c"]\n_hidden = "x"\n[tool.poe.tasks.docs]\ncmd = "y"',
+    ['uv run serve', 'uv run poe lint', "uv run poe 'all tests'", 'uv run poe docs'],
+    { '.': ['uv.lock'] },
+  ],
+  [
+    'the environments of hatch',
+    pythonScripts,
+    '[tool.hatch.envs.default.scripts]\ntest = "pytest"\n[tool.hatch.envs.docs.scripts]\nbuild = "mkdocs"',
+    ['hatch run test', 'hatch run docs:build'],
+  ],
+  [
+    'tasks between comments',
+    denoScripts,
+    '{ // "x": {\n "tasks": { "dev": "deno run http://a", /* } */ "ci": { "command": "a,}" }, }, }',
+    ['deno task dev', 'deno task ci'],
+  ],
+  [
+    'no scripts that run by themselves',
+    composerScripts,
+    '{"scripts":{"post-install-cmd":"x","test":["a","b"],"post-office":"y"}}',
+    ['composer run test', 'composer run post-office'],
+  ],
+  [
+    'the commands of a Go module',
+    goScripts,
+    '// a\nmodule example.org/tool/v2\n',
+    ['go run .', 'go run ./cmd/ctl', 'go build ./...', 'go test ./...'],
+    { '.': ['main.go'], cmd: ['ctl', 'README.md'] },
+  ],
+  [
+    'tasks of a Gradle build with its wrapper',
+    gradleScripts,
+    'plugins { id \'application\' }\ntasks.register<Copy>("stage") {}\n  task deploy(type: Exec) {}',
+    ['./gradlew run', './gradlew build', './gradlew test', './gradlew stage', './gradlew deploy'],
+    { '.': ['gradlew'] },
+  ],
+  ['goals of Maven', mavenScripts, '<project/>', ['mvn package', 'mvn test']],
+  [
+    'a .NET program',
+    dotnetScripts,
+    '<Project Sdk="Microsoft.NET.Sdk.Web"></Project>',
+    ['dotnet run', 'dotnet build'],
+  ],
+])('finds %s', async (_, source, text, expected, beside) => {
+  expect(await commands(source, text, beside)).toEqual(expected)
 })
 
 test('finds the packages of a workspace, skips what is installed, and outlives broken files and links', async () => {
@@ -58,6 +133,7 @@ test('finds the packages of a workspace, skips what is installed, and outlives b
     'packages/a/package.json': '{"scripts":{"test":"vitest","bad":1}}',
     'packages/b/package.json': '{"scripts":',
     'packages/c/package.json': 'null',
+    'packages/a/Makefile': 'x:\n',
     'node_modules/x/package.json': '{"scripts":{"no":"no"}}',
     '.git/package.json': '{"scripts":{"no":"no"}}',
   }
@@ -70,8 +146,14 @@ test('finds the packages of a workspace, skips what is installed, and outlives b
   expect(groups.map(({ label, scripts }) => [label, scripts.map(({ command }) => command)])).toEqual([
     ['top', ['pnpm run dev', `pnpm run 'say it'\\''s'`]],
     ['a', ['pnpm run test']],
+    ['a', ['make x']],
   ])
   expect(groups).toEqual(await scanScripts(root, 'p1'))
+
+  // The same package as a project of its own still knows what it belongs to.
+  mkdirSync(join(root, '.git'), { recursive: true })
+  const [own] = await scanScripts(join(root, 'packages', 'a'), 'p2')
+  expect(own).toMatchObject({ packageManager: 'pnpm', scripts: [{ command: 'pnpm run test' }] })
 })
 
 test('says that the folder is gone instead of finding nothing', async () => {

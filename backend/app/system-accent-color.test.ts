@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { readPortalColor } from './system-accent-color.ts'
+
+test.each([
+  ['(<<(0.20784313725490197, 0.5176470588235295, 0.8941176470588236)>>,)', '#3584e4'],
+  ['(<<(1.0, 0.0, 5e-1)>>,)', '#ff0080'],
+  ['(<<(-1.0, -1.0, -1.0)>>,)', null],
+  ['', null],
+])('reads the colour in %s', (answer, color) => {
+  expect(readPortalColor(answer)).toBe(color)
+})

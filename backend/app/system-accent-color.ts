@@ -1,0 +1,57 @@
+import { execFile } from 'node:child_process'
+
+interface Question {
+  program: string
+  args: string[]
+  read: (answer: string) => string | null
+}
+
+const toHex = (parts: number[]) =>
+  `#${parts.map(part => Math.round(part).toString(16).padStart(2, '0')).join('')}`
+
+/** The desktop portal's answer: red, green and blue from 0 to 1; anything outside means that none is chosen. */
+export function readPortalColor(answer: string): string | null {
+  const parts = [...answer.matchAll(/-?\d+(?:\.\d+)?(?:e-?\d+)?/g)].map(([number]) => Number(number))
+  return parts.length === 3 && parts.every(part => part >= 0 && part <= 1)
+    ? toHex(parts.map(part => part * 255))
+    : null
+}
+
+/** By the numbers that the system keeps for its accents. */
+const MAC_COLORS: Record<string, string> = {
+  '-1': '#8c8c8c',
+  '0': '#ff5257',
+  '1': '#f7821b',
+  '2': '#ffc600',
+  '3': '#62ba46',
+  '4': '#007aff',
+  '5': '#a550a7',
+  '6': '#f74f9e',
+}
+
+const QUESTIONS: Partial<Record<NodeJS.Platform, Question>> = {
+  linux: {
+    program: 'gdbus',
+    args: (
+      'call --session --timeout 1 --dest org.freedesktop.portal.Desktop ' +
+      '--object-path /org/freedesktop/portal/desktop --method org.freedesktop.portal.Settings.Read ' +
+      'org.freedesktop.appearance accent-color'
+    ).split(' '),
+    read: readPortalColor,
+  },
+  darwin: {
+    program: 'defaults',
+    args: ['read', '-g', 'AppleAccentColor'],
+    read: answer => MAC_COLORS[answer.trim()] ?? null,
+  },
+}
+
+/** The colour that the person chose for the whole desktop; null where that can't be told. */
+export function getSystemAccentColor(): Promise<string | null> {
+  const question = QUESTIONS[process.platform]
+  if (!question) return Promise.resolve(null)
+  const { program, args, read } = question
+  return new Promise(done => {
+    execFile(program, args, { timeout: 1500 }, (error, answer) => done(error ? null : read(answer)))
+  })
+}

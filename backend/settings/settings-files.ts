@@ -1,0 +1,29 @@
+import { randomUUID } from 'node:crypto'
+import { open, rename, rm, writeFile } from 'node:fs/promises'
+import type { Handlers } from '../service.ts'
+
+const MAX_BYTES = 1024 * 1024
+
+/** Settings in files that the person chose. */
+export const settingsFileHandlers: Handlers = {
+  async export_settings_file({ path, contents }) {
+    const unfinished = `${path}.${randomUUID()}.part`
+    try {
+      await writeFile(unfinished, contents, { mode: 0o600 })
+      await rename(unfinished, path)
+    } catch (error) {
+      await rm(unfinished, { force: true })
+      throw error
+    }
+    return null
+  },
+  async read_settings_file({ path }) {
+    const file = await open(path)
+    try {
+      if ((await file.stat()).size > MAX_BYTES) throw new Error('Settings file is larger than 1 MB')
+      return await file.readFile('utf8')
+    } finally {
+      await file.close()
+    }
+  },
+}

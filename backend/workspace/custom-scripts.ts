@@ -1,0 +1,64 @@
+import { randomUUID } from 'node:crypto'
+import { realpath } from 'node:fs/promises'
+import { join, relative, resolve } from 'node:path'
+import type { AppData, Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
+import type { Backend, Handlers } from '../service.ts'
+import { findProject, putProject, readAppData } from './app-data.ts'
+import { isFolder, isInside } from './paths.ts'
+
+const isCustom = ({ sourceType }: { sourceType: string }) => sourceType === 'custom'
+
+/** The groups that the person made, which a scan leaves alone. */
+export const customGroups = ({ scriptGroups }: Project): ScriptGroup[] => scriptGroups.filter(isCustom)
+
+/** The person's scripts after their project was found again in another folder. */
+export function moveCustomGroups(project: Project, path: string): ScriptGroup[] {
+  const move = (folder: string) =>
+    isInside(folder, project.path) ? join(path, relative(project.path, folder)) : folder
+  return customGroups(project).map(group => ({
+    ...group,
+    path: move(group.path),
+    scripts: group.scripts.map(script => ({ ...script, cwd: move(script.cwd) })),
+  }))
+}
+
+async function checkFolder(project: Project, given: string): Promise<string> {
+  const cwd = resolve(project.path, given)
+  if (!(await isFolder(cwd))) throw new Error(`There is no folder ${cwd}.`)
+  const [real, root] = await Promise.all([realpath(cwd), realpath(project.path)])
+  if (!isInside(real, root)) throw new Error(`Choose a folder inside ${project.path}.`)
+  return cwd
+}
+
+export function createCustomScriptHandlers(backend: Backend): Handlers {
+  function change(projectId: string, edit: (scripts: ProjectScript[]) => ProjectScript[]): AppData {
+    const { database } = backend
+    return database.transaction(() => {
+      const project = findProject(database.documents, projectId)
+      const scripts = edit(customGroups(project).flatMap(group => group.scripts))
+      // The page finds the group by this id.
+      const id = `custom:${projectId}`
+      const group = { id, label: 'Custom scripts', path: project.path, sourceType: 'custom', scripts }
+      const found = project.scriptGroups.filter(known => !isCustom(known))
+      putProject(database.documents, {
+        ...project,
+        scriptGroups: scripts.length ? [...found, group] : found,
+      })
+      return readAppData(database.documents)
+    })
+  }
+  return {
+    async upsert_project_script({ projectId, script }) {
+      const project = findProject(backend.database.documents, projectId)
+      const { id = `custom:${randomUUID()}`, label, command } = script
+      const cwd = await checkFolder(project, script.cwd ?? '')
+      const saved = { id, label, command, cwd, sourceType: 'custom', sourceName: project.name }
+      return change(projectId, scripts => {
+        const index = scripts.findIndex(known => known.id === id)
+        return index < 0 ? [...scripts, saved] : scripts.with(index, saved)
+      })
+    },
+    delete_project_script: ({ projectId, scriptId }) =>
+      change(projectId, scripts => scripts.filter(({ id }) => id !== scriptId)),
+  }
+}

@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto'
+import { basename, dirname, isAbsolute, resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { AppData, Project } from '@shared/contract/workspace.ts'
+import type { Backend, Service } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { findProject, listProjects, putProject, readAppData } from './app-data.ts'
+import { customGroups, moveCustomGroups } from './custom-scripts.ts'
+import { isFolder } from './paths.ts'
+import { ProjectWatch } from './project-watch.ts'
+import { scanScripts } from './scripts/scan-scripts.ts'
+import { proposeSetupCommands } from './setup-commands.ts'
+
+const nameOf = (path: string) => basename(path) || path
+
+async function checkProjectFolder(path: string): Promise<string> {
+  if (!isAbsolute(path)) throw new Error('Name the whole path of the folder, from the root on.')
+  if (!(await isFolder(path))) throw new Error(`There is no folder ${path}.`)
+  return resolve(path)
+}
+
+/** The folders that the person works in, and the scripts found there. */
+export function createProjectService(backend: Backend): Service {
+  const documents = () => backend.database.documents
+  const appData = (): AppData => readAppData(documents())
+  const watch = new ProjectWatch({
+    projects: () => listProjects(documents()),
+    onMissing: ids => backend.emit('projects:folders', ids),
+    onScriptsChanged: projectId => void rescan(projectId),
+  })
+  backend.onFocusChange(focused => watch.setActive(focused))
+  watch.setActive(backend.focused)
+  setImmediate(() => watch.follow())
+
+  /** Reads the scripts anew; answers the project if that changed anything. */
+  async function scan(projectId: string): Promise<Project | null> {
+    const { path } = findProject(documents(), projectId)
+    if (!(await isFolder(path)))
+      throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
+    const found = await scanScripts(path, projectId)
+    const scanned = backend.database.transaction(() => {
+      // The project may have changed, or gone, while its folder was read.
+      const project = findProject(documents(), projectId)
+      const scriptGroups = [...found, ...customGroups(project)]
+      if (project.path !== path || isDeepStrictEqual(project.scriptGroups, scriptGroups)) return null
+      putProject(documents(), { ...project, scriptGroups })
+      return { ...project, scriptGroups }
+    })
+    if (scanned) watch.follow()
+    return scanned
+  }
+  async function rescan(projectId: string): Promise<void> {
+    const { autoRescanProjectScripts, projectAutoRescanOverrides } = readSettings(documents())
+    if ((projectAutoRescanOverrides?.[projectId] ?? autoRescanProjectScripts) === false) return
+    // A folder that is gone for the moment is reported by the check of the folders.
+    const project = await scan(projectId).catch(() => null)
+    if (project) backend.emit('scan:completed', { project })
+  }
+
+  return {
+    handlers: {
+      async add_project({ path: given }) {
+        const path = await checkProjectFolder(given)
+        const data = backend.database.transaction(() => {
+          if (!listProjects(documents()).some(project => project.path === path))
+            putProject(documents(), { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
+          return appData()
+        })
+        watch.follow()
+        return data
+      },
+      async scan_project({ projectId }) {
+        await scan(projectId)
+        return appData()
+      },
+      remove_project({ projectId }) {
+        documents().delete('project', projectId)
+        watch.follow()
+        return appData()
+      },
+      async relocate_project({ projectId, path: given }) {
+        const path = await checkProjectFolder(given)
+        const found = await scanScripts(path, projectId)
+        backend.database.transaction(() => {
+          const other = listProjects(documents()).find(known => known.path === path && known.id !== projectId)
+          if (other) throw new Error(`This folder is already the project ${other.name}.`)
+          const project = findProject(documents(), projectId)
+          const scriptGroups = [...found, ...moveCustomGroups(project, path)]
+          putProject(documents(), { ...project, path, name: nameOf(path), scriptGroups })
+        })
+        watch.follow()
+        return appData()
+      },
+      check_project_folders: () => watch.check(),
+      async get_nearest_existing_folder({ projectId }) {
+        let folder = findProject(documents(), projectId).path
+        while (!(await isFolder(folder))) {
+          if (dirname(folder) === folder) return null
+          folder = dirname(folder)
+        }
+        return folder
+      },
+      analyze_project_setup: ({ projectId }) => proposeSetupCommands(findProject(documents(), projectId)),
+    },
+    close: () => watch.close(),
+  }
+}

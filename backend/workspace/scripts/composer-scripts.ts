@@ -1,0 +1,18 @@
+import { namedScripts, type ScriptSource } from './script-source.ts'
+
+/** Scripts that the package manager runs by itself at its own events. */
+const EVENT =
+  /^(pre|post)-(install|update|status|archive|autoload|root-package|create-project|dependencies|package|operations|file-download|command|pool)/
+
+export const composerScripts: ScriptSource = {
+  type: 'composer',
+  files: ['composer.json'],
+  read(text) {
+    const { name, scripts } = JSON.parse(text) as { name?: unknown; scripts?: Record<string, unknown> }
+    const names = Object.keys(scripts ?? {}).filter(script => !EVENT.test(script))
+    return {
+      label: typeof name === 'string' ? name : undefined,
+      scripts: namedScripts('composer run', names),
+    }
+  },
+}

@@ -1,0 +1,82 @@
+import { readdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { SourceFolder } from './script-source.ts'
+
+/** Folders of what was installed or built. */
+const SKIPPED = new Set([
+  'node_modules',
+  'bower_components',
+  'target',
+  'vendor',
+  'dist',
+  'build',
+  'out',
+  'obj',
+  'venv',
+  'site-packages',
+  '__pycache__',
+  'Pods',
+])
+const MAX_DEPTH = 6
+const MAX_FOLDERS = 4000
+const AT_ONCE = 32
+
+const namesIn = (path: string) => readdir(path).catch((): string[] => [])
+
+/** The folders above a project up to their repository's, for a project that is only a part of one. */
+async function findFoldersAbove(root: string, rootNames: ReadonlySet<string>): Promise<SourceFolder | null> {
+  if (rootNames.has('.git')) return null
+  const folders: SourceFolder[] = []
+  for (let path = dirname(root); dirname(path) !== path; path = dirname(path)) {
+    const names = new Set(await namesIn(path))
+    folders.push({ path, relative: '..', names, above: null, list: below => namesIn(join(path, below)) })
+    if (names.has('.git'))
+      return folders.reduceRight<SourceFolder | null>((above, folder) => ({ ...folder, above }), null)
+  }
+  return null
+}
+
+/**
+ * The project's folders that hold a file that `isWanted`, nearest first. Links are not followed, so there is no end to
+ * run into, and the size of the tree doesn't matter beyond the limits.
+ */
+export async function findSourceFolders(
+  root: string,
+  isWanted: (name: string) => boolean,
+): Promise<SourceFolder[]> {
+  const found: SourceFolder[] = []
+  let seen = 0
+  async function look(
+    relative: string,
+    above: SourceFolder | null,
+  ): Promise<[string, SourceFolder | null][]> {
+    const path = join(root, relative)
+    const entries = await readdir(path, { withFileTypes: true }).catch(error => {
+      if (relative === '') throw error
+      return []
+    })
+    const names = new Set(entries.map(({ name }) => name))
+    let nearest = relative === '' ? await findFoldersAbove(root, names) : above
+    if (entries.some(({ name }) => isWanted(name))) {
+      nearest = { path, relative, names, above: nearest, list: below => namesIn(join(path, below)) }
+      found.push(nearest)
+    }
+    return entries
+      .filter(entry => entry.isDirectory() && !entry.name.startsWith('.') && !SKIPPED.has(entry.name))
+      .map(({ name }) => [relative ? `${relative}/${name}` : name, nearest])
+  }
+
+  let level: [string, SourceFolder | null][] = [['', null]]
+  for (let depth = 0; level.length > 0 && depth <= MAX_DEPTH; depth++) {
+    const next: typeof level = []
+    const wanted = level.slice(0, MAX_FOLDERS - seen)
+    seen += wanted.length
+    for (let i = 0; i < wanted.length; i += AT_ONCE) {
+      const looks = wanted.slice(i, i + AT_ONCE).map(([relative, above]) => look(relative, above))
+      for (const below of await Promise.all(looks)) next.push(...below)
+    }
+    level = next
+  }
+  const depth = ({ relative }: SourceFolder) => (relative ? relative.split('/').length : 0)
+  return found.toSorted((a, b) => depth(a) - depth(b) || (a.relative < b.relative ? -1 : 1))
+}

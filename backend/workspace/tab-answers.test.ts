@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { findReusableGitPane, findTabFolder, nameNextWorkspace } from './tab-answers.ts'
+
+const leaf = (id: string, binding: PaneBinding | null): LayoutLeaf => ({
+  kind: 'terminal',
+  id,
+  binding,
+  scriptId: null,
+  titleOverride: null,
+  envBindings: null,
+  pinnedEnvId: null,
+})
+const shell = (cwd: string) =>
+  leaf(cwd, { kind: 'shell', scope: 'project', projectId: 'a', groupId: null, label: '', cwd })
+const commit = (projectId: string, cwd: string): PaneBinding => ({
+  kind: 'gitCommit',
+  projectId,
+  cwd,
+  label: '',
+})
+const beside = (first: LayoutNode, second: LayoutNode): LayoutNode => ({
+  kind: 'split',
+  id: 's',
+  direction: 'horizontal',
+  ratio: 0.5,
+  first,
+  second,
+})
+const tab = (id: string, name: string, root: LayoutNode | null = null): WorkspaceTab => ({
+  id,
+  kind: 'workspace',
+  name,
+  root,
+  dirty: false,
+  readOnly: false,
+})
+const projects: Project[] = [
+  { id: 'a', name: 'a', path: '/a', scriptGroups: [] },
+  { id: 'inner', name: 'inner', path: '/a/inner', scriptGroups: [] },
+]
+
+test('names a workspace as no other is named', () => {
+  const tabs = [tab('1', 'Workspace'), tab('2', 'Workspace 3'), tab('3', 'Workspace 2')]
+  expect(nameNextWorkspace(tabs, null)).toBe('Workspace 4')
+  expect(nameNextWorkspace(tabs, '3')).toBe('Workspace 2')
+  expect(nameNextWorkspace([], null)).toBe('Workspace')
+})
+
+test('takes the folder of most panes, of several the first', () => {
+  expect(findTabFolder(beside(shell('/x'), beside(shell('/y'), shell('/y'))), projects)).toBe('/y')
+  expect(findTabFolder(beside(shell('/x'), shell('/y')), projects)).toBe('/x')
+  expect(findTabFolder(leaf('p', null), projects)).toBe('/a')
+  expect(findTabFolder(null, [])).toBe('')
+})
+
+test('finds a git pane of the same project, first in the active tab and there the focused one', () => {
+  const stack: LayoutNode = {
+    kind: 'stack',
+    id: 'k',
+    activeIndex: 1,
+    panes: [leaf('hidden', commit('a', '/a')), leaf('front', commit('other', '/a/src'))],
+  }
+  const tabs = [
+    tab('1', '', leaf('first', commit('a', '/a'))),
+    tab('2', '', beside(leaf('inner', commit('x', '/a/inner')), stack)),
+  ]
+  const find = (
+    activeTabId: string,
+    focused: string | null,
+    binding: PaneBinding,
+    reuseMode = 'sameProject',
+  ) =>
+    findReusableGitPane(
+      { tabs, activeTabId, focusedPaneByTab: { '2': focused }, binding, reuseMode },
+      projects,
+    )?.paneId
+  expect(find('2', 'front', commit('a', '/a'))).toBe('front')
+  expect(find('2', 'hidden', commit('a', '/a'))).toBe('hidden')
+  expect(find('1', 'front', commit('a', '/a'))).toBe('first')
+  expect(find('1', null, commit('new', '/a/inner/src'))).toBe('inner')
+  expect(find('1', null, commit('new', '/elsewhere'))).toBeUndefined()
+  expect(find('1', null, commit('new', '/elsewhere'), 'focusedThenFirst')).toBe('first')
+  expect(find('1', null, commit('a', '/a'), 'never')).toBeUndefined()
+})

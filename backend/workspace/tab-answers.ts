@@ -1,0 +1,120 @@
+import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { Backend, Handlers } from '../service.ts'
+import { listProjects } from './app-data.ts'
+import { isInside } from './paths.ts'
+
+interface PlacedPane {
+  pane: LayoutLeaf
+  /** In front of its stack, if it is in one. */
+  visible: boolean
+}
+function listPanes(root: LayoutNode | null): PlacedPane[] {
+  if (!root) return []
+  switch (root.kind) {
+    case 'terminal':
+      return [{ pane: root, visible: true }]
+    case 'stack':
+      return root.panes.map((pane, index) => ({ pane, visible: index === root.activeIndex }))
+    case 'split':
+      return [...listPanes(root.first), ...listPanes(root.second)]
+  }
+}
+
+export function nameNextWorkspace(tabs: WorkspaceTab[], excludeTabId: string | null): string {
+  const taken = new Set(tabs.filter(({ id }) => id !== excludeTabId).map(({ name }) => name))
+  let name = 'Workspace'
+  for (let number = 2; taken.has(name); number++) name = `Workspace ${number}`
+  return name
+}
+
+/** The folder in which a pane works, if its kind has one. */
+function findFolder(binding: PaneBinding | null, projects: Project[]): string | undefined {
+  switch (binding?.kind) {
+    case 'script': {
+      const scripts = projects.flatMap(({ scriptGroups }) => scriptGroups.flatMap(group => group.scripts))
+      return scripts.find(({ id }) => id === binding.scriptId)?.cwd
+    }
+    case 'shell':
+    case 'customScript':
+    case 'ai':
+    case 'gitCommit':
+    case 'gitCommitDiff':
+    case 'gitCommitGraph':
+    case 'pullRequest':
+    case 'pullRequestDiff':
+      return binding.cwd
+    default:
+      return undefined
+  }
+}
+
+/** The folder of most panes; of several the first. */
+export function findTabFolder(root: LayoutNode | null, projects: Project[]): string {
+  const counts = new Map<string, number>()
+  for (const { pane } of listPanes(root)) {
+    const folder = findFolder(pane.binding, projects)
+    if (folder) counts.set(folder, (counts.get(folder) ?? 0) + 1)
+  }
+  const most = Math.max(...counts.values())
+  return [...counts].find(([, count]) => count === most)?.[0] ?? projects[0]?.path ?? ''
+}
+
+type GitRequest = {
+  tabs: WorkspaceTab[]
+  activeTabId: string | null
+  focusedPaneByTab: Record<string, string | null>
+  binding: PaneBinding
+  reuseMode: string
+}
+function gitPlace(binding: PaneBinding): { projectId: string; folder: string } | null {
+  if (binding.kind === 'gitWorktree') return { projectId: binding.projectId, folder: binding.projectRootPath }
+  return binding.kind.startsWith('git') && 'cwd' in binding && 'projectId' in binding
+    ? { projectId: binding.projectId, folder: binding.cwd }
+    : null
+}
+
+/** An open pane of the same kind that may show `binding` instead. */
+export function findReusableGitPane(
+  { tabs, activeTabId, focusedPaneByTab, binding, reuseMode }: GitRequest,
+  projects: Project[],
+): { tabId: string; paneId: string } | null {
+  const wanted = gitPlace(binding)
+  if (!wanted || reuseMode === 'never') return null
+  const projectOf = (folder: string) =>
+    projects.filter(({ path }) => isInside(folder, path)).toSorted((a, b) => b.path.length - a.path.length)[0]
+      ?.id
+  const project = projectOf(wanted.folder)
+
+  function fits({ binding: shown }: LayoutLeaf): boolean {
+    const place = shown?.kind === binding.kind ? gitPlace(shown) : null
+    if (!place) return false
+    if (reuseMode === 'focusedThenFirst' || place.projectId === wanted!.projectId) return true
+    return project ? projectOf(place.folder) === project : place.folder === wanted!.folder
+  }
+  for (const tab of tabs.toSorted((a, b) => Number(b.id === activeTabId) - Number(a.id === activeTabId))) {
+    const fitting = listPanes(tab.root).filter(({ pane }) => fits(pane))
+    const focused = fitting.find(({ pane, visible }) => visible && pane.id === focusedPaneByTab[tab.id])
+    const found = focused ?? fitting[0]
+    if (found) return { tabId: tab.id, paneId: found.pane.id }
+  }
+  return null
+}
+
+/** What the page asks about tabs and their panes. */
+export function createTabHandlers(backend: Backend): Handlers {
+  const projects = () => listProjects(backend.database.documents)
+  return {
+    get_next_workspace_name: ({ tabs, excludeTabId }) => nameNextWorkspace(tabs, excludeTabId),
+    get_workspace_tab_cwd: ({ root }) => findTabFolder(root, projects()),
+    get_default_custom_script_cwd({ root, paneId }) {
+      const known = projects()
+      const binding = listPanes(root).find(({ pane }) => pane.id === paneId)?.pane.binding ?? null
+      if (binding?.kind === 'script') return findFolder(binding, known) ?? ''
+      if (binding?.kind === 'shell' || binding?.kind === 'customScript') return binding.cwd
+      return known[0]?.path ?? ''
+    },
+    find_reusable_git_pane: request => findReusableGitPane(request, projects()),
+  }
+}
