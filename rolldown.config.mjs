@@ -7,7 +7,14 @@ export default [
   {
     ...common,
     input: 'host/main.ts',
+    external: ['ws'],
     output: { file: 'dist/app/main.js', format: 'esm', codeSplitting: false },
+  },
+  {
+    ...common,
+    platform: 'browser',
+    input: 'host/page-bridge-entry.ts',
+    output: { file: 'dist/app/page-bridge.js', format: 'iife', codeSplitting: false },
   },
   {
     ...common,

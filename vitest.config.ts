@@ -25,6 +25,8 @@ export default mergeConfig(
             name: 'dom',
             environment: 'happy-dom',
             isolate: false,
+            // Icons are looked for in the bundle, never on a server.
+            setupFiles: ['./ui/platform/icons.ts'],
             include: ['ui/**/*.dom.test.ts'],
           },
         },

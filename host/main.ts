@@ -1,1 +1,121 @@
-console.error('[window] The host is not built yet.')
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { BridgeEvents } from '@shared/bridge-channels.ts'
+import { APP_VERSION } from '@shared/version.ts'
+import { registerAboutHandlers } from './about.ts'
+import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
+import { serveApp, serveAsset } from './page-files.ts'
+import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './request-handlers.ts'
+import {
+  type AppWindow,
+  BrowserMissingError,
+  lockInstance,
+  openExternal,
+  startRuntime,
+} from './runtime/index.ts'
+import {
+  isDevelopment,
+  resolveSidecarBinaryPath,
+  spawnSidecarProcess,
+  watchSidecarBinary,
+} from './sidecar-process.ts'
+import { Sidecar } from './sidecar.ts'
+import { registerUpdateHandlers } from './updates.ts'
+import { keepPlacement, MINIMUM, readPlacement } from './window-placement.ts'
+
+const here = dirname(fileURLToPath(import.meta.url))
+
+/** Where this person's settings and records lie; a variable names another folder, so that several run side by side. */
+function profileFolder(): string {
+  if (process.env.ORVO_PROFILE) return resolve(process.env.ORVO_PROFILE)
+  const base = {
+    darwin: () => join(homedir(), 'Library', 'Application Support'),
+    win32: () => process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
+  }[process.platform as 'darwin' | 'win32']
+  return join(base?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Orvo')
+}
+
+async function main(): Promise<void> {
+  const profile = profileFolder()
+  mkdirSync(profile, { recursive: true, mode: 0o700 })
+
+  let window: AppWindow | null = null
+  const send = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
+    window?.send(channel, ...args) ?? false
+  const links = new AppLinkRelay(link => send('app:link', link))
+  function receive(argv: string[]): void {
+    void window?.focus()
+    const link = findAppLinkInArgv(argv)
+    if (link) links.push(link)
+  }
+  const argv = process.argv.slice(2)
+  if (!isDevelopment && !(await lockInstance(profile, argv, receive))) return
+  const ownLink = findAppLinkInArgv(argv)
+  if (ownLink) links.push(ownLink)
+
+  const sidecar = new Sidecar({
+    spawnProcess: path => spawnSidecarProcess(path, isDevelopment ? ['--dev'] : [], join(profile, 'data')),
+    requiredVersion: isDevelopment ? undefined : APP_VERSION,
+  })
+  sidecar.onEvent((event, payload) => send('backend:event', { event, payload }))
+  sidecar.onHealth(health => send('backend:health', health))
+  sidecar.start()
+  if (isDevelopment)
+    watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
+
+  const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
+  const runtime = await startRuntime({
+    userDataDir: join(profile, 'browser'),
+    headless: process.env.ORVO_HEADLESS === '1',
+    devUrl: process.env.ORVO_DEV_SERVER || undefined,
+    schemes: {
+      app: serveApp(join(here, '.output', 'public')),
+      asset: serveAsset,
+      'orvo-artifact': () => new Response('Not found', { status: 404 }),
+      'orvo-ext': () => new Response('Not found', { status: 404 }),
+    },
+    preload: (_, { guestPages }) =>
+      `const bridgeSettings = ${JSON.stringify({ platform: process.platform, guestPages })};\n${bridge}`,
+  })
+
+  let quitting: Promise<void> | null = null
+  const quit = () =>
+    (quitting ??= (async () => {
+      await Promise.all([sidecar.stop(), runtime.quit()])
+      process.exit(0)
+    })())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())
+  void runtime.exited.then(quit)
+
+  const answer = answerOn(runtime)
+  registerRequestHandlers(answer, sidecar, () => void quit())
+  registerAboutHandlers(answer, runtime)
+  registerUpdateHandlers(answer)
+  answer('app-links:take', () => links.takePending())
+
+  const { maximized, ...size } = readPlacement(profile)
+  window = await runtime.openWindow({ name: 'main', path: '/', size, ...MINIMUM })
+  if (maximized) await window.setState('maximized')
+  keepPlacement(window, profile)
+  window.on('navigated', () => links.reset())
+  window.on('resize', () => send('window:resized'))
+  for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])
+    window.on(event, () => {
+      send('window:focusChanged', focused)
+      sidecar.send({ kind: 'focus', focused })
+    })
+  window.on('openUrl', url => {
+    if (isOpenableExternalUrl(url)) openExternal(url).catch(error => console.error('[opener]', error.message))
+  })
+  void window.closed.then(quit)
+
+  const endpoint = process.env.ORVO_TEST_ENDPOINT
+  if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
+}
+
+main().catch(error => {
+  console.error(error instanceof BrowserMissingError ? `\n${error.message}` : error)
+  process.exit(1)
+})

@@ -9,7 +9,7 @@ test('finds the same lines wherever the stream is cut', () => {
   for (let first = 0; first <= bytes.length; first++) {
     for (let second = first; second <= bytes.length; second++) {
       const found: string[] = []
-      const splitter = new LineSplitter((line) => found.push(line))
+      const splitter = new LineSplitter(line => found.push(line))
       splitter.push(bytes.subarray(0, first))
       splitter.push(bytes.subarray(first, second))
       splitter.push(bytes.subarray(second))

@@ -17,12 +17,6 @@ export interface OpenDialogOptions {
 export type SaveDialogOptions = Pick<OpenDialogOptions, 'filters' | 'defaultPath'>
 
 export type NotificationUrgency = 'low' | 'normal' | 'high'
-export interface NotificationRequest {
-  title: string
-  body: string
-  target?: unknown
-  urgency?: NotificationUrgency
-}
 
 export interface AboutHostInfo {
   appVersion: string
@@ -52,25 +46,6 @@ export interface BrowserViewAction {
   [field: string]: unknown
 }
 
-export interface ScrollInputRegion {
-  x: number
-  y: number
-  width: number
-  height: number
-  [field: string]: unknown
-}
-export interface ScrollInputPacketMessage {
-  session: number
-  sequence: number
-  packet: unknown
-}
-
-/** An image on the clipboard crosses as base64, since only plain data crosses. */
-export interface EncodedImage {
-  data: string
-  type: 'image/png' | 'image/jpeg'
-}
-
 /** Requests: arguments and answer of each channel. */
 export interface BridgeRequests {
   'backend:invoke': (request: { command: string; payload?: unknown }) => unknown
@@ -86,12 +61,6 @@ export interface BridgeRequests {
   'updates:getStatus': () => UpdateStatus
   'updates:check': () => UpdateStatus
   'updates:install': () => UpdateStatus
-  'clipboard:readText': () => string
-  'clipboard:writeText': (text: string) => void
-  'clipboard:writeImage': (pngBase64: string) => void
-  'clipboard:readImage': () => EncodedImage | null
-  'notification:show': (notification: NotificationRequest) => void
-  'menu:setAccelerators': (accelerators: Record<string, string | null>) => null
   'screenshot:setGlobalShortcut': (accelerator: string | null) => null
   'browser-view:attach': (browserId: string, guestId: number) => BrowserViewState
   'browser-view:act': (browserId: string, action: BrowserViewAction) => unknown
@@ -104,19 +73,9 @@ export interface BridgeRequests {
   'window:isFocused': () => boolean
   'window:setZoomFactor': (factor: number) => void
   'window:setNativeTheme': (source: 'dark' | 'light' | 'system') => void
-  'window:setVibrancy': (enabled: boolean) => void
   'window:reload': () => void
-  'window:setReloadShortcut': (accelerator: string | null) => null
   'window:toggleDevTools': () => void
   'window:setTouchEmulation': (enabled: boolean) => boolean
-  'scroll-input:register': (region: ScrollInputRegion) => number
-}
-
-/** One-way messages from the page. */
-export interface BridgeMessages {
-  'scroll-input:update': (registration: number, region: ScrollInputRegion) => void
-  'scroll-input:cancel': (registration: number) => void
-  'scroll-input:dispose': (registration: number) => void
 }
 
 /** Events to the page: their arguments. */
@@ -125,20 +84,11 @@ export interface BridgeEvents {
   'backend:health': [BackendHealthSnapshot]
   'app:link': [url: string]
   'updates:status': [UpdateStatus]
-  'menu:command': [id: string]
   'screenshot:activated': []
   'browser-view:state': [BrowserViewState]
   'artifact-view:open-external': [{ browserId: string | null; guestId: number; url: string }]
   'window:resized': []
   'window:focusChanged': [focused: boolean]
-  'scroll-input:packet': [ScrollInputPacketMessage]
-}
-
-/** Questions whose answers the host writes into the bridge script before the page loads. */
-export interface BridgeConstants {
-  platform: string
-  'window:vibrancy-supported': boolean
-  'scroll-input:available': boolean
 }
 
 type Asked<C extends keyof BridgeRequests> = (
@@ -155,13 +105,6 @@ export interface PixelImage {
 
 /** The one object that the host gives its pages, as `window.sidecar`. */
 export interface SidecarBridge {
-  readonly scrollInput?: {
-    register: Asked<'scroll-input:register'>
-    update: BridgeMessages['scroll-input:update']
-    cancel: BridgeMessages['scroll-input:cancel']
-    dispose: BridgeMessages['scroll-input:dispose']
-    onPacket: Subscribe<'scroll-input:packet'>
-  }
   readonly updates: {
     getStatus: Asked<'updates:getStatus'>
     check: Asked<'updates:check'>
@@ -189,10 +132,9 @@ export interface SidecarBridge {
     setGlobalShortcut: Asked<'screenshot:setGlobalShortcut'>
     onActivated: Subscribe<'screenshot:activated'>
   }
-  readonly menu: { setAccelerators: Asked<'menu:setAccelerators'>; onCommand: Subscribe<'menu:command'> }
   readonly clipboard: {
-    readText: Asked<'clipboard:readText'>
-    writeText: Asked<'clipboard:writeText'>
+    readText(): Promise<string>
+    writeText(text: string): Promise<void>
     writeImage(rgba: Uint8Array, width: number, height: number): Promise<void>
     readImage(): Promise<PixelImage | null>
   }
@@ -207,7 +149,6 @@ export interface SidecarBridge {
     onArtifactOpenExternal: Subscribe<'artifact-view:open-external'>
   }
   readonly window: {
-    readonly supportsVibrancy: boolean
     isMaximized: Asked<'window:isMaximized'>
     isFullscreen: Asked<'window:isFullscreen'>
     minimize: Asked<'window:minimize'>
@@ -217,9 +158,7 @@ export interface SidecarBridge {
     isFocused: Asked<'window:isFocused'>
     setZoomFactor: Asked<'window:setZoomFactor'>
     setNativeTheme: Asked<'window:setNativeTheme'>
-    setVibrancy: Asked<'window:setVibrancy'>
     reload: Asked<'window:reload'>
-    setReloadShortcut: Asked<'window:setReloadShortcut'>
     toggleDevTools: Asked<'window:toggleDevTools'>
     quit: Asked<'app:quit'>
     setTouchEmulation: Asked<'window:setTouchEmulation'>

@@ -43,7 +43,7 @@ async function buildOne(name) {
     cwd: root,
     stdio: 'inherit',
   })
-  const code = await new Promise((resolve) => child.on('close', resolve))
+  const code = await new Promise(resolve => child.on('close', resolve))
   if (code !== 0) giveUp(`The ${name} could not be built; the messages above say why.`)
   writeFileSync(stamp, wanted)
 }

@@ -8,12 +8,12 @@ import { findWrongImports } from './import-directions.mjs'
 const named = process.argv.slice(2)
 
 function run(title, tool, ...args) {
-  return new Promise((resolve) => {
+  return new Promise(resolve => {
     const child = spawn(process.execPath, [join(root, 'node_modules', '.bin', tool), ...args], { cwd: root })
     let output = ''
-    child.stdout.on('data', (chunk) => (output += chunk))
-    child.stderr.on('data', (chunk) => (output += chunk))
-    child.on('close', (code) => {
+    child.stdout.on('data', chunk => (output += chunk))
+    child.stderr.on('data', chunk => (output += chunk))
+    child.on('close', code => {
       console.log(code === 0 ? `ok      ${title}` : `FAILED  ${title}\n${output}`)
       resolve(code === 0)
     })

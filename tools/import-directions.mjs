@@ -45,7 +45,7 @@ function* sources(folder) {
 
 export function findWrongImports() {
   const wrong = []
-  for (const file of ['shared', 'host', 'backend', 'ui'].flatMap((folder) => [...sources(folder)])) {
+  for (const file of ['shared', 'host', 'backend', 'ui'].flatMap(folder => [...sources(folder)])) {
     const from = areaOf(file)
     const text = readFileSync(join(root, file), 'utf8')
     for (const [, name] of text.matchAll(/(?:from|import)\s*\(?\s*'([^'\n]+)'/g)) {
@@ -54,6 +54,7 @@ export function findWrongImports() {
       else if (name.startsWith('@/')) target = name.replace('@/', 'ui/')
       else if (name.startsWith('.')) target = relative(root, join(root, dirname(file), name))
       else continue
+      if (target === 'package.json') continue
       const to = areaOf(target)
       if (to !== from && !(allowed[from] ?? []).includes(to)) wrong.push(`${file} imports ${target}`)
     }

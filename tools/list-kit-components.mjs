@@ -3,10 +3,10 @@ import { readdirSync, writeFileSync } from 'node:fs'
 import { root } from './install.mjs'
 
 const names = readdirSync(`${root}node_modules/@nuxt/ui/dist/runtime/components`)
-  .filter((name) => name.endsWith('.vue'))
-  .map((name) => name.replace('.vue', ''))
+  .filter(name => name.endsWith('.vue'))
+  .map(name => name.replace('.vue', ''))
 const lines = names.map(
-  (name) => `    U${name}: (typeof import('@nuxt/ui/runtime/components/${name}.vue'))['default']`,
+  name => `    U${name}: (typeof import('@nuxt/ui/runtime/components/${name}.vue'))['default']`,
 )
 writeFileSync(
   `${root}ui/types/nuxt-ui.d.ts`,

@@ -20,14 +20,14 @@ if (dev) {
 }
 const host = spawn(
   process.execPath,
-  [join(root, 'dist', 'app', 'main.js'), ...args.filter((arg) => arg !== '--dev')],
+  [join(root, 'dist', 'app', 'main.js'), ...args.filter(arg => arg !== '--dev')],
   {
     stdio: 'inherit',
     env,
   },
 )
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => host.kill(signal))
-host.on('close', async (code) => {
+host.on('close', async code => {
   await server?.close()
   process.exit(code ?? 1)
 })

@@ -29,7 +29,7 @@ export interface PageTransport {
   send(channel: string, ...args: unknown[]): void
   on(channel: string, listener: (...args: never[]) => void): Off
   /** The path on disk of a dropped or picked file; null for files made in memory. */
-  filePath(file: File): Promise<string | null>
+  filePath: (file: File) => Promise<string | null>
 }
 
 export interface RuntimeOptions {
@@ -41,7 +41,7 @@ export interface RuntimeOptions {
   devUrl?: string
   schemes: Record<Scheme, SchemeHandler>
   /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
-  preload(window: string): string
+  preload(window: string, features: Runtime['features']): string
 }
 
 export interface Runtime {
@@ -68,6 +68,7 @@ export interface Runtime {
 export interface AppWindow {
   readonly name: string
   readonly closed: Promise<void>
+  readonly focused: boolean
   /** Ordered; false when there is no page to take it. */
   send(channel: string, ...args: unknown[]): boolean
   state(): Promise<WindowState>

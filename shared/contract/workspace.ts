@@ -7,16 +7,19 @@ export interface ProjectScript {
   label: string
   command: string
   cwd: string
+  sourceType: string
   /** The file that defines the script, and its text there. */
   sourceName?: string
-  content?: string
+  sourcePath?: string
+  scriptContent?: string
 }
 export interface ScriptGroup {
   id: string
   label: string
   path: string
-  /** What the scripts come from, such as "npm" or "make"; "custom" for the person's own. */
+  /** What the scripts come from: "node", "cargo", "make", "just"; "custom" for the person's own. */
   sourceType: string
+  packageManager?: string
   scripts: ProjectScript[]
 }
 export interface Project {
@@ -95,6 +98,7 @@ export interface ClosedWorkspace {
 export interface ProjectSetupCommand {
   id: string
   label: string
+  reason: string
   command: string
   cwd: string
 }

@@ -1,12 +1,4 @@
-export type ExplorerTreeId =
-  | 'ai'
-  | 'scripts'
-  | 'automations'
-  | 'library'
-  | 'git'
-  | 'pullRequests'
-  | 'envs'
-  | 'activity'
+import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.ts'
 
 export interface PanelChipSnooze {
   aiSessionKeys: string[]
@@ -54,17 +46,6 @@ export interface ExplorerAreaState {
   activity: { items: Record<string, unknown>[]; loaded: boolean }
 }
 
-export const DEFAULT_EXPLORER_TREE_ORDER: readonly ExplorerTreeId[] = [
-  'ai',
-  'scripts',
-  'automations',
-  'library',
-  'git',
-  'pullRequests',
-  'envs',
-  'activity',
-]
-
 export function defaultExplorerState(): ExplorerState {
   return {
     sidebarView: 'explorer',
@@ -84,7 +65,7 @@ export function defaultExplorerState(): ExplorerState {
     pinnedShellIds: [],
     shellLabels: {},
     activePanel: 'ai',
-    panelOrder: [...DEFAULT_EXPLORER_TREE_ORDER],
+    panelOrder: [...EXPLORER_TREE_IDS],
     panelChipSnooze: { aiSessionKeys: [], scriptItemIds: [], pullRequestKeys: [] },
   }
 }

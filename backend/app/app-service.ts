@@ -1,0 +1,57 @@
+import { access } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import type { Backend, Service } from '../service.ts'
+import { readAppData } from '../workspace/app-data.ts'
+import { readSettings } from '../settings/settings-service.ts'
+
+const CAPABILITIES = [
+  'terminal-interest-v1',
+  'task-summaries-v1',
+  'ai-event-interest-v1',
+  'pull-request-demand-v1',
+]
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+
+/** Start-up, the page's own records, and small questions about this machine. */
+export function createAppService(backend: Backend): Service {
+  const { storageNotices } = backend
+  return {
+    handlers: {
+      get_backend_capabilities: () => CAPABILITIES,
+      get_app_state() {
+        const { documents } = backend.database
+        return {
+          data: readAppData(documents),
+          settings: readSettings(documents),
+          workspace: documents.get('ui', 'workspace') ?? {},
+          explorer: documents.get('ui', 'explorer') ?? {},
+        }
+      },
+      save_ui_state({ workspace, explorer }) {
+        const { database } = backend
+        database.transaction(() => {
+          database.documents.put('ui', 'workspace', workspace)
+          database.documents.put('ui', 'explorer', explorer)
+        })
+        return null
+      },
+      take_storage_notices: () => storageNotices.splice(0),
+      get_home_directory: () => homedir(),
+      async check_paths_exist({ cwd, paths }) {
+        const found = await Promise.all(paths.map(path => exists(resolve(cwd, path))))
+        return paths.filter((_, index) => found[index])
+      },
+      // The browser underneath follows the system's scheme by itself.
+      get_system_color_scheme: () => null,
+      get_system_accent_color: () => null,
+      get_remote_web_url: () => null,
+      list_activity: () => [],
+    },
+  }
+}

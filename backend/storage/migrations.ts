@@ -1,0 +1,5 @@
+import type { Migration } from './database.ts'
+import { documentTables } from './documents.ts'
+
+/** The tables of all areas. Only ever add to a list: what has run once isn't run again. */
+export const migrations: Migration[] = [...documentTables]

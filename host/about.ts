@@ -1,0 +1,44 @@
+import { arch, release } from 'node:os'
+import type { AboutHostInfo } from '@shared/bridge-channels.ts'
+import { APP_VERSION } from '@shared/version.ts'
+import type { Answer } from './request-handlers.ts'
+import type { AppWindow, Runtime } from './runtime/index.ts'
+
+const SIZE = { width: 420, height: 520 }
+
+export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
+  return {
+    appVersion: APP_VERSION,
+    shell: 'Orvo host',
+    browser: runtime.browserVersion,
+    node: process.version,
+    platform: process.platform,
+    arch: arch(),
+    osRelease: release(),
+  }
+}
+
+/** One small window, over the main one; asked for again it comes to the front. */
+export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
+  let opened: Promise<AppWindow> | null = null
+  answer('about:getHostInfo', () => getAboutHostInfo(runtime))
+  answer('about:open', async from => {
+    if (!opened) {
+      const over = await from.bounds()
+      opened = runtime.openWindow({
+        name: 'about',
+        path: '/about',
+        size: {
+          ...SIZE,
+          x: Math.round(over.x + (over.width - SIZE.width) / 2),
+          y: Math.round(over.y + (over.height - SIZE.height) / 2),
+        },
+      })
+      opened.then(
+        window => window.closed.then(() => (opened = null)),
+        () => (opened = null),
+      )
+    }
+    await (await opened).focus()
+  })
+}

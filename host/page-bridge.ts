@@ -1,0 +1,144 @@
+import type { BridgeEvents, BridgeRequests, PixelImage, SidecarBridge } from '@shared/bridge-channels.ts'
+import type { PageTransport } from './runtime/index.ts'
+
+// Runs in the page, before its own scripts.
+
+/** What is known before the page loads. */
+export interface BridgeSettings {
+  platform: string
+  guestPages: boolean
+}
+
+const BACKEND_ERROR_PREFIX = "Error invoking remote method 'backend:invoke': "
+
+/** Gives a backend failure back its own name and message. */
+export function normalizeBackendError(failure: unknown): unknown {
+  if (!(failure instanceof Error) || !failure.message.startsWith(BACKEND_ERROR_PREFIX)) return failure
+  const rest = failure.message.slice(BACKEND_ERROR_PREFIX.length)
+  for (const name of ['Error', 'BackendUnavailableError']) {
+    if (!rest.startsWith(`${name}: `)) continue
+    const error = new Error(rest.slice(name.length + 2), { cause: failure })
+    error.name = name
+    return error
+  }
+  return failure
+}
+
+function surface(width: number, height: number, failure: string): OffscreenCanvasRenderingContext2D {
+  const context = new OffscreenCanvas(width, height).getContext('2d')
+  if (!context) throw new Error(failure)
+  return context
+}
+
+export async function encodeClipboardImage(rgba: Uint8Array, width: number, height: number): Promise<Blob> {
+  const sound = [width, height].every(side => Number.isSafeInteger(side) && side > 0)
+  if (!sound || rgba.length !== width * height * 4)
+    throw new Error('Invalid clipboard image dimensions or pixel data.')
+  const context = surface(width, height, 'Cannot encode clipboard image.')
+  context.putImageData(new ImageData(new Uint8ClampedArray(rgba), width, height), 0, 0)
+  return context.canvas.convertToBlob({ type: 'image/png' })
+}
+
+async function readClipboardImage(): Promise<PixelImage | null> {
+  const items = await navigator.clipboard.read()
+  for (const type of ['image/png', 'image/jpeg']) {
+    const item = items.find(({ types }) => types.includes(type))
+    if (!item) continue
+    const bitmap = await createImageBitmap(await item.getType(type))
+    const { width, height } = bitmap
+    try {
+      const context = surface(width, height, 'Cannot decode clipboard image.')
+      context.drawImage(bitmap, 0, 0)
+      return { rgba: new Uint8Array(context.getImageData(0, 0, width, height).data), width, height }
+    } finally {
+      bitmap.close()
+    }
+  }
+  return null
+}
+
+export function buildPageBridge(transport: PageTransport, settings: BridgeSettings): SidecarBridge {
+  const ask =
+    <C extends keyof BridgeRequests>(channel: C) =>
+    (...args: Parameters<BridgeRequests[C]>) =>
+      transport.request(channel, ...args) as Promise<ReturnType<BridgeRequests[C]>>
+  const on =
+    <E extends keyof BridgeEvents>(channel: E) =>
+    (listener: (...args: BridgeEvents[E]) => void) =>
+      transport.on(channel, listener as (...args: never[]) => void)
+
+  const listeners = new Set<(event: string, payload: unknown) => void>()
+  const tell = (event: string, payload: unknown) => listeners.forEach(listener => listener(event, payload))
+  on('backend:event')(({ event, payload }) => tell(event, payload))
+
+  return {
+    updates: {
+      getStatus: ask('updates:getStatus'),
+      check: ask('updates:check'),
+      install: ask('updates:install'),
+      onStatus: on('updates:status'),
+    },
+    about: { open: ask('about:open'), getHostInfo: ask('about:getHostInfo') },
+    platform: settings.platform,
+    invoke: (command, payload) =>
+      ask('backend:invoke')({ command, payload }).catch((failure: unknown) => {
+        throw normalizeBackendError(failure)
+      }),
+    onEvent(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    onHealth: on('backend:health'),
+    getHealth: ask('backend:get-health'),
+    getVersion: ask('app:getVersion'),
+    async showNotification(title, body, target, options) {
+      const banner = new Notification(title, { body, requireInteraction: options?.urgency === 'high' })
+      banner.addEventListener('click', () => {
+        window.focus()
+        if (target !== undefined) tell('notification:click', target)
+      })
+    },
+    files: { getPathForFile: transport.filePath },
+    screenshot: {
+      setGlobalShortcut: ask('screenshot:setGlobalShortcut'),
+      onActivated: on('screenshot:activated'),
+    },
+    clipboard: {
+      readText: () => navigator.clipboard.readText(),
+      writeText: text => navigator.clipboard.writeText(text),
+      async writeImage(rgba, width, height) {
+        const png = await encodeClipboardImage(rgba, width, height)
+        await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })])
+      },
+      readImage: readClipboardImage,
+    },
+    dialog: { open: ask('dialog:open'), save: ask('dialog:save') },
+    openExternal: ask('opener:openExternal'),
+    appLinks: { takePending: ask('app-links:take'), onLink: on('app:link') },
+    ...(settings.guestPages && {
+      browserView: {
+        attach: ask('browser-view:attach'),
+        act: ask('browser-view:act'),
+        onState: on('browser-view:state'),
+        onArtifactOpenExternal: on('artifact-view:open-external'),
+      },
+    }),
+    window: {
+      isMaximized: ask('window:isMaximized'),
+      isFullscreen: ask('window:isFullscreen'),
+      minimize: ask('window:minimize'),
+      toggleMaximize: ask('window:toggleMaximize'),
+      close: ask('window:close'),
+      setFullscreen: ask('window:setFullscreen'),
+      isFocused: ask('window:isFocused'),
+      setZoomFactor: ask('window:setZoomFactor'),
+      setNativeTheme: ask('window:setNativeTheme'),
+      reload: ask('window:reload'),
+      toggleDevTools: ask('window:toggleDevTools'),
+      quit: ask('app:quit'),
+      setTouchEmulation: ask('window:setTouchEmulation'),
+      onResized: on('window:resized'),
+      onFocusChanged: on('window:focusChanged'),
+    },
+  }
+}

@@ -1,0 +1,62 @@
+import type { BridgeRequests } from '@shared/bridge-channels.ts'
+import { APP_VERSION } from '@shared/version.ts'
+import { type AppWindow, openExternal, type Runtime, showDialog } from './runtime/index.ts'
+import type { Sidecar } from './sidecar.ts'
+
+const OPENABLE_URL_SCHEMES = ['http:', 'https:', 'mailto:']
+
+/** Only what a browser or mail program should open; never a file or a program. */
+export function isOpenableExternalUrl(url: unknown): url is string {
+  return typeof url === 'string' && URL.canParse(url) && OPENABLE_URL_SCHEMES.includes(new URL(url).protocol)
+}
+
+/** Answers one channel with the types that page and host share. */
+export type Answer = <C extends keyof BridgeRequests>(
+  channel: C,
+  answer: (
+    from: AppWindow,
+    ...args: Parameters<BridgeRequests[C]>
+  ) => ReturnType<BridgeRequests[C]> | Promise<ReturnType<BridgeRequests[C]>>,
+) => void
+
+export function answerOn(runtime: Runtime): Answer {
+  return (channel, answer) =>
+    runtime.handle(channel, answer as (from: AppWindow, ...args: never[]) => unknown)
+}
+
+export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: () => void): void {
+  answer('backend:invoke', (_, { command, payload }) => sidecar.invoke(command, payload))
+  answer('backend:get-health', () => sidecar.getHealth())
+  answer('app:getVersion', () => APP_VERSION)
+  answer('app:quit', () => quit())
+
+  answer('dialog:open', (_, { directory, ...options }) =>
+    showDialog({ kind: directory ? 'folder' : 'open', ...options }),
+  )
+  answer('dialog:save', async (_, options) => (await showDialog({ kind: 'save', ...options }))?.[0] ?? null)
+  answer('opener:openExternal', async (_, url) => {
+    if (!isOpenableExternalUrl(url)) throw new Error('This kind of address is not opened outside Orvo.')
+    await openExternal(url)
+  })
+  answer('screenshot:setGlobalShortcut', (_, accelerator) => {
+    if (accelerator === null) return null
+    throw new Error(`Could not register screenshot shortcut: ${accelerator}`)
+  })
+
+  answer('window:isMaximized', async from => (await from.state()) === 'maximized')
+  answer('window:isFullscreen', async from => (await from.state()) === 'fullscreen')
+  answer('window:minimize', from => from.setState('minimized'))
+  answer('window:toggleMaximize', async from =>
+    from.setState((await from.state()) === 'maximized' ? 'normal' : 'maximized'),
+  )
+  answer('window:close', from => from.close())
+  answer('window:setFullscreen', (from, on) => from.setState(on ? 'fullscreen' : 'normal'))
+  answer('window:isFocused', from => from.focused)
+  answer('window:setZoomFactor', (from, factor) => from.setZoom(factor))
+  answer('window:setNativeTheme', async (from, source) => {
+    await from.emulate({ scheme: source === 'system' ? null : source })
+  })
+  answer('window:reload', from => from.reload())
+  answer('window:toggleDevTools', from => from.toggleDevTools())
+  answer('window:setTouchEmulation', (from, touch) => from.emulate({ touch }))
+}

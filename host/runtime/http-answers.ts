@@ -1,0 +1,35 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+
+/** The web's own request record for a request of Node's server; it is aborted when the asker goes away. */
+export function toWebRequest(request: IncomingMessage, response: ServerResponse, url: string): Request {
+  const gone = new AbortController()
+  response.on('close', () => gone.abort())
+  const headers = new Headers()
+  for (const [name, value] of Object.entries(request.headers)) {
+    if (!name.startsWith('x-orvo-') && name !== 'host') headers.set(name, String(value))
+  }
+  const hasBody = request.method !== 'GET' && request.method !== 'HEAD'
+  return new Request(url, {
+    method: request.method,
+    headers,
+    signal: gone.signal,
+    ...(hasBody ? { body: Readable.toWeb(request) as unknown as BodyInit, duplex: 'half' } : {}),
+  } as RequestInit)
+}
+
+export async function answerWith(
+  response: ServerResponse,
+  answer: Response,
+  extra: Record<string, string> = {},
+): Promise<void> {
+  response.writeHead(answer.status, { ...Object.fromEntries(answer.headers), ...extra })
+  if (!answer.body) {
+    response.end()
+    return
+  }
+  // A reader that stops in the middle is no failure of ours.
+  await pipeline(Readable.fromWeb(answer.body as ReadableStream), response).catch(() => response.destroy())
+}

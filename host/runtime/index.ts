@@ -1,0 +1,5 @@
+export { BrowserMissingError } from './find-browser.ts'
+export { lockInstance } from './instance-lock.ts'
+export { startRuntime } from './runtime.ts'
+export { DialogUnavailableError, openExternal, showDialog } from './system-tools.ts'
+export type * from './types.ts'

@@ -1,0 +1,54 @@
+import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+function lockAddress(folder: string): string {
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 24)
+  // A socket's path may hold about 100 characters, a profile's may be longer.
+  return process.platform === 'win32'
+    ? `\\\\.\\pipe\\orvo-${name}`
+    : join(process.env.XDG_RUNTIME_DIR || tmpdir(), `orvo-${process.getuid?.() ?? 0}-${name}`)
+}
+
+/** Hands our arguments to the instance that already runs with this folder; false when there is none. */
+function tellFirst(address: string, argv: string[]): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address)
+    socket.on('connect', () => socket.end(JSON.stringify(argv)))
+    socket.on('close', failed => resolve(!failed))
+    socket.on('error', () => {})
+  })
+}
+
+/** True for the first instance of a profile folder; a later one hands over its arguments and gets false. */
+export async function lockInstance(
+  folder: string,
+  argv: string[],
+  onSecond: (argv: string[]) => void,
+): Promise<boolean> {
+  const address = lockAddress(folder)
+  const server = createServer(socket => {
+    let text = ''
+    socket.on('data', chunk => (text += chunk))
+    socket.on('error', () => {})
+    socket.on('end', () => {
+      const given: unknown = JSON.parse(text || '[]')
+      if (Array.isArray(given)) onSecond(given.map(String))
+    })
+  })
+  for (let attempt = 0; attempt < 3; attempt++) {
+    if (await tellFirst(address, argv)) return false
+    if (process.platform !== 'win32') rmSync(address, { force: true })
+    const locked = await new Promise<boolean>(resolve => {
+      server.once('error', () => resolve(false))
+      server.listen(address, () => resolve(true))
+    })
+    if (locked) {
+      server.unref()
+      return true
+    }
+  }
+  throw new Error('Another start of Orvo is under way.')
+}

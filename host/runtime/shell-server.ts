@@ -1,0 +1,161 @@
+import { randomBytes } from 'node:crypto'
+import {
+  createServer,
+  type IncomingMessage,
+  request as httpRequest,
+  type Server,
+  type ServerResponse,
+} from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { answerWith, toWebRequest } from './http-answers.ts'
+import type { Initiator, SchemeHandler } from './types.ts'
+
+export const SHELL_HOST = 'orvo-shell.localhost'
+const ICON = '/orvo-icon.png'
+
+/** What the browser needs to know to show the page as an application of its own. */
+function manifest(): string {
+  const own = ['self']
+  return JSON.stringify({
+    name: 'Orvo',
+    short_name: 'Orvo',
+    version: '1.0.0',
+    id: '/',
+    start_url: '/',
+    scope: '/',
+    display: 'standalone',
+    display_override: ['window-controls-overlay'],
+    isolated_storage: true,
+    theme_color: '#18181b',
+    background_color: '#18181b',
+    icons: [{ src: ICON, sizes: '512x512', type: 'image/png' }],
+    permissions_policy: Object.fromEntries(
+      [
+        'controlled-frame',
+        'cross-origin-isolated',
+        'window-management',
+        'clipboard-read',
+        'clipboard-write',
+        'fullscreen',
+      ].map(name => [name, own]),
+    ),
+  })
+}
+
+export interface PrivateRequest {
+  host: string
+  path: string
+  from: Initiator
+  request: IncomingMessage
+  response: ServerResponse
+}
+
+/**
+ * The one server of the desktop layer, on this machine alone. The browser asks it for the page's files; everything
+ * private comes with a secret that only the interception adds.
+ */
+export class ShellServer {
+  readonly secret = randomBytes(24).toString('hex')
+  port = 0
+  answerPrivate: (request: PrivateRequest) => void = ({ response }) => response.writeHead(404).end()
+
+  private readonly server: Server
+  private openGate!: () => void
+  private gate!: Promise<void>
+
+  constructor(
+    private readonly app: SchemeHandler,
+    private readonly devUrl: string | undefined,
+  ) {
+    this.holdPages()
+    this.server = createServer((request, response) => {
+      this.handle(request, response).catch(error => {
+        console.error('[window] request failed:', error)
+        if (!response.headersSent) response.writeHead(500)
+        response.end()
+      })
+    })
+    this.server.on('upgrade', (request, socket, head) => {
+      if (!devUrl || !request.headers.host?.startsWith(SHELL_HOST)) return socket.destroy()
+      const upgraded = httpRequest(new URL(request.url ?? '/', devUrl), {
+        headers: { ...request.headers, origin: devUrl, host: new URL(devUrl).host },
+      })
+      upgraded.on('upgrade', (answer, far, farHead) => {
+        const lines = Object.entries(answer.headers).map(([name, value]) => `${name}: ${String(value)}`)
+        socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('\r\n')}\r\n\r\n`)
+        if (farHead.length) socket.write(farHead)
+        if (head.length) far.write(head)
+        far.pipe(socket).pipe(far)
+        far.on('error', () => socket.destroy())
+        socket.on('error', () => far.destroy())
+      })
+      upgraded.on('error', () => socket.destroy())
+      upgraded.end()
+    })
+  }
+
+  async listen(): Promise<void> {
+    await new Promise<void>((resolve, reject) => {
+      this.server.once('error', reject)
+      this.server.listen(0, '127.0.0.1', resolve)
+    })
+    this.port = (this.server.address() as AddressInfo).port
+  }
+
+  /** Pages wait until their bridge is in place. */
+  holdPages(): void {
+    this.gate = new Promise(resolve => (this.openGate = resolve))
+  }
+  releasePages(): void {
+    this.openGate()
+  }
+
+  close(): void {
+    this.server.closeAllConnections()
+    this.server.close()
+  }
+
+  private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { headers, url = '/' } = request
+    if (headers['x-orvo-secret'] === this.secret) {
+      const [kind, origin] = String(headers['x-orvo-from']).split(' ', 2)
+      this.answerPrivate({
+        host: String(headers['x-orvo-host']),
+        path: url,
+        from: { kind: kind as Initiator['kind'], origin: origin ?? '' },
+        request,
+        response,
+      })
+      return
+    }
+    // Other names that lead here belong to pages of the web that try their luck.
+    if (headers.host?.split(':')[0] !== SHELL_HOST) {
+      response.writeHead(403).end()
+      return
+    }
+    await this.servePage(request, response, url, { kind: 'window', origin: 'app://bundle' })
+  }
+
+  async servePage(
+    request: IncomingMessage,
+    response: ServerResponse,
+    path: string,
+    from: Initiator,
+    extra: Record<string, string> = {},
+  ): Promise<void> {
+    if (path === '/.well-known/manifest.webmanifest' || path === '/manifest.webmanifest') {
+      response.writeHead(200, { 'content-type': 'application/manifest+json' }).end(manifest())
+      return
+    }
+    if (path !== ICON) await this.gate
+    if (this.devUrl) {
+      const asked = toWebRequest(request, response, new URL(path, this.devUrl).href)
+      asked.headers.delete('accept-encoding')
+      const answer = await fetch(asked)
+      answer.headers.delete('content-encoding')
+      return answerWith(response, answer, extra)
+    }
+    const answer = await this.app(toWebRequest(request, response, `app://bundle${path}`), from)
+    return answerWith(response, answer, extra)
+  }
+}

@@ -1,0 +1,101 @@
+import { execFile, spawn } from 'node:child_process'
+import type { FileFilter } from '@shared/bridge-channels.ts'
+
+export class DialogUnavailableError extends Error {
+  override readonly name = 'DialogUnavailableError'
+}
+
+/** Opens an address with the person's own browser. The caller has checked what kind of address it is. */
+export function openExternal(url: string): Promise<void> {
+  const [command, ...args] = {
+    darwin: ['open', url],
+    win32: ['rundll32', 'url.dll,FileProtocolHandler', url],
+  }[process.platform as 'darwin' | 'win32'] ?? ['xdg-open', url]
+  return new Promise((resolve, reject) => {
+    const child = spawn(command!, args, { detached: true, stdio: 'ignore' })
+    child.on('error', () => reject(new Error(`Could not open ${url}: this system has no ${command}.`)))
+    child.on('spawn', () => {
+      child.unref()
+      resolve()
+    })
+  })
+}
+
+export interface DialogRequest {
+  kind: 'open' | 'folder' | 'save'
+  multiple?: boolean
+  defaultPath?: string
+  filters?: FileFilter[]
+}
+interface Tool {
+  command: string
+  args: string[]
+}
+
+function zenity({ kind, multiple, defaultPath, filters = [] }: DialogRequest): Tool {
+  const args = ['--file-selection', '--separator=\n']
+  if (kind === 'folder') args.push('--directory', '--title=Choose a folder')
+  if (kind === 'save') args.push('--save', '--confirm-overwrite')
+  if (multiple) args.push('--multiple')
+  if (defaultPath) args.push(`--filename=${defaultPath}${kind === 'folder' ? '/' : ''}`)
+  for (const { name, extensions } of filters)
+    args.push(`--file-filter=${name} | ${extensions.map(extension => `*.${extension}`).join(' ')}`)
+  return { command: 'zenity', args }
+}
+function kdialog({ kind, multiple, defaultPath, filters = [] }: DialogRequest): Tool {
+  const mode = { open: '--getopenfilename', folder: '--getexistingdirectory', save: '--getsavefilename' }[
+    kind
+  ]
+  const pattern = filters
+    .map(({ name, extensions }) => `${name} (${extensions.map(extension => `*.${extension}`).join(' ')})`)
+    .join(' | ')
+  const args = [mode, defaultPath ?? '.', ...(pattern && kind !== 'folder' ? [pattern] : [])]
+  return { command: 'kdialog', args: multiple ? [...args, '--multiple', '--separate-output'] : args }
+}
+function appleScript({ kind, multiple, defaultPath }: DialogRequest): Tool {
+  const place = defaultPath ? ` default location (POSIX file (item 1 of argv))` : ''
+  const choose = { open: 'choose file', folder: 'choose folder', save: 'choose file name' }[kind]
+  const many = multiple && kind !== 'save' ? ' with multiple selections allowed' : ''
+  const script = `on run argv
+set chosen to (${choose}${place}${many})
+if class of chosen is not list then set chosen to {chosen}
+set answer to ""
+repeat with one in chosen
+set answer to answer & POSIX path of one & linefeed
+end repeat
+return answer
+end run`
+  return { command: 'osascript', args: ['-e', script, ...(defaultPath ? [defaultPath] : [])] }
+}
+function windowsForms({ kind, multiple }: DialogRequest): Tool {
+  const dialog = { open: 'OpenFileDialog', folder: 'FolderBrowserDialog', save: 'SaveFileDialog' }[kind]
+  const paths = kind === 'folder' ? '$d.SelectedPath' : '$d.FileNames'
+  const script = `Add-Type -AssemblyName System.Windows.Forms; $d = New-Object System.Windows.Forms.${dialog}; ${
+    multiple && kind === 'open' ? '$d.Multiselect = $true; ' : ''
+  }if ($d.ShowDialog() -eq 'OK') { ${paths} } else { exit 1 }`
+  return { command: 'powershell', args: ['-NoProfile', '-STA', '-Command', script] }
+}
+
+/** What the person chose, null when they cancelled; undefined when the tool isn't on this machine. */
+function ask({ command, args }: Tool): Promise<string[] | null | undefined> {
+  return new Promise(resolve =>
+    execFile(command, args, (error, output) => {
+      if (error?.code === 'ENOENT') resolve(undefined)
+      else if (error) resolve(null)
+      else resolve(output.split(/\r?\n/).filter(Boolean))
+    }),
+  )
+}
+
+/** The system's own file dialog, by way of the small tools that systems bring. */
+export async function showDialog(request: DialogRequest): Promise<string[] | null> {
+  const tools = { darwin: [appleScript], win32: [windowsForms] }[process.platform as 'darwin' | 'win32'] ?? [
+    zenity,
+    kdialog,
+  ]
+  for (const tool of tools) {
+    const chosen = await ask(tool(request))
+    if (chosen !== undefined) return chosen?.length ? chosen : null
+  }
+  throw new DialogUnavailableError('This system has no file dialog; install zenity or kdialog to get one.')
+}

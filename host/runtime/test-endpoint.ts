@@ -1,0 +1,66 @@
+import type { AddressInfo } from 'node:net'
+import type { BrowserPipe, Message } from './browser-pipe.ts'
+
+/**
+ * Lets a test drive the same browser while the host keeps the pipe. Every message keeps the pipe's order: an answer
+ * that overtakes or trails an event makes the test tool wait for ever.
+ */
+export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
+  const { WebSocketServer } = await import('ws')
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  await new Promise(resolve => server.on('listening', resolve))
+
+  interface Client {
+    root: string
+    sessions: Set<string>
+    send: (message: Message) => void
+  }
+  const clients = new Set<Client>()
+  pipe.intercept = message => {
+    const { sessionId } = message
+    if (!sessionId) return false
+    for (const client of clients) {
+      if (!client.sessions.has(sessionId)) continue
+      if (message.method === 'Target.attachedToTarget')
+        client.sessions.add((message.params as { sessionId: string }).sessionId)
+      client.send({ ...message, sessionId: sessionId === client.root ? undefined : sessionId })
+      return true
+    }
+    return false
+  }
+
+  server.on('connection', socket => {
+    const early: Message[] = []
+    let client: Client | null = null
+    const send = (message: Message) =>
+      // Test tools don't know the type of installed applications' windows.
+      socket.send(JSON.stringify(message).replaceAll('"type":"app"', '"type":"page"'))
+    function forward({ id, method, params, sessionId }: Message): void {
+      pipe.forward({ method, params, sessionId: sessionId ?? client!.root }, answer =>
+        send({
+          id,
+          sessionId,
+          ...(answer.error ? { error: answer.error } : { result: answer.result ?? {} }),
+        }),
+      )
+    }
+    pipe.forward({ method: 'Target.attachToBrowserTarget', params: {} }, ({ result }) => {
+      const root = String(result!.sessionId)
+      client = { root, sessions: new Set([root]), send }
+      clients.add(client)
+      early.forEach(forward)
+    })
+    socket.on('message', data => {
+      const message = JSON.parse((data as Buffer).toString()) as Message
+      if (client) forward(message)
+      else early.push(message)
+    })
+    socket.on('close', () => {
+      if (!client) return
+      clients.delete(client)
+      pipe.post('Target.detachFromTarget', { sessionId: client.root })
+    })
+  })
+  void pipe.exited.then(() => server.close())
+  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}`
+}

@@ -1,0 +1,88 @@
+import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
+
+interface Waiting {
+  resolve: (result: unknown) => void
+  reject: (error: Error) => void
+  timer?: NodeJS.Timeout
+}
+type EventRelay = (event: string, payload: unknown) => void
+
+/** The host's end of the line protocol with one backend process. */
+export class SidecarRpcClient {
+  private readonly waiting = new Map<string, Waiting>()
+  private relay: EventRelay | null = null
+
+  constructor(private readonly process: ChildProcess) {
+    const lines = new LineSplitter(line => this.handleLine(line))
+    process.stdout!.on('data', chunk => lines.push(chunk))
+    process.stdout!.on('end', () => lines.end())
+    process.stdin!.on('error', () => {})
+  }
+
+  invoke(command: string, payload?: unknown, { timeoutMs = 0 } = {}): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (!this.process.stdin!.writable) return reject(new Error('Sidecar is not running'))
+      const id = randomUUID()
+      const request: Waiting = { resolve, reject }
+      if (timeoutMs)
+        request.timer = setTimeout(
+          () => this.settle(id)?.reject(new Error(`${command} timed out after ${timeoutMs}ms`)),
+          timeoutMs,
+        )
+      this.waiting.set(id, request)
+      const frame: HostFrame = { id, kind: 'invoke', name: command, payload: payload ?? null }
+      this.process.stdin!.write(`${JSON.stringify(frame)}\n`, error => {
+        if (error) this.settle(id)?.reject(error)
+      })
+    })
+  }
+
+  /** For frames that have no answer; lost when the process has ended. */
+  send(frame: HostFrame): void {
+    if (this.process.stdin!.writable) this.process.stdin!.write(`${JSON.stringify(frame)}\n`)
+  }
+
+  onEvent(relay: EventRelay | null): void {
+    this.relay = relay
+  }
+
+  failAllPending(error: Error): void {
+    for (const id of this.waiting.keys()) this.settle(id)?.reject(error)
+  }
+
+  handleLine(line: string): void {
+    const text = line.trim()
+    if (!text) return
+    let frame: Record<string, unknown>
+    try {
+      frame = JSON.parse(text) as Record<string, unknown>
+    } catch {
+      console.error('[sidecar] non-JSON stdout line:', text)
+      return
+    }
+    const isRecord = typeof frame === 'object' && frame !== null && !Array.isArray(frame)
+    if (isRecord && frame.type === 'event' && typeof frame.event === 'string') {
+      this.relay?.(frame.event, frame.payload)
+    } else if (
+      isRecord &&
+      frame.type !== 'event' &&
+      typeof frame.id === 'string' &&
+      ('result' in frame || 'error' in frame)
+    ) {
+      const request = this.settle(frame.id)
+      if ('error' in frame) request?.reject(new Error(String(frame.error)))
+      else request?.resolve(frame.result)
+    } else {
+      console.error('[sidecar] malformed stdout frame')
+    }
+  }
+
+  private settle(id: string): Waiting | undefined {
+    const request = this.waiting.get(id)
+    this.waiting.delete(id)
+    clearTimeout(request?.timer)
+    return request
+  }
+}

@@ -1,0 +1,218 @@
+import type { ChildProcess } from 'node:child_process'
+import type { HostFrame } from '@shared/backend-frames.ts'
+import {
+  type BackendHealthSnapshot,
+  type BackendHealthStatus,
+  BackendUnavailableError,
+  createInitialBackendHealthSnapshot,
+} from '@shared/backend-health.ts'
+import { resolveSidecarBinaryPath, waitForChildExit } from './sidecar-process.ts'
+import { SidecarRpcClient } from './sidecar-rpc.ts'
+
+export interface SidecarOptions {
+  spawnProcess: (path: string) => ChildProcess
+  /** The version that the backend must have; any when absent. */
+  requiredVersion?: string
+  binaryPath?: () => string
+  pingIntervalMs?: number
+  pingTimeoutMs?: number
+  restartDelayMs?: number
+  exitTimeoutMs?: number
+}
+
+/** Keeps one backend process running: starts it, asks whether it is well, and starts it again when it isn't. */
+export class Sidecar {
+  private readonly options: Required<Omit<SidecarOptions, 'requiredVersion'>> & { requiredVersion?: string }
+  private health = createInitialBackendHealthSnapshot()
+  private readonly listeners = new Set<(health: BackendHealthSnapshot) => void>()
+  private relay: ((event: string, payload: unknown) => void) | null = null
+  private child: ChildProcess | null = null
+  private client: SidecarRpcClient | null = null
+  private exit: Promise<void> = Promise.resolve()
+  private generation = 0
+  private failures = 0
+  private stopping = false
+  private probing = false
+  private pingTimer: NodeJS.Timeout | undefined
+  private restartTimer: NodeJS.Timeout | undefined
+
+  constructor(options: SidecarOptions) {
+    this.options = {
+      binaryPath: resolveSidecarBinaryPath,
+      pingIntervalMs: 5000,
+      pingTimeoutMs: 2000,
+      restartDelayMs: 1000,
+      exitTimeoutMs: 3000,
+      ...options,
+    }
+  }
+
+  start(): void {
+    if (this.child || this.restartTimer) return
+    this.stopping = false
+    this.setHealth('starting', 'Starting backend', null)
+    this.spawnNow()
+  }
+
+  getHealth(): BackendHealthSnapshot {
+    return { ...this.health }
+  }
+  onHealth(listener: (health: BackendHealthSnapshot) => void): () => void {
+    this.listeners.add(listener)
+    return () => this.listeners.delete(listener)
+  }
+  onEvent(relay: (event: string, payload: unknown) => void): void {
+    this.relay = relay
+    this.client?.onEvent(relay)
+  }
+
+  async invoke(command: string, payload?: unknown): Promise<unknown> {
+    if (this.health.status !== 'ready') throw new BackendUnavailableError(this.getHealth())
+    if (!this.client) throw new Error('Sidecar is not running')
+    return this.client.invoke(command, payload)
+  }
+  send(frame: HostFrame): void {
+    this.client?.send(frame)
+  }
+
+  async restart(reason = 'manual restart'): Promise<void> {
+    this.failures = 0
+    this.stopping = false
+    this.cancelRestart()
+    this.client?.failAllPending(new Error('Sidecar restarting'))
+    const ended = this.terminate()
+    this.setHealth('restarting', reason, null)
+    await ended
+    this.spawnNow()
+  }
+
+  /** Settles when the backend has ended, or was killed for not ending. */
+  async stop(): Promise<void> {
+    this.stopping = true
+    this.cancelRestart()
+    clearInterval(this.pingTimer)
+    this.client?.failAllPending(new Error('Sidecar stopped'))
+    if (this.health.status !== 'stopped') this.setHealth('stopped', 'Backend stopped', null)
+    const deadline = new Promise<void>(resolve =>
+      setTimeout(resolve, this.options.exitTimeoutMs + 200).unref(),
+    )
+    await Promise.race([this.terminate(), deadline])
+  }
+
+  private spawnNow(): void {
+    if (this.child || this.stopping) return
+    let child: ChildProcess
+    try {
+      child = this.options.spawnProcess(this.options.binaryPath())
+    } catch (error) {
+      this.scheduleRestart(`Sidecar failed to start: ${(error as Error).message}`)
+      return
+    }
+    this.child = child
+    this.client = new SidecarRpcClient(child)
+    this.client.onEvent(this.relay)
+    this.generation++
+    const status = this.health.status === 'restarting' ? 'restarting' : 'starting'
+    this.setHealth(status, this.health.reason, null)
+    child.on('error', error => {
+      console.error('[sidecar] failed to start:', error)
+      this.failed(child, `Sidecar failed to start: ${error.message}`)
+    })
+    child.on('exit', (code, signal) => {
+      console.error(`[sidecar] exited (code=${code}, signal=${signal})`)
+      this.failed(child, 'Sidecar process exited')
+    })
+    clearInterval(this.pingTimer)
+    this.pingTimer = setInterval(() => void this.checkHealth(), this.options.pingIntervalMs)
+    void this.checkHealth()
+  }
+
+  private failed(child: ChildProcess, message: string): void {
+    if (child !== this.child || this.stopping) return
+    this.client?.failAllPending(new Error(message))
+    this.child = null
+    this.client = null
+    clearInterval(this.pingTimer)
+    this.scheduleRestart(message)
+  }
+
+  private scheduleRestart(message: string): void {
+    this.failures++
+    this.cancelRestart()
+    this.setHealth('restarting', 'Backend reconnecting', message)
+    this.restartTimer = setTimeout(() => {
+      this.restartTimer = undefined
+      this.spawnNow()
+    }, this.options.restartDelayMs)
+  }
+  private cancelRestart(): void {
+    clearTimeout(this.restartTimer)
+    this.restartTimer = undefined
+  }
+
+  private async checkHealth(): Promise<void> {
+    const { child, client } = this
+    if (!child || !client || this.probing) return
+    this.probing = true
+    try {
+      const answer = (await this.probe(client)) as { ok?: unknown; appVersion?: unknown }
+      if (child !== this.child) return
+      const wanted = this.options.requiredVersion
+      if (answer.ok !== true) return
+      if (wanted !== undefined && answer.appVersion !== wanted) {
+        const found = typeof answer.appVersion === 'string' ? answer.appVersion : 'unknown'
+        const message = `Orvo ${wanted} requires a matching backend; found ${found}. Reinstall Orvo.`
+        console.error('[sidecar]', message)
+        this.setHealth('unresponsive', 'Backend version mismatch', message)
+        await this.terminate(message)
+        return
+      }
+      this.failures = 0
+      this.setHealth('ready', 'Backend ready', null)
+    } catch (error) {
+      if (child !== this.child) return
+      const { message } = error as Error
+      this.setHealth('unresponsive', 'Backend health check timed out', message)
+      await this.terminate(message)
+      if (!this.stopping && !this.child && this.health.status === 'unresponsive')
+        this.scheduleRestart(message)
+    } finally {
+      this.probing = false
+    }
+  }
+
+  /**
+   * When our own loop was held up, its timer runs before the answer that has long been waiting in the pipe. So a
+   * time-out that comes late gives what has arrived the chance to be read, and asks once more.
+   */
+  private async probe(client: SidecarRpcClient): Promise<unknown> {
+    const { pingTimeoutMs: timeoutMs } = this.options
+    const asked = performance.now()
+    try {
+      return await client.invoke('health_check', null, { timeoutMs })
+    } catch (error) {
+      const late = performance.now() - asked - timeoutMs > timeoutMs / 4
+      if (!late) throw error
+      return client.invoke('health_check', null, { timeoutMs })
+    }
+  }
+
+  private terminate(failure?: string): Promise<void> {
+    const { child, client } = this
+    if (!child) return this.exit
+    this.child = null
+    this.client = null
+    clearInterval(this.pingTimer)
+    if (failure) client?.failAllPending(new Error(failure))
+    this.exit = waitForChildExit(child, this.options.exitTimeoutMs)
+    child.stdin?.end()
+    child.kill('SIGTERM')
+    return this.exit
+  }
+
+  private setHealth(status: BackendHealthStatus, reason: string | null, lastError: string | null): void {
+    const { generation, failures: restartCount } = this
+    this.health = { status, generation, restartCount, reason, lastError, changedAt: Date.now() }
+    for (const listener of this.listeners) listener(this.getHealth())
+  }
+}

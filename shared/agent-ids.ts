@@ -1,0 +1,31 @@
+/** The agent that is used when none is chosen. */
+export const DEFAULT_AGENT_ID = 'claude-acp'
+export const BUILTIN_AGENTS = [{ id: 'omp', name: 'Oh My Pi', icon: null, iconSvg: null }] as const
+
+const SLUG = /^(?=.{1,32}$)[a-z0-9]+(-[a-z0-9]+)*$/
+
+/** An agent id may name one of the agent's sign-ins, as in "agent#work". */
+export function parseAgentProfileId(id: string): { base: string; profile: string | null } {
+  const mark = id.indexOf('#')
+  const profile = id.slice(mark + 1)
+  return mark > 0 && SLUG.test(profile) ? { base: id.slice(0, mark), profile } : { base: id, profile: null }
+}
+export function baseAgentId(id: string): string {
+  return parseAgentProfileId(id).base
+}
+export function slugify(name: string): string {
+  return name
+    .toLowerCase()
+    .trim()
+    .replace(/[^a-z0-9_\s-]/g, '')
+    .replace(/[\s_]+/g, '-')
+    .replace(/-+/g, '-')
+    .replace(/^-|-$/g, '')
+}
+export function buildAgentProfileId(base: string, name: string): string | null {
+  const slug = slugify(name)
+  return base && !base.includes('#') && SLUG.test(slug) ? `${base}#${slug}` : null
+}
+export function isBuiltinAgentId(id: unknown): boolean {
+  return typeof id === 'string' && BUILTIN_AGENTS.some(agent => agent.id === baseAgentId(id))
+}

@@ -1,0 +1,49 @@
+import type { AgentSelection } from '../ai-modes.ts'
+import type { TaskSize, TaskSizeSettings, TaskStepMode, TaskWorkflowPhase } from '../task-sizes.ts'
+
+type Phases<T> = Record<TaskWorkflowPhase, T>
+
+/** What may differ from project to project. */
+interface TaskRules {
+  maxParallel: Phases<number>
+  maxAgentsPerStep: number
+  stepModes: Phases<TaskStepMode>
+  implementationPermissionMode: string
+  autoCreateEnv: boolean
+  autoAcceptSlicePlans: boolean
+  reviewPlans: boolean
+  sliceHumanReview: boolean
+  maxReviewIterations: number
+  autoCompleteOnApproval: boolean
+  generateReviewRecap: boolean
+  autoArchivePreviousStepThreads: boolean
+  defaultSize: string
+  postCompletionAction: 'nothing' | 'createBranch' | 'migrateToProject' | 'openPullRequest'
+  branchPrefix: string
+  branchPush: 'keepLocal' | 'push'
+  migrateMode: 'merge' | 'uncommittedChanges'
+  pullRequestState: 'draft' | 'ready'
+  pullRequestBodyTemplate: boolean
+  pullRequestBodyTask: boolean
+  pullRequestBodyAiSummary: boolean
+  /** Tasks that run in the project's own folder follow the rules below. */
+  noEnvOverrides: boolean
+  noEnvPostCompletionAction: 'nothing' | 'commitToBranch' | 'openPullRequest'
+  noEnvBranchCheckout: 'returnToCurrentBranch' | 'stayOnNewBranch'
+  noEnvBranchPush: 'keepLocal' | 'push'
+}
+export interface TaskProjectOverride extends Partial<Omit<TaskRules, 'maxParallel' | 'stepModes'>> {
+  maxParallel?: Partial<Phases<number>>
+  stepModes?: Partial<Phases<TaskStepMode>>
+  /** A path inside the project. */
+  pullRequestTemplate?: string
+  ai?: Partial<Phases<AgentSelection>>
+  sizes?: Record<string, TaskSizeSettings>
+}
+export interface TaskSettings extends TaskRules {
+  maxConcurrentAgents: number
+  sizes: TaskSize[]
+  retiredSizes?: string[]
+  commitReference: 'trailer' | 'off'
+  projectOverrides: Record<string, TaskProjectOverride>
+}

@@ -1,0 +1,35 @@
+// Each turns anything into a valid value, or into `undefined` where the value can't be used.
+
+export function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+export function clampRoundedInt(value: unknown, [min, max]: readonly [number, number]): number | undefined {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return undefined
+  return Math.min(max, Math.max(min, Math.round(value)))
+}
+export function booleanOrAbsent(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined
+}
+export function trimmedOrAbsent(value: unknown): string | undefined {
+  return typeof value === 'string' ? value.trim() || undefined : undefined
+}
+export function trimmedOrNull(value: unknown): string | null {
+  return trimmedOrAbsent(value) ?? null
+}
+export function dropAbsentFields<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T
+}
+/** The entries whose key is not empty and whose value the rule accepts. Safe for keys that come from outside. */
+export function mapRecord<T>(
+  raw: unknown,
+  rule: (value: unknown, key: string) => T | undefined,
+): Record<string, T> {
+  const entries = Object.entries(isPlainRecord(raw) ? raw : {}).flatMap(([key, value]) => {
+    const kept = key ? rule(value, key) : undefined
+    return kept === undefined ? [] : [[key, kept] as const]
+  })
+  return Object.fromEntries(entries)
+}
+export function textMap(raw: unknown): Record<string, string> {
+  return mapRecord(raw, value => (typeof value === 'string' ? value : undefined))
+}

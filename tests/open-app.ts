@@ -1,0 +1,74 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+export interface OpenApp {
+  page: Page
+  host: ChildProcess
+  /** A folder of this test alone, removed at its end; the profile and the home folder lie in it. */
+  folder: string
+  /** What the host and the backend wrote to their error output. */
+  output: () => string
+  quit: () => Promise<void>
+}
+
+const root = resolve(import.meta.dirname, '..')
+
+export function makeTestFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
+  mkdirSync(join(folder, 'home'))
+  return folder
+}
+
+export function startHost(folder: string, args: string[] = [], env: NodeJS.ProcessEnv = {}): ChildProcess {
+  const home = join(folder, 'home')
+  return spawn(process.execPath, [join(root, 'dist', 'app', 'main.js'), ...args], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+    env: {
+      PATH: process.env.PATH,
+      LANG: 'C.UTF-8',
+      HOME: home,
+      XDG_RUNTIME_DIR: folder,
+      ORVO_PROFILE: join(folder, 'profile'),
+      ORVO_HEADLESS: '1',
+      ORVO_TEST_ENDPOINT: join(folder, 'endpoint'),
+      ...env,
+    },
+  })
+}
+
+/** The built application with a real backend and browser, in a home folder of its own. */
+export async function openApp({
+  folder = makeTestFolder(),
+  env = {} as NodeJS.ProcessEnv,
+} = {}): Promise<OpenApp> {
+  const endpoint = join(folder, 'endpoint')
+  rmSync(endpoint, { force: true })
+  const host = startHost(folder, [], env)
+  let output = ''
+  host.stderr!.on('data', chunk => (output += chunk))
+  const started = Date.now()
+  while (!existsSync(endpoint) || !readFileSync(endpoint, 'utf8')) {
+    if (host.exitCode !== null || Date.now() - started > 30_000)
+      throw new Error(`The host did not start.\n${output}`)
+    await new Promise(done => setTimeout(done, 20))
+  }
+  const browser: Browser = await chromium.connectOverCDP(readFileSync(endpoint, 'utf8'))
+  const [page] = browser.contexts()[0]!.pages()
+  if (!page) throw new Error('The window has no page.')
+  return {
+    page,
+    host,
+    folder,
+    output: () => output,
+    async quit() {
+      await browser.close().catch(() => {})
+      if (host.exitCode !== null) return
+      const ended = new Promise(done => host.once('exit', done))
+      host.kill('SIGTERM')
+      await ended
+    },
+  }
+}

@@ -1,0 +1,56 @@
+import { rmSync } from 'node:fs'
+import { afterEach, expect, test } from 'vitest'
+import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
+import { makeTestFolder, openApp, type OpenApp, startHost } from './open-app.ts'
+
+let app: OpenApp | undefined
+afterEach(async () => {
+  await app?.quit()
+  if (app) rmSync(app.folder, { recursive: true, force: true })
+  app = undefined
+})
+
+const health = (opened: OpenApp) =>
+  opened.page.evaluate(() => window.sidecar!.getHealth()) as Promise<BackendHealthSnapshot>
+
+test.each(['isolated', 'plain'])('opens the window with a ready backend in the %s form', async form => {
+  app = await openApp({ env: { ORVO_WINDOW_FORM: form } })
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  const answer = await app.page.evaluate(() => window.sidecar!.invoke('health_check'))
+  expect(answer).toMatchObject({ ok: true })
+  const failure = await app.page.evaluate(() => window.sidecar!.invoke('no_such_command').catch(String))
+  expect(failure).toBe('Error: Unknown command: no_such_command')
+  expect(await app.page.evaluate(() => 'browserView' in window.sidecar!)).toBe(form === 'isolated')
+})
+
+test('a killed backend is replaced, and the page hears of it', async () => {
+  app = await openApp()
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  await app.page.evaluate(() => {
+    const seen: string[] = []
+    Object.assign(window, { seen })
+    window.sidecar!.onHealth(({ status }) => seen.push(status))
+  })
+  const { spawnSync } = await import('node:child_process')
+  spawnSync('pkill', ['-KILL', '-P', String(app.host.pid), '-f', 'velmora-sidecar'])
+  await expect.poll(() => health(app!), { timeout: 10_000 }).toMatchObject({ status: 'ready', generation: 2 })
+  expect(await app.page.evaluate(() => (window as unknown as { seen: string[] }).seen)).toContain(
+    'restarting',
+  )
+})
+
+test('a second start hands its link to the first and ends', async () => {
+  const folder = makeTestFolder()
+  app = await openApp({ folder })
+  await app.page.evaluate(async () => {
+    await window.sidecar!.appLinks.takePending()
+    const links: string[] = []
+    Object.assign(window, { links })
+    window.sidecar!.appLinks.onLink(link => links.push(link))
+  })
+  const second = startHost(folder, ['orvo://project/p1'])
+  expect(await new Promise(done => second.once('exit', done))).toBe(0)
+  await expect
+    .poll(() => app!.page.evaluate(() => (window as unknown as { links: string[] }).links))
+    .toEqual(['orvo://project/p1'])
+})

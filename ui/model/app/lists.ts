@@ -1,0 +1,56 @@
+const MAX_IDS = 64
+const MAX_ID_LENGTH = 280
+
+/** The texts of a list that come from outside: distinct, of sensible length and number. */
+export function normalizeIdList(raw: unknown): string[] {
+  const texts = (Array.isArray(raw) ? raw : []).filter(
+    (id): id is string => typeof id === 'string' && id.length > 0 && id.length <= MAX_ID_LENGTH,
+  )
+  return [...new Set(texts)].slice(0, MAX_IDS)
+}
+export function filterKnownIds(raw: unknown, isKnown: (id: string) => boolean): string[] {
+  const texts = (Array.isArray(raw) ? raw : []).filter(
+    (id): id is string => typeof id === 'string' && isKnown(id),
+  )
+  return [...new Set(texts)]
+}
+export function knownIdOrNull(value: unknown, known: ReadonlySet<string>): string | null {
+  return typeof value === 'string' && known.has(value) ? value : null
+}
+export function toggleListMember<T>(list: readonly T[], member: T, present: boolean): T[] {
+  const others = list.filter(other => other !== member)
+  return present ? [...others, member] : others
+}
+
+export type DropPosition = 'before' | 'after'
+
+/** The list with one item moved right before or after another; the same list when there is nothing to move. */
+export function moveListItem<T, K>(
+  list: T[],
+  keyOf: (item: T) => K,
+  from: K,
+  to: K,
+  position: DropPosition,
+): T[] {
+  const moving = list.find(item => keyOf(item) === from)
+  const rest = list.filter(item => item !== moving)
+  const target = rest.findIndex(item => keyOf(item) === to)
+  if (from === to || moving === undefined || target < 0) return list
+  return rest.toSpliced(target + (position === 'after' ? 1 : 0), 0, moving)
+}
+export function verticalDropPosition(
+  event: Pick<MouseEvent, 'clientY'>,
+  target: EventTarget | null,
+): DropPosition {
+  if (!(target instanceof Element)) return 'after'
+  const { top, height } = target.getBoundingClientRect()
+  return event.clientY <= top + height / 2 ? 'before' : 'after'
+}
+export function horizontalDropPosition(
+  event: Pick<MouseEvent, 'clientX'>,
+  target: EventTarget | null,
+): DropPosition {
+  if (!(target instanceof Element)) return 'after'
+  const { left, width } = target.getBoundingClientRect()
+  return event.clientX <= left + width / 2 ? 'before' : 'after'
+}

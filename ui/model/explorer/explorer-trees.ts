@@ -1,0 +1,63 @@
+import { EXPLORER_TREE_IDS, type ExplorerTreeId, type ExplorerTreeLayout } from '@shared/explorer-trees.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { type DropPosition, filterKnownIds, moveListItem, toggleListMember } from '../app/lists.ts'
+
+export const EXPLORER_TREES: readonly { value: ExplorerTreeId; label: string; icon: string }[] = [
+  { value: 'ai', label: 'AI', icon: 'lucide:bot' },
+  { value: 'scripts', label: 'Scripts', icon: 'lucide:terminal' },
+  { value: 'automations', label: 'Automations', icon: 'lucide:workflow' },
+  { value: 'library', label: 'Library', icon: 'lucide:library' },
+  { value: 'git', label: 'Git', icon: 'lucide:git-branch' },
+  { value: 'pullRequests', label: 'Pull requests', icon: 'lucide:git-pull-request' },
+  { value: 'envs', label: 'Environments', icon: 'lucide:boxes' },
+  { value: 'activity', label: 'Activity', icon: 'lucide:activity' },
+]
+
+export function isExplorerTreeId(value: unknown): value is ExplorerTreeId {
+  return EXPLORER_TREE_IDS.includes(value as ExplorerTreeId)
+}
+export function cleanExplorerTreeIds(raw: unknown): ExplorerTreeId[] {
+  return filterKnownIds(raw, isExplorerTreeId) as ExplorerTreeId[]
+}
+export function completeExplorerTreeOrder(raw: unknown): ExplorerTreeId[] {
+  return [...new Set([...cleanExplorerTreeIds(raw), ...EXPLORER_TREE_IDS])]
+}
+export function defaultExplorerTreeLayout(): ExplorerTreeLayout {
+  return { order: [...EXPLORER_TREE_IDS], hidden: [] }
+}
+export function normalizeExplorerTreeLayout(
+  raw: unknown,
+  fallback: ExplorerTreeLayout = defaultExplorerTreeLayout(),
+): ExplorerTreeLayout {
+  const { order = fallback.order, hidden = fallback.hidden } = Array.isArray(raw)
+    ? { order: raw }
+    : isPlainRecord(raw)
+      ? raw
+      : fallback
+  return { order: completeExplorerTreeOrder(order), hidden: cleanExplorerTreeIds(hidden) }
+}
+
+export function availableExplorerTrees(
+  layout: ExplorerTreeLayout,
+  settings: { environmentsUi: string },
+): ExplorerTreeId[] {
+  const { order, hidden } = normalizeExplorerTreeLayout(layout)
+  return order.filter(id => !hidden.includes(id) && (id !== 'envs' || settings.environmentsUi !== 'sidePane'))
+}
+export function moveExplorerTree(
+  layout: ExplorerTreeLayout,
+  from: ExplorerTreeId,
+  to: ExplorerTreeId,
+  position: DropPosition,
+): ExplorerTreeLayout {
+  const { order, hidden } = normalizeExplorerTreeLayout(layout)
+  return { order: moveListItem(order, id => id, from, to, position), hidden }
+}
+export function setExplorerTreeHidden(
+  layout: ExplorerTreeLayout,
+  id: ExplorerTreeId,
+  hide: boolean,
+): ExplorerTreeLayout {
+  const { order, hidden } = normalizeExplorerTreeLayout(layout)
+  return { order, hidden: toggleListMember(hidden, id, hide) }
+}

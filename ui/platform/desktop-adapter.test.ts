@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type BackendHealthStatus, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
+import type { SidecarBridge } from '@shared/bridge-channels.ts'
+import { createDesktopPlatformAdapter } from './desktop-adapter.ts'
+
+type Push = Parameters<SidecarBridge['onHealth']>[0]
+let push: Push
+let calls: [string, unknown][]
+let answers: Record<string, () => unknown>
+
+const settle = () => new Promise(resolve => setTimeout(resolve))
+const snapshot = (status: BackendHealthStatus, generation: number) => ({
+  ...createInitialBackendHealthSnapshot(),
+  status,
+  generation,
+})
+function start(first = snapshot('starting', 1)) {
+  calls = []
+  const bridge = {
+    platform: 'linux',
+    onHealth: (listener: Push) => ((push = listener), () => {}),
+    getHealth: async () => first,
+    onEvent: () => () => {},
+    invoke: async (command: string, payload: unknown) => {
+      calls.push([command, payload])
+      return answers[command]?.()
+    },
+    updates: {},
+    clipboard: {},
+    window: {},
+  }
+  return createDesktopPlatformAdapter(bridge as unknown as SidecarBridge)
+}
+beforeEach(() => {
+  answers = { get_backend_capabilities: () => ['terminal-interest-v1'] }
+})
+
+test('refuses requests while the backend is away, and lets nothing cross', async () => {
+  const adapter = start()
+  push(snapshot('restarting', 1))
+  await expect(adapter.backend.invoke('get_home_directory')).rejects.toMatchObject({
+    name: 'BackendUnavailableError',
+    message: 'Backend is not ready (status: restarting).',
+  })
+  expect(calls).toEqual([])
+})
+
+test('a pushed health wins over the late answer of the first question', async () => {
+  const adapter = start(snapshot('stopped', 0))
+  push(snapshot('ready', 3))
+  await settle()
+  expect(adapter.backendHealth.getSnapshot().generation).toBe(3)
+})
+
+test('every new backend process learns what the page wants', async () => {
+  const adapter = start()
+  const observer = adapter.terminal.observe({ paneId: 'p' })
+  await settle()
+  const held = ['set_terminal_interest', { paneIds: ['p'], runtimeKeys: [] }]
+  for (const generation of [1, 2]) {
+    push(snapshot('ready', generation))
+    push(snapshot('ready', generation))
+    await settle()
+    expect(calls.splice(0)).toEqual([['get_backend_capabilities', undefined], held])
+    push(snapshot('restarting', generation))
+  }
+  push(snapshot('ready', 2))
+  await settle()
+  observer.release()
+  await settle()
+})
+
+test('a burst of changes of interest sends the newest alone, after the one on its way', async () => {
+  const adapter = start()
+  push(snapshot('ready', 1))
+  await settle()
+  calls = []
+  let finish = () => {}
+  answers.set_terminal_interest = () => new Promise<void>(resolve => (finish = resolve))
+  const want = (id: string) =>
+    adapter.events.updateFilter!('terminal:data', { paneIds: [id], runtimeKeys: [] })
+  const all = ['a', 'b', 'c'].map(want)
+  await settle()
+  expect(calls).toHaveLength(1)
+  finish()
+  await settle()
+  finish()
+  await Promise.all(all)
+  expect(calls.map(([, filter]) => (filter as { paneIds: string[] }).paneIds[0])).toEqual(['c'])
+})
+
+test('more watched terminals than the backend takes still includes those opened last', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const adapter = start()
+  push(snapshot('ready', 1))
+  for (let n = 0; n < 230; n++) adapter.terminal.observe({ paneId: `p${n}` })
+  await settle()
+  const { paneIds } = calls.at(-1)![1] as { paneIds: string[] }
+  expect([paneIds.length, paneIds.includes('p229')]).toEqual([200, true])
+  expect(errors).not.toHaveBeenCalled()
+  errors.mockRestore()
+})

@@ -1,0 +1,173 @@
+import {
+  type BackendHealthSnapshot,
+  BackendUnavailableError,
+  createInitialBackendHealthSnapshot,
+} from '@shared/backend-health.ts'
+import type { SidecarBridge } from '@shared/bridge-channels.ts'
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import { createCapabilityNegotiator } from './capabilities.ts'
+import { createDesktopUpdater } from './desktop-updater.ts'
+import { createInterestManager } from './interest-manager.ts'
+import type { PlatformAdapter } from './platform-adapter.ts'
+import { subscribeSidecarEvent } from './sidecar-events.ts'
+import { createTerminalApi } from './terminal-transport.ts'
+
+const PLATFORMS = { darwin: 'macos', win32: 'windows', linux: 'linux' } as const
+
+/** A plain copy: reactive records and functions don't cross. */
+export function cloneForBridge(payload: unknown): unknown {
+  return payload === undefined || payload === null ? undefined : JSON.parse(JSON.stringify(payload))
+}
+
+export function createDesktopPlatformAdapter(
+  bridge: SidecarBridge | undefined = window.sidecar,
+): PlatformAdapter {
+  if (!bridge) throw new Error('The page bridge is unavailable: the bridge script did not load.')
+
+  let health = createInitialBackendHealthSnapshot()
+  let readyGeneration: number | null = null
+  const healthSubscribers = new Set<(health: BackendHealthSnapshot) => void>()
+  const readyListeners = new Set<() => void>()
+  const isReady = () => health.status === 'ready'
+
+  const ask = (command: CommandName, payload?: unknown) => bridge.invoke(command, cloneForBridge(payload))
+  async function invoke<N extends CommandName>(
+    command: N,
+    payload?: CommandPayload<N>,
+  ): Promise<CommandResult<N>> {
+    if (!isReady()) throw new BackendUnavailableError(health)
+    return ask(command, payload) as Promise<CommandResult<N>>
+  }
+
+  const capabilities = createCapabilityNegotiator(() => ask('get_backend_capabilities'))
+  const interests = createInterestManager({
+    hasCapability: name => capabilities.read()?.includes(name) ?? false,
+    waitForCapabilities: () => capabilities.settled(),
+    isReady,
+    waitForFirstHealth: () => firstHealth,
+    send: ask,
+  })
+
+  async function meetGeneration(generation: number): Promise<void> {
+    const current = () => isReady() && health.generation === generation
+    if (!(await capabilities.refresh()) || !current()) return
+    await interests.restore().catch(error => console.error('[backend] interest restore failed:', error))
+  }
+  function apply(next: BackendHealthSnapshot): void {
+    const wasReady = isReady()
+    health = next
+    if (!isReady()) capabilities.reset()
+    else if (next.generation !== readyGeneration) {
+      readyGeneration = next.generation
+      void meetGeneration(next.generation)
+    }
+    for (const subscriber of healthSubscribers) subscriber(next)
+    if (!wasReady && isReady()) for (const listener of readyListeners) listener()
+  }
+  let pushed = false
+  bridge.onHealth(snapshot => {
+    pushed = true
+    apply(snapshot)
+  })
+  const firstHealth = bridge.getHealth().then(
+    snapshot => {
+      // A push that came meanwhile is newer than this answer.
+      if (!pushed) apply(snapshot)
+    },
+    () => {},
+  )
+
+  const subscribe: PlatformAdapter['events']['subscribe'] = async (event, handler, options) => {
+    const remove = subscribeSidecarEvent(bridge, event, handler)
+    try {
+      if (options?.filter) await interests.update(event, options.filter)
+    } catch (error) {
+      remove()
+      throw error
+    }
+    return remove
+  }
+  const host = bridge.window
+
+  return {
+    app: {
+      isRemoteControlClient: false,
+      hostPlatform: PLATFORMS[bridge.platform as keyof typeof PLATFORMS] ?? 'unknown',
+      keyboardShortcutProfile: 'desktop',
+      get backendCapabilities() {
+        return capabilities.read()
+      },
+      waitForBackendCapabilities: () => capabilities.settled(),
+      get hasBackend() {
+        return isReady()
+      },
+      getVersion: () => bridge.getVersion(),
+    },
+    backend: { invoke },
+    events: { subscribe, updateFilter: (event, filter, strict) => interests.update(event, filter, strict) },
+    terminal: createTerminalApi(invoke, {
+      subscribe,
+      updateInterest: (filter, strict) => interests.update('terminal:data', filter, strict),
+    }),
+    clipboard: {
+      readText: async () => (await bridge.clipboard.readText()) || null,
+      writeText: text => bridge.clipboard.writeText(text),
+      writeImage: ({ rgba, width, height }) => bridge.clipboard.writeImage(rgba, width, height),
+      readImage: () => bridge.clipboard.readImage(),
+    },
+    dialog: {
+      openFile: async options => (await bridge.dialog.open({ ...options }))?.[0] ?? null,
+      openFiles: options => bridge.dialog.open({ multiple: true, ...options }),
+      openFolder: async options => (await bridge.dialog.open({ directory: true, ...options }))?.[0] ?? null,
+      saveFile: options => bridge.dialog.save({ ...options }),
+    },
+    notification: {
+      supported: true,
+      runtimeDelivery: 'local',
+      isPermissionGranted: async () => true,
+      requestPermission: async () => true,
+      show: (title, body, target, options) => bridge.showNotification(title, body, target, options),
+      onClick: handler => subscribeSidecarEvent(bridge, 'notification:click', handler),
+    },
+    opener: {
+      openExternalUrl: url => bridge.openExternal(url),
+      onAppLink(handler) {
+        const remove = bridge.appLinks.onLink(handler)
+        void bridge.appLinks.takePending().then(links => links.forEach(link => handler(link)))
+        return remove
+      },
+    },
+    updater: createDesktopUpdater(bridge),
+    about: bridge.about,
+    files: bridge.files,
+    touchEmulation: { setEnabled: enabled => host.setTouchEmulation(enabled) },
+    window: {
+      ...host,
+      supported: true,
+      dragStrategy: 'app-region',
+      supportsZoom: true,
+      setNativeColorScheme: host.setNativeTheme,
+    },
+    paths: {
+      homeDir: () => ask('get_home_directory') as Promise<string>,
+      convertFileSrc: path => `https://orvo-asset.localhost/${encodeURIComponent(path)}`,
+    },
+    backendHealth: {
+      getSnapshot: () => health,
+      subscribe(handler) {
+        healthSubscribers.add(handler)
+        return () => healthSubscribers.delete(handler)
+      },
+    },
+    connectivity: {
+      get recoveryIdentity() {
+        return `desktop:${health.generation}`
+      },
+      onReady(listener) {
+        readyListeners.add(listener)
+        if (isReady()) queueMicrotask(() => readyListeners.has(listener) && listener())
+        return () => readyListeners.delete(listener)
+      },
+    },
+  }
+}

@@ -1,0 +1,47 @@
+import type { CommandName } from '@shared/contract/index.ts'
+
+/** Lists of targets that the page wants one event for. */
+export type InterestFilter = Record<string, string[]>
+
+interface InterestRow {
+  required: readonly string[]
+  optional?: readonly string[]
+  command: CommandName
+  capability?: string
+}
+/** Events that come in floods, and how the page names what it wants of them. */
+export const INTERESTS = {
+  'terminal:data': {
+    required: ['paneIds', 'runtimeKeys'],
+    command: 'set_terminal_interest',
+    capability: 'terminal-interest-v1',
+  },
+} as const satisfies Record<string, InterestRow>
+
+export type InterestEvent = keyof typeof INTERESTS
+export const MAX_TARGETS = 200
+
+export function interestOf(event: string): InterestRow | null {
+  return Object.hasOwn(INTERESTS, event) ? INTERESTS[event as InterestEvent] : null
+}
+
+export function validateInterestFilter(event: string, filter: unknown): asserts filter is InterestFilter {
+  const row = interestOf(event)
+  const invalid = () => new Error(`Invalid interest filter for ${event}`)
+  if (!row || typeof filter !== 'object' || filter === null || Array.isArray(filter)) throw invalid()
+  const keys = Object.keys(filter)
+  const known = [...row.required, ...(row.optional ?? [])]
+  if (!row.required.every(key => keys.includes(key)) || !keys.every(key => known.includes(key)))
+    throw invalid()
+  const lists = Object.entries(filter as Record<string, unknown>)
+  for (const [key, list] of lists) {
+    const sound =
+      Array.isArray(list) &&
+      list.length <= MAX_TARGETS &&
+      list.every(id => typeof id === 'string' && id !== '')
+    if (!sound) throw new Error(`Invalid ${key} interest list for ${event}`)
+  }
+  const total = lists.reduce((sum, [, list]) => sum + (list as string[]).length, 0)
+  if (event === 'terminal:data' && total > MAX_TARGETS)
+    throw new Error('Terminal interest holds more than 200 targets')
+}

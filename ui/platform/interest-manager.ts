@@ -1,0 +1,70 @@
+import type { CommandName } from '@shared/contract/index.ts'
+import { interestOf, type InterestFilter, validateInterestFilter } from './interest-filters.ts'
+
+export interface InterestServices {
+  hasCapability: (name: string) => boolean
+  waitForCapabilities: () => Promise<void>
+  isReady: () => boolean
+  waitForFirstHealth: () => Promise<void>
+  send: (command: CommandName, filter: InterestFilter) => Promise<unknown>
+}
+export interface InterestManager {
+  update: (event: string, filter: InterestFilter, strict?: boolean) => Promise<void>
+  /** Sends every held filter again, to a new backend process. */
+  restore: () => Promise<void>
+}
+
+interface Held {
+  filter: InterestFilter
+  version: number
+  sentVersion: number
+  sending: Promise<void>
+}
+
+/** Holds the newest filter of each event and sends it when the backend can take it, one send an event at a time. */
+export function createInterestManager(services: InterestServices): InterestManager {
+  const held = new Map<string, Held>([
+    [
+      'terminal:data',
+      { filter: { paneIds: [], runtimeKeys: [] }, version: 0, sentVersion: -1, sending: Promise.resolve() },
+    ],
+  ])
+
+  async function send(event: string, entry: Held, strict: boolean): Promise<void> {
+    const { command, capability } = interestOf(event)!
+    if (!services.isReady()) {
+      if (strict) throw new Error('Backend is not ready for data interest.')
+      return
+    }
+    const { version, filter } = entry
+    if (entry.sentVersion === version || (capability && !services.hasCapability(capability))) return
+    await services.send(command, filter)
+    entry.sentVersion = version
+  }
+
+  async function update(event: string, filter: InterestFilter, strict = false): Promise<void> {
+    const row = interestOf(event)
+    if (!row) return
+    validateInterestFilter(event, filter)
+    const entry = held.get(event) ?? { filter, version: 0, sentVersion: -1, sending: Promise.resolve() }
+    held.set(event, entry)
+    entry.filter = filter
+    entry.version++
+    if (strict) await services.waitForFirstHealth()
+    if (!services.isReady()) {
+      if (strict) throw new Error('Backend is not ready for data interest.')
+      return
+    }
+    if (strict) await services.waitForCapabilities()
+    if (row.capability && !services.hasCapability(row.capability)) return
+    const sent = entry.sending.catch(() => {}).then(() => send(event, entry, strict))
+    entry.sending = sent
+    await sent
+  }
+  return {
+    update,
+    restore: async () => {
+      await Promise.all([...held].map(([event, { filter }]) => update(event, filter)))
+    },
+  }
+}

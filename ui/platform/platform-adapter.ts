@@ -1,0 +1,135 @@
+import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
+import type {
+  AboutHostInfo,
+  FileFilter,
+  NotificationUrgency,
+  PixelImage,
+  SidecarBridge,
+} from '@shared/bridge-channels.ts'
+import type {
+  CommandName,
+  CommandPayload,
+  CommandResult,
+  EventName,
+  EventPayload,
+} from '@shared/contract/index.ts'
+import type { UpdateStatus } from '@shared/update-types.ts'
+import type { InterestEvent, InterestFilter } from './interest-filters.ts'
+import type { TerminalApi } from './terminal-transport.ts'
+
+export type Unsubscribe = () => void
+
+export interface FileDialogOptions {
+  filters?: FileFilter[]
+  defaultPath?: string
+}
+
+export interface UpdateCheck {
+  status: UpdateStatus
+  available: boolean
+  version?: string
+  notes?: string
+  downloadAndInstall: () => Promise<void>
+}
+
+/** The one road of page code to the host and the backend. Groups marked optional exist only where the host has them. */
+export interface PlatformAdapter {
+  readonly app: {
+    readonly isRemoteControlClient: boolean
+    readonly hostPlatform: 'macos' | 'windows' | 'linux' | 'unknown'
+    readonly keyboardShortcutProfile: 'desktop' | 'browser'
+    /** Null while not known. */
+    readonly backendCapabilities: string[] | null
+    waitForBackendCapabilities: () => Promise<void>
+    readonly hasBackend: boolean
+    getVersion: () => Promise<string>
+  }
+  readonly backend: {
+    invoke: <N extends CommandName>(command: N, payload?: CommandPayload<N>) => Promise<CommandResult<N>>
+  }
+  readonly events: {
+    subscribe: <N extends EventName>(
+      event: N,
+      handler: (payload: EventPayload<N>) => void,
+      options?: { filter?: InterestFilter },
+    ) => Promise<Unsubscribe>
+    updateFilter?: (event: InterestEvent, filter: InterestFilter, strict?: boolean) => Promise<void>
+  }
+  readonly terminal: TerminalApi
+  readonly clipboard: {
+    readText: () => Promise<string | null>
+    writeText: (text: string) => Promise<void>
+    writeImage: (image: PixelImage) => Promise<void>
+    readImage: () => Promise<PixelImage | null>
+  }
+  readonly dialog: {
+    openFile: (options?: FileDialogOptions) => Promise<string | null>
+    openFiles: (options?: FileDialogOptions) => Promise<string[] | null>
+    openFolder: (options?: Pick<FileDialogOptions, 'defaultPath'>) => Promise<string | null>
+    saveFile: (options?: FileDialogOptions) => Promise<string | null>
+  }
+  readonly notification: {
+    readonly supported: boolean
+    readonly runtimeDelivery: 'local' | 'serverPush'
+    isPermissionGranted: () => Promise<boolean>
+    requestPermission: () => Promise<boolean>
+    show: (
+      title: string,
+      body: string,
+      target?: unknown,
+      options?: { urgency?: NotificationUrgency },
+    ) => Promise<void>
+    onClick: (handler: (target: unknown) => void) => Unsubscribe
+  }
+  readonly opener: {
+    openExternalUrl: (url: string) => Promise<void>
+    /** Links that came before are handed over at once. */
+    onAppLink: (handler: (url: string) => void) => Unsubscribe
+  }
+  readonly updater: {
+    readonly supported: boolean
+    check: () => Promise<UpdateCheck | null>
+    getStatus?: () => Promise<UpdateStatus>
+    subscribe?: (handler: (status: UpdateStatus) => void) => Unsubscribe
+    install?: () => Promise<UpdateStatus>
+  }
+  readonly about?: { open: () => Promise<void>; getHostInfo: () => Promise<AboutHostInfo> }
+  readonly files: SidecarBridge['files']
+  readonly touchEmulation?: { setEnabled: (enabled: boolean) => Promise<boolean> }
+  readonly window: WindowBridge
+  readonly paths: {
+    homeDir: () => Promise<string>
+    /** The address under which the page can show a local file. */
+    convertFileSrc: (path: string) => string
+  }
+  readonly backendHealth: {
+    getSnapshot: () => BackendHealthSnapshot
+    subscribe: (handler: (health: BackendHealthSnapshot) => void) => Unsubscribe
+  }
+  readonly connectivity: {
+    /** Changes exactly when the backend's process does. */
+    readonly recoveryIdentity: string
+    /** Runs each time the backend becomes ready, and once now when it is. */
+    onReady: (listener: () => void) => Unsubscribe
+  }
+}
+
+export interface WindowBridge {
+  readonly supported: boolean
+  readonly dragStrategy: 'app-region'
+  readonly supportsZoom: boolean
+  isMaximized: () => Promise<boolean>
+  isFullscreen: () => Promise<boolean>
+  isFocused: () => Promise<boolean>
+  minimize: () => Promise<void>
+  toggleMaximize: () => Promise<void>
+  close: () => Promise<void>
+  quit: () => Promise<void>
+  reload: () => Promise<void>
+  toggleDevTools: () => Promise<void>
+  setFullscreen: (on: boolean) => Promise<void>
+  setZoomFactor: (factor: number) => Promise<void>
+  setNativeColorScheme: (source: 'dark' | 'light' | 'system') => Promise<void>
+  onResized: (handler: () => void) => Unsubscribe
+  onFocusChanged: (handler: (focused: boolean) => void) => Unsubscribe
+}

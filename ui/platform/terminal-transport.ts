@@ -1,0 +1,143 @@
+import type {
+  TerminalAttachment,
+  TerminalInputReply,
+  TerminalPaneState,
+  TerminalsEvents,
+  TerminalSize,
+  TerminalView,
+} from '@shared/contract/terminals.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { type InterestFilter, MAX_TARGETS } from './interest-filters.ts'
+import type { PlatformAdapter, Unsubscribe } from './platform-adapter.ts'
+
+type Target = { paneId: string } | { runtimeKey: string }
+export interface TerminalObserver {
+  /** Resolves once the backend sends this target's output. */
+  ready: () => Promise<void>
+  release: () => void
+}
+export interface TerminalConnection {
+  attach: (size: TerminalSize) => Promise<TerminalAttachment>
+  write: (data: string) => Promise<TerminalInputReply | undefined>
+  resize: (cols: number, rows: number) => void
+  close: () => void
+}
+export interface TerminalCallbacks {
+  onData?: (chunk: TerminalsEvents['terminal:data']) => void
+  onState?: (state: TerminalPaneState) => void
+  onError?: (error: unknown) => void
+}
+export interface TerminalApi {
+  observe: (target: Target) => TerminalObserver
+  open: (view: TerminalView & { binding?: PaneBinding }, callbacks: TerminalCallbacks) => TerminalConnection
+}
+interface TerminalEvents {
+  subscribe: PlatformAdapter['events']['subscribe']
+  updateInterest: (filter: InterestFilter, strict: boolean) => Promise<void>
+}
+
+/** Counts who watches which terminal, and keeps the backend informed of the whole. */
+export function createTerminalInterestRegistry(
+  updateInterest: TerminalEvents['updateInterest'],
+): TerminalApi['observe'] {
+  // The most recently shown come last: the backend takes a limited number, and what is on screen must be among them.
+  const targets = new Map<string, { target: Target; count: number }>()
+
+  function filter(): InterestFilter {
+    const newest = [...targets.values()].slice(-MAX_TARGETS).map(({ target }) => target)
+    return {
+      paneIds: newest.flatMap(target => ('paneId' in target ? target.paneId : [])).toSorted(),
+      runtimeKeys: newest.flatMap(target => ('runtimeKey' in target ? target.runtimeKey : [])).toSorted(),
+    }
+  }
+  const publish = (deed: string) =>
+    void updateInterest(filter(), false).catch(error =>
+      console.error(`[terminal] interest ${deed} failed:`, error),
+    )
+
+  return target => {
+    const key = JSON.stringify(target)
+    const count = (targets.get(key)?.count ?? 0) + 1
+    targets.delete(key)
+    targets.set(key, { target, count })
+    publish('acquisition')
+    let released = false
+    return {
+      async ready() {
+        if (released) throw new Error('Terminal observer was released')
+        await updateInterest(filter(), true)
+        if (released) throw new Error('Terminal observer was released')
+      },
+      release() {
+        if (released) return
+        released = true
+        const held = targets.get(key)!
+        if (--held.count === 0) targets.delete(key)
+        publish('release')
+      },
+    }
+  }
+}
+
+export function createTerminalApi(
+  invoke: PlatformAdapter['backend']['invoke'],
+  events: TerminalEvents,
+): TerminalApi {
+  const observe = createTerminalInterestRegistry(events.updateInterest)
+
+  function open(
+    { paneId, viewId, binding }: TerminalView & { binding?: PaneBinding },
+    { onData, onState, onError }: TerminalCallbacks,
+  ): TerminalConnection {
+    const lease = observe({ paneId })
+    const view = { paneId, viewId }
+    const removers: Unsubscribe[] = []
+    let closed = false
+    let sessionId: string | null = null
+    const report = (error: unknown) => onError?.(error)
+
+    function follow(subscription: Promise<Unsubscribe>): void {
+      subscription.then(remove => (closed ? remove() : removers.push(remove)), report)
+    }
+    follow(
+      events.subscribe('terminal:data', chunk => {
+        // Output comes for every terminal on screen: only this pane's is ours.
+        if (closed || chunk.paneId !== paneId || (sessionId !== null && chunk.sessionId !== sessionId)) return
+        onData?.(chunk)
+      }),
+    )
+    follow(
+      events.subscribe('terminal:state', ({ state }) => {
+        if (closed || state.paneId !== paneId) return
+        sessionId = state.sessionId ?? sessionId
+        onState?.(state)
+      }),
+    )
+    return {
+      async attach(size) {
+        await lease.ready().catch(error => {
+          throw closed ? new Error('Terminal connection was closed before attach') : error
+        })
+        if (closed) throw new Error('Terminal connection was closed before attach')
+        const attachment = await invoke('terminal_attach', { ...view, binding: binding ?? null, ...size })
+        sessionId = attachment.sessionId ?? sessionId
+        return attachment
+      },
+      async write(data) {
+        return data && !closed ? invoke('write_terminal_input', { ...view, data }) : undefined
+      },
+      resize(cols, rows) {
+        if (!closed && cols > 0 && rows > 0)
+          invoke('resize_terminal_view', { ...view, cols, rows }).catch(report)
+      },
+      close() {
+        if (closed) return
+        closed = true
+        lease.release()
+        for (const remove of removers) remove()
+        invoke('detach_terminal_view', view).catch(report)
+      },
+    }
+  }
+  return { observe, open }
+}

@@ -1,0 +1,30 @@
+import UApp from '@nuxt/ui/components/App.vue'
+import { mount } from '@vue/test-utils'
+import { expect, test, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import { installToastQueue, useToastQueue } from './toast-queue.ts'
+
+test('a toast can be changed and removed in the same breath in which it was added', async () => {
+  const wrapper = mount(
+    defineComponent(() => () => h(UApp, () => 'page')),
+    {
+      attachTo: document.body,
+      global: { plugins: [{ install: installToastQueue }] },
+    },
+  )
+  const queue = useToastQueue()
+  queue.add({ id: 'a', title: 'First', duration: 0 })
+  queue.update('a', { description: 'Second' })
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Second'))
+  expect(queue.toasts.value[0]).toMatchObject({ title: 'First', duration: 0 })
+
+  queue.update('a', { description: 'Third' })
+  queue.remove('a')
+  await new Promise(resolve => setTimeout(resolve, 250))
+  expect(queue.toasts.value).toEqual([])
+
+  for (let n = 0; n < 6; n++) queue.add({ title: `T${n}` })
+  queue.add({ id: queue.toasts.value[0]!.id, title: 'changed' })
+  expect(queue.toasts.value.map(({ title }) => title)).toEqual(['changed', 'T2', 'T3', 'T4', 'T5'])
+  wrapper.unmount()
+})

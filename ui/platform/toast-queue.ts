@@ -1,0 +1,74 @@
+import { type Toast as KitToast, useToast } from '@nuxt/ui/composables'
+import type { App, Ref } from 'vue'
+
+export type Toast = KitToast
+type NewToast = Omit<Partial<Toast>, 'id'> & { id?: string | number }
+
+const MAX_SHOWN = 5
+const LEAVING_MS = 200
+
+export interface ToastQueue {
+  readonly toasts: Ref<Toast[]>
+  /** Shows a toast; one with the id of a toast that is shown changes that one in place. */
+  add: (toast: NewToast) => Toast
+  update: (id: string | number, changes: Omit<Partial<Toast>, 'id'>) => void
+  remove: (id: string | number) => void
+  clear: () => void
+}
+
+/**
+ * Over the list that the kit's toaster draws, but not through the kit's own operations: those add a tick late, so that
+ * an update right after it is lost, refuse to remove what was just updated, and drop a duration that isn't repeated.
+ */
+export function createToastQueue(toasts: Ref<Toast[]>): ToastQueue {
+  let counter = 0
+  const leaving = new Map<string | number, ReturnType<typeof setTimeout>>()
+
+  function stay(id: string | number): void {
+    clearTimeout(leaving.get(id))
+    leaving.delete(id)
+  }
+  function change(id: string | number, changes: Partial<Toast>): boolean {
+    if (!toasts.value.some(toast => toast.id === id)) return false
+    toasts.value = toasts.value.map(toast => (toast.id === id ? { ...toast, ...changes, id } : toast))
+    return true
+  }
+  return {
+    toasts,
+    add(given) {
+      const toast = { open: true, ...given, id: given.id ?? `toast-${++counter}` } as Toast
+      stay(toast.id)
+      if (!change(toast.id, toast)) toasts.value = [...toasts.value, toast].slice(-MAX_SHOWN)
+      return toast
+    },
+    update(id, changes) {
+      stay(id)
+      change(id, { ...changes, open: true })
+    },
+    remove(id) {
+      if (!change(id, { open: false }) || leaving.has(id)) return
+      leaving.set(
+        id,
+        setTimeout(() => {
+          leaving.delete(id)
+          toasts.value = toasts.value.filter(toast => toast.id !== id)
+        }, LEAVING_MS),
+      )
+    },
+    clear() {
+      toasts.value = []
+    },
+  }
+}
+
+let queue: ToastQueue | undefined
+
+export function installToastQueue(app: App): void {
+  queue = createToastQueue(app.runWithContext(() => useToast().toasts) as Ref<Toast[]>)
+}
+
+/** The page's one list of toasts. */
+export function useToastQueue(): ToastQueue {
+  if (!queue) throw new Error('The toast queue is not installed yet.')
+  return queue
+}

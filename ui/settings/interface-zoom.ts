@@ -1,0 +1,15 @@
+import { getDesktopWindowBridge } from './window-controls.ts'
+
+export function normalizeInterfaceZoom(value: unknown, fallback = 1): number {
+  const factor = typeof value === 'number' && Number.isFinite(value) ? value : fallback
+  // Halves go up: a factor such as 1.05 is a little less than that in binary.
+  return Math.min(2, Math.max(0.5, Math.round(Number((factor * 10).toFixed(6))) / 10))
+}
+export function stepInterfaceZoom(factor: number, steps: number): number {
+  return normalizeInterfaceZoom(factor + steps * 0.1)
+}
+export async function applyInterfaceZoom(factor: number): Promise<void> {
+  const host = getDesktopWindowBridge()
+  if (!host?.supportsZoom) return
+  await host.setZoomFactor(factor).catch(error => console.error('Failed to apply the interface zoom.', error))
+}

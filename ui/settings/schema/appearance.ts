@@ -1,0 +1,62 @@
+import type { SettingsEntries } from '../schema-engine.ts'
+import { normalizeIdList } from '@/model/app/lists.ts'
+import {
+  DEFAULT_NEUTRAL_TONE,
+  DEFAULT_PRIMARY_COLOR,
+  normalizeNeutralTone,
+  normalizePrimaryColorChoice,
+} from '@/model/app/theme-palettes.ts'
+import { DEFAULT_STATUS_COLORS, normalizeStatusColors } from '@/model/settings/status-colors.ts'
+import { normalizeInterfaceZoom } from '../interface-zoom.ts'
+import { choice, clamped, off, on } from '../rules.ts'
+
+const section = 'appearance'
+
+export const appearance = {
+  environmentsUi: choice(section, ['sidePane', 'explorer', 'both'], 'explorer'),
+  primaryColor: {
+    default: DEFAULT_PRIMARY_COLOR,
+    section,
+    normalize: raw => normalizePrimaryColorChoice(raw),
+    onChange: 'apply-primary-color',
+  },
+  neutralTone: {
+    default: DEFAULT_NEUTRAL_TONE,
+    section,
+    normalize: raw => normalizeNeutralTone(raw),
+    onChange: 'apply-neutral-tone',
+  },
+  windowTextureOpacity: clamped(section, 8, 0, 50),
+  brandMigration: { default: 1, section, normalize: () => 1 },
+  colorScheme: choice(section, ['dark', 'light', 'system'], 'system', {
+    remoteWritable: false,
+    onChange: 'apply-color-scheme',
+  }),
+  aiGenerationAnimationsEnabled: on(section),
+  statusColors: {
+    default: { ...DEFAULT_STATUS_COLORS },
+    section,
+    normalize: raw => normalizeStatusColors(raw),
+  },
+  statusIconStyle: choice(section, ['orvo', 'lucide']),
+  tabStripPosition: choice(section, ['top', 'left', 'right']),
+  spacesFilterTabs: on(section),
+  inactivePaneOpacity: clamped(section, 70, 0, 100),
+  animateActivePaneBorder: on(section),
+  explorerSide: choice(section, ['left', 'right']),
+  railButtonsHidden: { default: [], section, normalize: normalizeIdList },
+  projectRailSide: choice(section, ['left', 'right']),
+  pinnedRailSide: choice(section, ['opposite', 'same', 'left', 'right']),
+  pinnedRailNarrowBehavior: choice(section, ['autoHide', 'squeeze']),
+  tabRailCollapsed: off(section),
+  interfaceZoom: {
+    default: 1,
+    section,
+    normalize: raw => normalizeInterfaceZoom(raw),
+    submit: value => normalizeInterfaceZoom(value),
+    portability: 'machine',
+    onChange: 'apply-interface-zoom',
+  },
+  dimWindowOnBlur: on(section),
+  windowVibrancy: on(section, { portability: 'machine', onChange: 'apply-window-vibrancy' }),
+} satisfies Partial<SettingsEntries>

@@ -1,0 +1,92 @@
+export type ShortcutPlatform = 'mac' | 'other'
+const MODIFIERS = ['Mod', 'Ctrl', 'Alt', 'Shift', 'Meta'] as const
+type Modifier = (typeof MODIFIERS)[number]
+
+/** A key with its modifiers. "Mod" is Command on a Mac and Control elsewhere. */
+export interface ParsedShortcutBinding {
+  key: string
+  modifiers: ReadonlySet<Modifier>
+}
+
+const MODIFIER_WORDS: Readonly<Record<string, Modifier>> = {
+  mod: 'Mod',
+  cmd: 'Mod',
+  command: 'Mod',
+  ctrl: 'Ctrl',
+  control: 'Ctrl',
+  alt: 'Alt',
+  option: 'Alt',
+  shift: 'Shift',
+  meta: 'Meta',
+}
+const KEY_ALIASES: Readonly<Record<string, string>> = {
+  esc: 'Escape',
+  escape: 'Escape',
+  return: 'Enter',
+  enter: 'Enter',
+  tab: 'Tab',
+  comma: ',',
+  period: '.',
+  dot: '.',
+  left: 'ArrowLeft',
+  arrowleft: 'ArrowLeft',
+  right: 'ArrowRight',
+  arrowright: 'ArrowRight',
+  up: 'ArrowUp',
+  arrowup: 'ArrowUp',
+  down: 'ArrowDown',
+  arrowdown: 'ArrowDown',
+  space: 'Space',
+}
+
+// What Option types on a Mac with each key, alone and with Shift; a blank where nothing is typed at once.
+const OPTION_KEYS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ1234567890-=[]\\;',./"
+const OPTION_PLAIN = 'å∫ç∂ ƒ©˙ ∆˚¬µ øπœ®ß† √∑≈¥Ω¡™£¢∞§¶•ªº–≠“‘«…æ≤≥÷'
+const OPTION_SHIFTED = 'ÅıÇÎ´Ï˝ÓˆÔ\uf8ffÒÂ˜Ø∏Œ‰Íˇ¨◊„˛Á¸⁄€‹›ﬁﬂ‡°·‚—±”’»ÚÆ¯˘¿'
+const optionCharacters = new Map(
+  [...OPTION_KEYS].flatMap((key, index) =>
+    [
+      { character: OPTION_PLAIN[index]!, shifted: false },
+      { character: OPTION_SHIFTED[index]!, shifted: true },
+    ]
+      .filter(({ character }) => character !== ' ')
+      .map(({ character, shifted }) => [character, { key, shifted }] as const),
+  ),
+)
+
+/** One spelling for each key, however a person, a file or a key event names it. */
+export function normalizeShortcutKeyName(name: string): string | null {
+  if (!name) return null
+  const word = name.toLowerCase()
+  // Some systems give Shift+Tab a name of its own.
+  if (/^(iso_?left_?tab|back_?tab)$/.test(word.replace(/[\s-]/g, '_'))) return 'Tab'
+  if (Object.hasOwn(KEY_ALIASES, word)) return KEY_ALIASES[word]!
+  if (name === ' ') return 'Space'
+  return /^([a-z0-9]|f\d{1,2})$/i.test(name) ? name.toUpperCase() : name
+}
+
+export function parseShortcutBinding(text: string): ParsedShortcutBinding | null {
+  const modifiers = new Set<Modifier>()
+  let key: string | null = null
+  for (const token of text.split('+').map(piece => piece.trim())) {
+    if (!token) continue
+    const word = token.toLowerCase()
+    const modifier = Object.hasOwn(MODIFIER_WORDS, word) ? MODIFIER_WORDS[word]! : null
+    if (modifier ? modifiers.has(modifier) : key !== null) return null
+    if (modifier) modifiers.add(modifier)
+    else key = normalizeShortcutKeyName(token)
+  }
+  return key === null ? null : { key, modifiers }
+}
+export function formatShortcutBinding({ key, modifiers }: ParsedShortcutBinding): string {
+  return [...MODIFIERS.filter(modifier => modifiers.has(modifier)), key].join('+')
+}
+
+/** The one way in which a binding is stored; null when the text is none. */
+export function normalizeShortcutBinding(text: string | null | undefined): string | null {
+  const parsed = text ? parseShortcutBinding(text) : null
+  if (!parsed) return null
+  const typed = parsed.modifiers.has('Alt') ? optionCharacters.get(parsed.key) : undefined
+  const key = typed && typed.shifted === parsed.modifiers.has('Shift') ? typed.key : parsed.key
+  return formatShortcutBinding({ ...parsed, key })
+}

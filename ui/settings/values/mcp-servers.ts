@@ -1,0 +1,76 @@
+import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts'
+import { isPlainRecord, trimmedOrAbsent } from '@shared/value-coercers.ts'
+
+/** Empty when absent; nothing when a value is no text. */
+function strictTextMap(raw: unknown): Record<string, string> | null {
+  if (raw === undefined) return {}
+  if (!isPlainRecord(raw) || !Object.values(raw).every(value => typeof value === 'string')) return null
+  return Object.fromEntries(Object.entries(raw)) as Record<string, string>
+}
+function normalizeMcpTransport(raw: unknown): McpTransport | null {
+  if (!isPlainRecord(raw)) return null
+  const command = trimmedOrAbsent(raw.command)
+  const url = trimmedOrAbsent(raw.url)
+  if (raw.kind === 'stdio' && command) {
+    const env = strictTextMap(raw.env)
+    const args = raw.args ?? []
+    const sound = env && Array.isArray(args) && args.every(arg => typeof arg === 'string')
+    return sound ? { ...raw, kind: 'stdio', command, args: [...(args as string[])], env } : null
+  }
+  const headers = strictTextMap(raw.headers)
+  return raw.kind === 'http' && url && headers ? { ...raw, kind: 'http', url, headers } : null
+}
+
+export function normalizeMcpServers(raw: unknown): McpServer[] {
+  const kept = new Map<string, McpServer>()
+  for (const entry of Array.isArray(raw) ? raw : []) {
+    if (!isPlainRecord(entry)) continue
+    const { projectId, ...rest } = entry
+    const [id, name] = [trimmedOrAbsent(entry.id), trimmedOrAbsent(entry.name)]
+    const transport = normalizeMcpTransport(entry.transport)
+    // "orvo" is the server of the application's own assistant.
+    if (!id || !name || !transport || !/^[a-z0-9-]+$/.test(id) || id === 'orvo' || kept.has(id)) continue
+    if (projectId !== undefined && projectId !== null && typeof projectId !== 'string') continue
+    const project = trimmedOrAbsent(projectId)
+    kept.set(id, { ...rest, id, name, transport, ...(project && { projectId: project }) })
+  }
+  return [...kept.values()]
+}
+
+/** An address without the user and password that may stand in it. */
+function withoutLogin(url: string): string {
+  if (!URL.canParse(url)) return url
+  const parsed = new URL(url)
+  if (!parsed.username && !parsed.password) return url
+  parsed.username = ''
+  parsed.password = ''
+  return parsed.href
+}
+
+/** What may be written into a file: known fields alone, since others may hold tokens. */
+export function stripMcpServerSecrets(servers: McpServer[]): McpServer[] {
+  return servers.map(({ id, name, projectId, transport }) => ({
+    id,
+    name,
+    ...(projectId && { projectId }),
+    transport:
+      transport.kind === 'stdio'
+        ? { kind: 'stdio', command: transport.command, args: [...transport.args], env: {} }
+        : { kind: 'http', url: withoutLogin(transport.url), headers: {} },
+  }))
+}
+
+/** Gives back the secrets of `current`, but only where they go to the same program or address as before. */
+export function restoreMcpServerSecrets(imported: McpServer[], current: McpServer[]): McpServer[] {
+  return stripMcpServerSecrets(imported).map(server => {
+    const known = current.find(({ id }) => id === server.id)?.transport
+    const { transport } = server
+    if (known?.kind === 'stdio' && transport.kind === 'stdio') {
+      const same = known.command === transport.command && known.args.join('\0') === transport.args.join('\0')
+      return same ? { ...server, transport: { ...transport, env: { ...known.env } } } : server
+    }
+    if (known?.kind === 'http' && transport.kind === 'http' && withoutLogin(known.url) === transport.url)
+      return { ...server, transport: { ...transport, url: known.url, headers: { ...known.headers } } }
+    return server
+  })
+}

@@ -1,0 +1,57 @@
+import type { WindowControlMode, WindowControlVisibility } from '@shared/settings/app-settings.ts'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import type { WindowBridge } from '@/platform/platform-adapter.ts'
+
+type Side = 'left' | 'right'
+export type WindowControlStyle = Exclude<WindowControlMode, 'auto'>
+/** The parts of the window that can hold its buttons. */
+export type WindowControlsHost = 'rail' | 'pinned' | 'explorer' | 'workspace'
+
+/** The window that the page runs in; null where there is none to act on. */
+export function getDesktopWindowBridge(): WindowBridge | null {
+  try {
+    return getActivePlatformAdapter().window
+  } catch {
+    return null
+  }
+}
+function hostPlatform(): string {
+  try {
+    return getActivePlatformAdapter().app.hostPlatform
+  } catch {
+    return 'unknown'
+  }
+}
+
+export function resolveWindowControlStyle(mode: WindowControlMode): WindowControlStyle {
+  if (mode !== 'auto') return mode
+  return { macos: 'macos' as const, linux: 'gnome' as const }[hostPlatform()] ?? 'windows'
+}
+export function resolveWindowControlsVisibility(
+  mode: WindowControlVisibility,
+): Exclude<WindowControlVisibility, 'auto'> {
+  if (mode !== 'auto') return mode
+  return hostPlatform() === 'linux' ? 'close-only' : 'all'
+}
+
+interface WindowAreas {
+  explorerSide: Side
+  explorerVisible: boolean
+  railSide: Side
+  /** The side on which a shelf stands, if one does. */
+  pinnedEdge: Side | null
+}
+export function windowControlsPlacement(style: WindowControlStyle, areas: WindowAreas): WindowControlsHost {
+  const { explorerSide, explorerVisible, railSide, pinnedEdge } = areas
+  if (style === 'macos' && railSide === 'left' && (explorerVisible || explorerSide !== 'left')) return 'rail'
+  const edge = style === 'macos' ? 'left' : 'right'
+  if (pinnedEdge === edge) return 'pinned'
+  return explorerVisible && explorerSide === edge ? 'explorer' : 'workspace'
+}
+
+const NO_DRAG =
+  'button, a, input, select, textarea, summary, [role="button"], [role="link"], [role="tab"], [data-no-drag]'
+/** What must not start to drag the window. */
+export function isNoDragElement(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(NO_DRAG) !== null
+}
