@@ -1,12 +1,5 @@
-import type { AgentsAreaState } from '../agents/state.ts'
-import type { AiUsageAreaState } from '../ai-usage/state.ts'
-import type { AiAreaState } from '../ai/state.ts'
-import type { AutomationsAreaState } from '../automations/state.ts'
-import type { DiskSpaceAreaState } from '../disk-space/state.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
 import type { GitAreaState } from '../git/state.ts'
-import type { InboxAreaState } from '../inbox/state.ts'
-import type { MobileAreaState } from '../mobile/state.ts'
 import type { OnboardingAreaState } from '../onboarding/state.ts'
 import type { SettingsAreaState } from '../settings/state.ts'
 import type { TerminalsAreaState } from '../terminals/state.ts'
@@ -22,11 +15,4 @@ export interface AppState
     SettingsAreaState,
     ExplorerAreaState,
     OnboardingAreaState,
-    MobileAreaState,
-    AiAreaState,
-    AgentsAreaState,
-    InboxAreaState,
-    DiskSpaceAreaState,
-    AiUsageAreaState,
-    AutomationsAreaState,
     GitAreaState {}

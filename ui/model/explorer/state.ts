@@ -43,7 +43,6 @@ export interface ExplorerAreaState {
   explorer: ExplorerState
   explorerPane: ExplorerPaneState
   envSidePane: { collapsed: boolean; width: number }
-  activity: { items: Record<string, unknown>[]; loaded: boolean }
 }
 
 export function defaultExplorerState(): ExplorerState {
@@ -75,6 +74,5 @@ export function defaultExplorerAreaState(explorerPane: ExplorerPaneState): Explo
     explorer: defaultExplorerState(),
     explorerPane,
     envSidePane: { collapsed: false, width: 220 },
-    activity: { items: [], loaded: false },
   }
 }

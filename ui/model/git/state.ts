@@ -4,9 +4,8 @@ export interface GitAreaState {
     /** Unsent commit messages by repository. */
     commitMessageDrafts: Record<string, string>
   }
-  forgeAccounts: { list: Record<string, unknown>[] | null; loading: boolean; error: string | null }
 }
 
 export function defaultGitAreaState(): GitAreaState {
-  return { git: { commitMessageDrafts: {} }, forgeAccounts: { list: null, loading: false, error: null } }
+  return { git: { commitMessageDrafts: {} } }
 }

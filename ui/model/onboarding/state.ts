@@ -4,14 +4,8 @@ export interface OnboardingState {
   checklistCompletedAtMs: number | null
   hintsSeen: string[]
 }
-export interface AccountState {
-  status: { authenticated: boolean; user: Record<string, unknown> | null; requiresReauthentication: boolean }
-  loading: boolean
-  deviceFlow: Record<string, unknown> | null
-  error: string | null
-}
 
-/** First steps, adding projects, and the application's own account. */
+/** First steps, and adding projects. */
 export interface OnboardingAreaState {
   onboarding: OnboardingState
   onboardingHintQueue: string[]
@@ -24,7 +18,6 @@ export interface OnboardingAreaState {
     folderError: string | null
     visit: number
   }
-  account: AccountState
 }
 
 export function defaultOnboardingState(): OnboardingState {
@@ -42,12 +35,6 @@ export function defaultOnboardingAreaState(): OnboardingAreaState {
       folderPicking: false,
       folderError: null,
       visit: 0,
-    },
-    account: {
-      status: { authenticated: false, user: null, requiresReauthentication: false },
-      loading: false,
-      deviceFlow: null,
-      error: null,
     },
   }
 }

@@ -1,9 +1,21 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { reactive } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { defaultAppAreaState } from '@/model/app/state.ts'
+import { DEFAULT_PRIMARY_COLOR, primaryColorHex } from '@/model/app/theme-palettes.ts'
+import { defaultExplorerPaneState } from '@/model/explorer/explorer-pane.ts'
+import { defaultExplorerAreaState } from '@/model/explorer/state.ts'
+import { defaultGitAreaState } from '@/model/git/state.ts'
+import { defaultOnboardingAreaState } from '@/model/onboarding/state.ts'
+import { defaultSettingsAreaState } from '@/model/settings/state.ts'
+import { defaultTerminalsAreaState } from '@/model/terminals/state.ts'
+import { defaultWorkspaceAreaState } from '@/model/workspace/state.ts'
+import { createSettingsDefaults } from '@/settings/schema-engine.ts'
+import { settingsSchema } from '@/settings/settings-schema.ts'
 
 export function randomId(prefix: string): string {
   return `${prefix}-${Math.random().toString(36).slice(2, 10)}`
 }
-
 export function createWorkspaceTab(): WorkspaceTab {
   return {
     id: randomId('workspace'),
@@ -14,3 +26,22 @@ export function createWorkspaceTab(): WorkspaceTab {
     readOnly: false,
   }
 }
+
+export function createAppState(): AppState {
+  return reactive<AppState>({
+    ...defaultAppAreaState(),
+    ...defaultWorkspaceAreaState(createWorkspaceTab()),
+    ...defaultTerminalsAreaState(null),
+    ...defaultSettingsAreaState(
+      () => createSettingsDefaults(settingsSchema),
+      DEFAULT_PRIMARY_COLOR,
+      primaryColorHex(DEFAULT_PRIMARY_COLOR),
+    ),
+    ...defaultExplorerAreaState(defaultExplorerPaneState()),
+    ...defaultOnboardingAreaState(),
+    ...defaultGitAreaState(),
+  }) as AppState
+}
+
+/** The page's whole state; it is changed in place and never replaced. */
+export const state = createAppState()

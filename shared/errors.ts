@@ -1,0 +1,5 @@
+/** The words of any thrown thing. */
+export function toErrorMessage(error: unknown): string {
+  if (error instanceof AggregateError && error.errors.length === 1) return toErrorMessage(error.errors[0])
+  return error instanceof Error ? error.message : String(error)
+}

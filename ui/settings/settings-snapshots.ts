@@ -1,0 +1,37 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import {
+  changedSettingsKeys,
+  cloneSettingsValues,
+  normalizeSettings,
+  type SettingsKey,
+  settingValuesEqual,
+} from './schema-engine.ts'
+import { settingsSchema } from './settings-schema.ts'
+
+/** Kept beside the settings but not edited as such: no step of the edit history. */
+const OUTSIDE_HISTORY: readonly SettingsKey[] = ['explorerPanelLayout', 'aiModelRecents']
+
+export const cloneSettings = (values: AppSettings): AppSettings => cloneSettingsValues(settingsSchema, values)
+export const settingsEqual = (a: AppSettings, b: AppSettings): boolean =>
+  changedSettingsKeys(settingsSchema, a, b).length === 0
+
+export function normalizeAppSettings(raw: unknown, validProjectIds: readonly string[]): AppSettings {
+  return normalizeSettings(settingsSchema, raw, { validProjectIds })
+}
+export function changedSettingsForHistory(a: AppSettings, b: AppSettings): SettingsKey[] {
+  return changedSettingsKeys(settingsSchema, a, b).filter(key => !OUTSIDE_HISTORY.includes(key))
+}
+export function pickSettings(values: AppSettings, keys: readonly SettingsKey[]): Partial<AppSettings> {
+  const copy = cloneSettings(values)
+  return Object.fromEntries(keys.map(key => [key, copy[key]])) as Partial<AppSettings>
+}
+
+/** What takes one change back and leaves alone what was changed again since. */
+export function buildSettingsUndoPatch(
+  change: { before: Partial<AppSettings>; after: Partial<AppSettings>; keys: readonly SettingsKey[] },
+  current: AppSettings,
+): { patch: Partial<AppSettings>; changedSince: SettingsKey[] } {
+  const changedSince = change.keys.filter(key => !settingValuesEqual(current[key], change.after[key]))
+  const keys = change.keys.filter(key => !changedSince.includes(key))
+  return { patch: pickSettings({ ...current, ...change.before }, keys), changedSince }
+}

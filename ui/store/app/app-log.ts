@@ -1,0 +1,32 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { AppLogEntry } from '@/model/app/state.ts'
+
+const MAX_ENTRIES = 200
+
+type NewEntry = Pick<AppLogEntry, 'level' | 'source' | 'message'>
+
+/** A repeat of the last entry is counted instead of added. */
+export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry): void {
+  const now = new Date().toISOString()
+  const last = logs.at(-1)
+  if (last && last.level === entry.level && last.source === entry.source && last.message === entry.message) {
+    last.occurrenceCount++
+    last.lastTimestamp = now
+    return
+  }
+  logs.push({ id: crypto.randomUUID(), timestamp: now, lastTimestamp: now, occurrenceCount: 1, ...entry })
+  if (logs.length > MAX_ENTRIES) logs.splice(0, logs.length - MAX_ENTRIES)
+}
+
+/** Logs a failure and, unless it is silent, shows it to the person. */
+export function recordError(
+  state: Pick<AppState, 'logs' | 'error'>,
+  source: string,
+  error: unknown,
+  { silent = false } = {},
+): void {
+  const message = toErrorMessage(error)
+  appendAppLog(state, { level: 'error', source, message })
+  if (!silent) state.error = message
+}

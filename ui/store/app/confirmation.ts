@@ -1,0 +1,22 @@
+export interface ConfirmationOptions {
+  title: string
+  description?: string
+  confirmLabel?: string
+  cancelLabel?: string
+  /** A third button, between the other two. */
+  secondaryLabel?: string
+  confirmColor?: 'primary' | 'warning' | 'error'
+}
+export type ConfirmationAnswer = boolean | 'secondary'
+type Presenter = (options: ConfirmationOptions) => Promise<ConfirmationAnswer>
+
+let present: Presenter = () => Promise.resolve(false)
+
+/** The shell hands over the dialog at its start: the store itself knows no components. */
+export function setConfirmationPresenter(presenter: Presenter): void {
+  present = presenter
+}
+/** True for confirm, false for cancel or any other way out. */
+export function askConfirmation(options: ConfirmationOptions): Promise<ConfirmationAnswer> {
+  return present(options)
+}

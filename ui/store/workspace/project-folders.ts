@@ -1,0 +1,39 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { getActivePlatformAdapter, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+
+type FolderPresenter = (defaultPath: string | null) => Promise<string | null>
+let askForPath: FolderPresenter = () => Promise.resolve(null)
+
+/** The shell's own field for a path, for systems without a folder dialog. */
+export function setFolderPathPresenter(presenter: FolderPresenter): void {
+  askForPath = presenter
+}
+
+export async function pickFolder(defaultPath: string | null = null): Promise<string | null> {
+  try {
+    return await getActivePlatformAdapter().dialog.openFolder({ defaultPath: defaultPath ?? undefined })
+  } catch (error) {
+    if (!(error as Error).message.includes('DialogUnavailableError')) throw error
+    return askForPath(defaultPath)
+  }
+}
+
+/** Keeps up with folders that come and go, above all when the person returns to the window. */
+export function createFolderWatch(state: AppState): { check: () => Promise<void> } {
+  let newest = 0
+  function apply(ids: string[]): void {
+    newest++
+    state.missingProjectIds = ids
+  }
+  async function check(): Promise<void> {
+    const asked = newest
+    const ids = await invokeBackend('check_project_folders')
+    // What was reported meanwhile is newer than this answer.
+    if (asked === newest) apply(ids)
+  }
+  void subscribeBackendEvent('projects:folders', apply)
+  getActivePlatformAdapter().window.onFocusChanged(focused => {
+    if (focused) check().catch(() => {})
+  })
+  return { check }
+}
