@@ -13,7 +13,10 @@ const MARKER = 'data-toast-error-details'
 /** What an error toast can show at length; null for every other toast. */
 export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | null {
   if (toast.color !== 'error' || typeof toast.description !== 'string' || !toast.description) return null
-  return { title: typeof toast.title === 'string' && toast.title ? toast.title : 'Error', message: toast.description }
+  return {
+    title: typeof toast.title === 'string' && toast.title ? toast.title : 'Error',
+    message: toast.description,
+  }
 }
 
 /** Gives every error toast the action "Show error details", before the toaster draws it. */

@@ -13,7 +13,11 @@ let owner: symbol | null = null
 export const isToastAnchored = readonly(anchored)
 
 /** Where the toaster stands over an element: centred, above what already stands at its foot. */
-export function toastAnchorOver(box: DOMRect, statusTop: number | null, windowHeight: number): ToastAnchor | null {
+export function toastAnchorOver(
+  box: DOMRect,
+  statusTop: number | null,
+  windowHeight: number,
+): ToastAnchor | null {
   if (box.width <= 0 || box.height <= 0) return null
   return {
     center: box.left + box.width / 2,
