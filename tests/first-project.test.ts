@@ -73,7 +73,7 @@ test('a project, its place and the colours are as left after a restart', async (
   await expect.poll(color).toBe(dark)
 })
 
-test('says that the backend can't be started, and loads by itself once it can', async () => {
+test('says that the backend cannot be started, and loads by itself once it can', async () => {
   const folder = makeTestFolder()
   const program = resolve(import.meta.dirname, '..', 'target', 'debug', 'velmora-sidecar')
   const elsewhere = join(folder, 'bin', 'velmora-sidecar')

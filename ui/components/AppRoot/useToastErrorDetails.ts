@@ -27,7 +27,7 @@ export function useToastErrorDetails(): void {
   function open(id: Toast['id']): void {
     const toast = queue.toasts.value.find(shown => shown.id === id)
     const shown = toast && toastErrorDetails(toast)
-    if (shown) details.open(shown)
+    if (shown) void details.open(shown).result
   }
 
   function decorated(toast: Toast): Toast {
