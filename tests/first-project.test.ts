@@ -85,6 +85,7 @@ test('says that the backend cannot be started, and loads by itself once it can',
   chmodSync(`${elsewhere}.new`, 0o755)
   renameSync(`${elsewhere}.new`, elsewhere)
   await explorer(app.page).getByText('Add a project folder').waitFor({ timeout: 12_000 })
+  expect(await app.page.getByText('Sidecar failed to start').count()).toBe(0)
 })
 
 test('a killed backend is named, and everything is back after it', async () => {
@@ -98,7 +99,8 @@ test('a killed backend is named, and everything is back after it', async () => {
   await explorer(app.page).getByText('shop').first().waitFor()
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
-  await explorer(app.page).getByLabel('The folder of this project is missing.').waitFor({ timeout: 12_000 })
+  const missing = explorer(app.page).getByLabel('The folder of this project is missing.')
+  await expect.poll(() => missing.count(), { timeout: 12_000 }).toBe(1)
 })
 
 test('a failure is told in a lasting toast whose details can be copied', async () => {
