@@ -1,13 +1,17 @@
 import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
-import { normalizeAppSettings } from '@/settings/settings-snapshots.ts'
+import { followAppData } from '@/model/explorer/stored-explorer.ts'
+import { normalizeAppData } from '@/model/workspace/stored-data.ts'
+import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { UiStateSlice } from '../app/ui-state-slice.ts'
+import type { ProjectSettingsPanelsSlice } from '../settings/project-settings-panels-slice.ts'
+import type { SettingsSlice } from '../settings/settings-slice.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
+import type { ProjectSetupSlice } from './project-setup.ts'
 
 export type AddProjectResult =
   | { kind: 'cancelled' }
@@ -19,8 +23,11 @@ export type RelocateProjectResult =
   | { ok: false; error: string }
 
 export interface ProjectsSlice {
-  /** Loads everything that is stored; used at the start and after the backend was replaced. */
-  refreshFromBackend: () => Promise<void>
+  /**
+   * Loads everything that is stored; used at the start and after the backend was replaced. False when the answer came
+   * too late to be used.
+   */
+  refreshFromBackend: () => Promise<boolean>
   isProjectFolderMissing: (projectId: string) => boolean
   /** `onRegistered` runs as soon as the folder is a project, before its scripts are read. */
   addProjectFromDialog: (onRegistered?: (projectId: string) => void) => Promise<AddProjectResult>
@@ -31,37 +38,43 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
+type Others = UiStateSlice & SettingsSlice & ProjectSettingsPanelsSlice & ProjectSetupSlice
 
-export function createProjectsSlice(state: AppState, ui: UiStateSlice): ProjectsSlice {
+export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
   const folders = createFolderWatch(state)
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
   function takeData(data: AppData): void {
-    state.data = data
-    const known = data.projects.map(({ id }) => id)
-    const order = state.explorer.projectOrder.filter(id => known.includes(id))
-    state.explorer.projectOrder = [...new Set([...order, ...known])]
+    state.data = normalizeAppData(data)
+    followAppData(state.explorer, state.data)
+  }
+  /** Takes over the records that a change leaves behind, unless a newer backend has given its own. */
+  async function change(answer: Promise<AppData>): Promise<AppData> {
+    const isCurrent = createStaleResultGuard(state)
+    const data = await answer
+    if (isCurrent()) takeData(data)
+    return data
   }
 
-  async function refreshFromBackend(): Promise<void> {
+  async function refreshFromBackend(): Promise<boolean> {
     const isCurrent = createStaleResultGuard(state)
     const { data, settings, workspace, explorer } = await invokeBackend('get_app_state')
-    if (!isCurrent()) return
-    takeData(data)
-    const ids = data.projects.map(({ id }) => id)
-    state.settings = normalizeAppSettings(settings, ids)
-    state.settingsDraft = normalizeAppSettings(settings, ids)
+    if (!isCurrent()) return false
+    state.data = normalizeAppData(data)
+    others.applyCommittedSettings(settings, { recordHistory: false })
     state.settingsHydrated = true
     // After a restart of the backend, what is on screen is newer than what was stored.
-    if (!state.ready) ui.restorePersistedState({ workspace, explorer })
-    takeData(data)
-    await folders.check()
+    if (!state.ready)
+      others.restorePersistedState({ workspace, explorer }, new Set(state.data.projects.map(({ id }) => id)))
+    state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
+    followAppData(state.explorer, state.data)
+    void folders.check()
+    return true
   }
 
   async function register(path: string): Promise<{ projectId: string; existed: boolean }> {
     const before = new Set(state.data.projects.map(({ id }) => id))
-    takeData(await invokeBackend('add_project', { path }))
-    const { projects } = state.data
+    const { projects } = await change(invokeBackend('add_project', { path }))
     const added =
       projects.find(project => project.path === path) ?? projects.find(({ id }) => !before.has(id))
     if (!added) throw new Error('The selected folder was not registered as a project.')
@@ -70,14 +83,14 @@ export function createProjectsSlice(state: AppState, ui: UiStateSlice): Projects
   async function scan(projectId: string): Promise<void> {
     state.scanningProjectIds.add(projectId)
     try {
-      takeData(await invokeBackend('scan_project', { projectId }))
+      await change(invokeBackend('scan_project', { projectId }))
     } finally {
       state.scanningProjectIds.delete(projectId)
     }
   }
   void subscribeBackendEvent('scan:completed', ({ project }: { project: Project }) => {
-    const index = state.data.projects.findIndex(({ id }) => id === project.id)
-    if (index >= 0) state.data.projects[index] = project
+    const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
+    takeData({ ...state.data, projects })
   })
 
   return {
@@ -94,6 +107,7 @@ export function createProjectsSlice(state: AppState, ui: UiStateSlice): Projects
         onRegistered?.(projectId)
         if (existed) return { kind: 'existing', projectId }
         await scan(projectId)
+        if (state.addProject.host !== 'setup') await others.queueProjectSetupPrompt(projectId, 'folder')
         return { kind: 'added', projectId }
       } catch (error) {
         // By now nobody looks at the place where the folder was chosen.
@@ -136,16 +150,21 @@ export function createProjectsSlice(state: AppState, ui: UiStateSlice): Projects
         }))
       if (!confirmed) return
       try {
-        takeData(await invokeBackend('remove_project', { projectId }))
+        await change(invokeBackend('remove_project', { projectId }))
+        others.closeProjectPanelsOf(projectId)
+        // Drops what the settings hold for this project alone.
+        others.applyCommittedSettings(state.settings, { recordHistory: false })
       } catch (error) {
         recordError(state, 'projects', error)
       }
     },
     async relocateProject(projectId) {
+      // The dialog would open on the desktop, where nobody may be.
+      if (isRemoteControlClient()) return { ok: false, cancelled: true }
       try {
         const chosen = await pickFolder(await invokeBackend('get_nearest_existing_folder', { projectId }))
         if (!chosen) return { ok: false, cancelled: true }
-        takeData(await invokeBackend('relocate_project', { projectId, path: chosen }))
+        await change(invokeBackend('relocate_project', { projectId, path: chosen }))
         state.missingProjectIds = state.missingProjectIds.filter(id => id !== projectId)
         return { ok: true, path: findProject(projectId)?.path ?? chosen }
       } catch (error) {

@@ -1,0 +1,59 @@
+import type { ClosedWorkspace, WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { knownIdOrNull } from '../app/lists.ts'
+
+const MAX_CLOSED = 20
+
+const textOrNull = (value: unknown) => (typeof value === 'string' && value ? value : null)
+const layoutOrNull = (value: unknown) => (isPlainRecord(value) ? (value as unknown as LayoutNode) : null)
+
+export function parseTemplateEdit(raw: unknown): { templateId: string; projectId: string } | null {
+  const { templateId, projectId } = isPlainRecord(raw) ? raw : {}
+  const [template, project] = [textOrNull(templateId), textOrNull(projectId)]
+  return template && project ? { templateId: template, projectId: project } : null
+}
+
+export function restoreTabs(raw: unknown, projectIds: ReadonlySet<string>): WorkspaceTab[] {
+  return (Array.isArray(raw) ? raw : []).filter(isPlainRecord).flatMap(tab => {
+    const id = textOrNull(tab.id)
+    if (!id) return []
+    return {
+      ...(tab as unknown as WorkspaceTab),
+      id,
+      kind: tab.kind === 'dashboard' ? 'dashboard' : 'workspace',
+      name: typeof tab.name === 'string' ? tab.name : 'Workspace',
+      root: layoutOrNull(tab.root),
+      dirty: tab.dirty === true,
+      readOnly: tab.readOnly === true,
+      activeEnvByProject: normalizeActiveEnvMap(tab.activeEnvByProject),
+      templateEdit: parseTemplateEdit(tab.templateEdit),
+      spaceProjectId: knownIdOrNull(tab.spaceProjectId, projectIds),
+    }
+  })
+}
+
+/** The tabs closed last, the newest first. */
+export function normalizeClosedWorkspaces(raw: unknown): ClosedWorkspace[] {
+  const closed = (Array.isArray(raw) ? raw : []).filter(isPlainRecord).flatMap((item): ClosedWorkspace[] => {
+    const id = textOrNull(item.id)
+    if (!id) return []
+    const dashboardId = textOrNull(item.dashboardId)
+    return [
+      {
+        id,
+        name: typeof item.name === 'string' ? item.name : 'Workspace',
+        ...(typeof item.icon === 'string' && { icon: item.icon }),
+        root: layoutOrNull(item.root),
+        activeEnvByProject: isPlainRecord(item.activeEnvByProject)
+          ? (item.activeEnvByProject as Record<string, string>)
+          : null,
+        spaceProjectId: textOrNull(item.spaceProjectId),
+        ...(dashboardId && { dashboardId }),
+        closedAt: Number.isFinite(item.closedAt) ? (item.closedAt as number) : 0,
+      },
+    ]
+  })
+  return closed.slice(0, MAX_CLOSED)
+}
