@@ -1,5 +1,13 @@
-import type { AppData, ProjectTemplateDefault, SavedDashboard } from '@shared/contract/workspace.ts'
+import type {
+  AppData,
+  ProjectTemplateDefault,
+  SavedDashboard,
+  WorkspaceTab,
+} from '@shared/contract/workspace.ts'
 import { isPlainRecord, mapRecord, trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
+import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import { knownIdOrNull } from '../app/lists.ts'
 import { DEFAULT_DASHBOARD_ICON } from './state.ts'
 
@@ -14,6 +22,7 @@ function normalizeSavedDashboard(dashboard: SavedDashboard, projectIds: Readonly
     ...dashboard,
     icon: trimmedOrAbsent(dashboard.icon) ?? DEFAULT_DASHBOARD_ICON,
     attachedProjectId: knownIdOrNull(trimmedOrNull(dashboard.attachedProjectId), projectIds),
+    root: normalizeLayoutTree(dashboard.root),
   }
 }
 
@@ -44,4 +53,27 @@ export function getDefaultTemplateId(
   const own = data.projectTemplateDefaults[projectId]
   if (own) return own.kind === 'template' ? own.templateId : null
   return data.defaultTemplateId || null
+}
+
+const hasBoundPane = (root: LayoutNode | null) => listLayoutPanes(root).some(({ binding }) => binding)
+
+/** Dashboards whose layout was lost from storage, with the one of a tab that still shows them; null when none was. */
+export function repairDashboardLayouts(
+  dashboards: readonly SavedDashboard[],
+  tabs: readonly WorkspaceTab[],
+): SavedDashboard[] | null {
+  let repaired = false
+  const result = dashboards.map(dashboard => {
+    const open = tabs.findLast(
+      ({ kind, dashboardId }) => kind === 'dashboard' && dashboardId === dashboard.id,
+    )
+    if (!open || hasBoundPane(dashboard.root) || !hasBoundPane(open.root)) return dashboard
+    repaired = true
+    return {
+      ...dashboard,
+      root: normalizeLayoutTree(open.root),
+      activeEnvByProject: dashboard.activeEnvByProject ?? open.activeEnvByProject,
+    }
+  })
+  return repaired ? result : null
 }

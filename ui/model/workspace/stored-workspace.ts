@@ -1,13 +1,12 @@
 import type { ClosedWorkspace, WorkspaceTab } from '@shared/contract/workspace.ts'
-import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
+import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
 import { knownIdOrNull } from '../app/lists.ts'
 
 const MAX_CLOSED = 20
 
 const textOrNull = (value: unknown) => (typeof value === 'string' && value ? value : null)
-const layoutOrNull = (value: unknown) => (isPlainRecord(value) ? (value as unknown as LayoutNode) : null)
 
 export function parseTemplateEdit(raw: unknown): { templateId: string; projectId: string } | null {
   const { templateId, projectId } = isPlainRecord(raw) ? raw : {}
@@ -24,7 +23,7 @@ export function restoreTabs(raw: unknown, projectIds: ReadonlySet<string>): Work
       id,
       kind: tab.kind === 'dashboard' ? 'dashboard' : 'workspace',
       name: typeof tab.name === 'string' ? tab.name : 'Workspace',
-      root: layoutOrNull(tab.root),
+      root: normalizeLayoutTree(tab.root),
       dirty: tab.dirty === true,
       readOnly: tab.readOnly === true,
       activeEnvByProject: normalizeActiveEnvMap(tab.activeEnvByProject),
@@ -45,7 +44,7 @@ export function normalizeClosedWorkspaces(raw: unknown): ClosedWorkspace[] {
         id,
         name: typeof item.name === 'string' ? item.name : 'Workspace',
         ...(typeof item.icon === 'string' && { icon: item.icon }),
-        root: layoutOrNull(item.root),
+        root: normalizeLayoutTree(item.root),
         activeEnvByProject: isPlainRecord(item.activeEnvByProject)
           ? (item.activeEnvByProject as Record<string, string>)
           : null,

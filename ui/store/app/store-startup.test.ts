@@ -78,6 +78,7 @@ test('loads anew from each new backend process, once, and keeps what is on scree
   const release = backend.hold('get_app_state')
   backend.report('restarting', 2)
   store.state.explorerPane.size = 40
+  store.state.settingsDraft.neutralTone = 'warm'
   await settle()
   backend.report('ready', 2)
   backend.report('ready', 2)
@@ -89,6 +90,8 @@ test('loads anew from each new backend process, once, and keeps what is on scree
   expect(names(store)).toEqual(['/shop'])
   // Changed while nobody could save it.
   expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 40 } })
+  expect(backend.stored.settings).toMatchObject({ neutralTone: 'warm' })
+  expect(store.state.settings.neutralTone).toBe('warm')
   expect(store.state.logs.map(({ message }) => message)).toContain('Backend recovered.')
 })
 

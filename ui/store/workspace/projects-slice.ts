@@ -1,9 +1,13 @@
 import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { followAppData } from '@/model/explorer/stored-explorer.ts'
-import { normalizeAppData } from '@/model/workspace/stored-data.ts'
+import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stored-data.ts'
 import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { settingsForSubmit } from '@/settings/schema-engine.ts'
+import { settingsSchema } from '@/settings/settings-schema.ts'
+import { normalizeAppSettings, settingsEqual } from '@/settings/settings-snapshots.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
@@ -56,19 +60,30 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     return data
   }
 
+  async function keepSettings(stored: AppSettings): Promise<void> {
+    if (settingsEqual(stored, state.settings)) return
+    await invokeBackend('save_settings', { settings: settingsForSubmit(settingsSchema, state.settings) })
+  }
+
   async function refreshFromBackend(): Promise<boolean> {
     const isCurrent = createStaleResultGuard(state)
     const { data, settings, workspace, explorer } = await invokeBackend('get_app_state')
     if (!isCurrent()) return false
     state.data = normalizeAppData(data)
-    others.applyCommittedSettings(settings, { recordHistory: false })
-    state.settingsHydrated = true
+    const projectIds = state.data.projects.map(({ id }) => id)
     // After a restart of the backend, what is on screen is newer than what was stored.
-    if (!state.ready)
-      others.restorePersistedState({ workspace, explorer }, new Set(state.data.projects.map(({ id }) => id)))
+    if (state.ready) await keepSettings(normalizeAppSettings(settings, projectIds))
+    else {
+      others.applyCommittedSettings(settings, { recordHistory: false })
+      others.restorePersistedState({ workspace, explorer }, new Set(projectIds))
+    }
+    if (!isCurrent()) return false
+    state.settingsHydrated = true
     state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
     followAppData(state.explorer, state.data)
     void folders.check()
+    const dashboards = repairDashboardLayouts(state.data.dashboards, state.tabs)
+    if (dashboards) await change(invokeBackend('save_dashboards', { dashboards }))
     return true
   }
 
@@ -152,8 +167,6 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       try {
         await change(invokeBackend('remove_project', { projectId }))
         others.closeProjectPanelsOf(projectId)
-        // Drops what the settings hold for this project alone.
-        others.applyCommittedSettings(state.settings, { recordHistory: false })
       } catch (error) {
         recordError(state, 'projects', error)
       }
