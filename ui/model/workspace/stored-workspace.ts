@@ -3,16 +3,11 @@ import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
 import { knownIdOrNull } from '../app/lists.ts'
+import { parseTemplateEdit } from './template-edit.ts'
 
 const MAX_CLOSED = 20
 
 const textOrNull = (value: unknown) => (typeof value === 'string' && value ? value : null)
-
-export function parseTemplateEdit(raw: unknown): { templateId: string; projectId: string } | null {
-  const { templateId, projectId } = isPlainRecord(raw) ? raw : {}
-  const [template, project] = [textOrNull(templateId), textOrNull(projectId)]
-  return template && project ? { templateId: template, projectId: project } : null
-}
 
 export function restoreTabs(raw: unknown, projectIds: ReadonlySet<string>): WorkspaceTab[] {
   return (Array.isArray(raw) ? raw : []).filter(isPlainRecord).flatMap(tab => {

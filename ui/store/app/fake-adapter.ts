@@ -27,6 +27,7 @@ export class FakeBackend {
     save_settings: ({ settings }: { settings: object }) => (this.stored.settings = settings),
     check_project_folders: () => [],
     analyze_project_setup: () => [],
+    list_builtin_workspace_templates: () => [],
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     remove_project: ({ projectId }: { projectId: string }) =>

@@ -8,8 +8,10 @@ import {
 } from '../settings/project-settings-panels-slice.ts'
 import { createSettingsDialogSlice, type SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import { createSettingsSlice, type SettingsSlice } from '../settings/settings-slice.ts'
+import { createKillPortSlice, type KillPortSlice } from '../terminals/kill-port-slice.ts'
 import { createProjectSetupSlice, type ProjectSetupSlice } from '../workspace/project-setup.ts'
 import { createProjectsSlice, type ProjectsSlice } from '../workspace/projects-slice.ts'
+import { loadBuiltinWorkspaceTemplates } from '../workspace/template-calls.ts'
 import { wireBackendEvents } from './backend-events.ts'
 import type { BackendLoads } from './backend-loads.ts'
 import { state } from './state.ts'
@@ -30,7 +32,8 @@ export interface Velmora
     ProjectsSlice,
     ProjectSetupSlice,
     AddProjectSlice,
-    ChecklistSlice {
+    ChecklistSlice,
+    KillPortSlice {
   state: AppState
 }
 
@@ -50,11 +53,12 @@ export function buildStore(): Velmora {
     ...createProjectsSlice(state, { ...ui, ...settings, ...panels, ...setup }),
     ...createAddProjectSlice(state),
     ...createChecklistSlice(state),
+    ...createKillPortSlice(state),
   }
   wireBackendEvents(state, slices)
 
   /** What a feature reads from the backend at the start and again from each new backend process. */
-  const loads: BackendLoads = []
+  const loads: BackendLoads = [[() => loadBuiltinWorkspaceTemplates(state)]]
   const start = createStart(state, {
     loadAppData: slices.refreshFromBackend,
     loads,

@@ -14,6 +14,7 @@ import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { UiStateSlice } from '../app/ui-state-slice.ts'
 import type { ProjectSettingsPanelsSlice } from '../settings/project-settings-panels-slice.ts'
 import type { SettingsSlice } from '../settings/settings-slice.ts'
+import { applyAppData, changeAppData } from './app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
 import type { ProjectSetupSlice } from './project-setup.ts'
 
@@ -48,17 +49,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   const folders = createFolderWatch(state)
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
-  function takeData(data: AppData): void {
-    state.data = normalizeAppData(data)
-    followAppData(state.explorer, state.data)
-  }
-  /** Takes over the records that a change leaves behind, unless a newer backend has given its own. */
-  async function change(answer: Promise<AppData>): Promise<AppData> {
-    const isCurrent = createStaleResultGuard(state)
-    const data = await answer
-    if (isCurrent()) takeData(data)
-    return data
-  }
+  const change = (answer: Promise<AppData>) => changeAppData(state, answer)
 
   async function keepSettings(stored: AppSettings): Promise<void> {
     if (settingsEqual(stored, state.settings)) return
@@ -105,7 +96,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   }
   void subscribeBackendEvent('scan:completed', ({ project }: { project: Project }) => {
     const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
-    takeData({ ...state.data, projects })
+    applyAppData(state, { ...state.data, projects })
   })
 
   return {
