@@ -7,6 +7,7 @@ import { createSettingsService } from './settings/settings-service.ts'
 import { type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
 import { isDamage, markDamaged } from './storage/database.ts'
 import { explainFailure } from './storage/explain-failure.ts'
+import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
 /** Every area of the backend. Of two that answer one command the later one holds. */
@@ -15,6 +16,7 @@ const areas: ((backend: Backend) => Service)[] = [
   createAppService,
   createSettingsService,
   createWorkspaceService,
+  createTerminalsService,
 ]
 
 // Nothing but frames may reach standard output.

@@ -4,9 +4,6 @@ import type { Service } from '../service.ts'
 export function createLaterAnswers(): Service {
   return {
     handlers: {
-      set_terminal_interest: () => null,
-      list_pane_statuses: () => [],
-      list_terminal_pane_states: () => [],
       list_cloudflare_tunnels: () => [],
     },
   }
