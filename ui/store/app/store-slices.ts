@@ -14,6 +14,7 @@ import { createProjectsSlice, type ProjectsSlice } from '../workspace/projects-s
 import { loadBuiltinWorkspaceTemplates } from '../workspace/template-calls.ts'
 import { wireBackendEvents } from './backend-events.ts'
 import type { BackendLoads } from './backend-loads.ts'
+import { onAppStateReset } from './state-reset.ts'
 import { state } from './state.ts'
 import { createStart, type StartSlice } from './store-startup.ts'
 import { createUiStateSlice, type UiStateSlice } from './ui-state-slice.ts'
@@ -56,6 +57,7 @@ export function buildStore(): Velmora {
     ...createKillPortSlice(state),
   }
   wireBackendEvents(state, slices)
+  onAppStateReset(state, settings.resetSettingsSession, { detached: true })
 
   /** What a feature reads from the backend at the start and again from each new backend process. */
   const loads: BackendLoads = [[() => loadBuiltinWorkspaceTemplates(state)]]
@@ -66,7 +68,6 @@ export function buildStore(): Velmora {
     afterLoad() {
       // What was changed while the backend was away.
       slices.flushUiState()
-      void slices.flushSettingsAutosave()
       void slices.checkForUpdates({ silent: true })
     },
   })
