@@ -1,4 +1,6 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { TransientTabHolder, WorkspaceAreaState } from './state.ts'
 
 type Tabs = Pick<WorkspaceAreaState, 'tabs' | 'glances' | 'paneOverlays' | 'inboxPreview'>
@@ -40,4 +42,13 @@ export function getTab(state: Tabs, id: string): WorkspaceTab {
   const tab = findTab(state, id)
   if (!tab) throw new Error(`Unknown tab ${id}`)
   return tab
+}
+
+/** A pane wherever it is, with its tab. */
+export function findPane(state: Tabs, paneId: string): { tab: WorkspaceTab; leaf: LayoutLeaf } | null {
+  for (const tab of allTabs(state)) {
+    const leaf = findLeaf(tab.root, paneId)
+    if (leaf) return { tab, leaf }
+  }
+  return null
 }

@@ -28,6 +28,8 @@ export class FakeBackend {
     check_project_folders: () => [],
     analyze_project_setup: () => [],
     list_builtin_workspace_templates: () => [],
+    list_pane_statuses: () => [],
+    list_terminal_pane_states: () => [],
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     remove_project: ({ projectId }: { projectId: string }) =>

@@ -9,6 +9,11 @@ import {
 import { createSettingsDialogSlice, type SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import { createSettingsSlice, type SettingsSlice } from '../settings/settings-slice.ts'
 import { createKillPortSlice, type KillPortSlice } from '../terminals/kill-port-slice.ts'
+import { createPaneStatusesSlice, type PaneStatusesSlice } from '../terminals/pane-statuses-slice.ts'
+import {
+  createTerminalSessionsSlice,
+  type TerminalSessionsSlice,
+} from '../terminals/terminal-sessions-slice.ts'
 import { createProjectSetupSlice, type ProjectSetupSlice } from '../workspace/project-setup.ts'
 import { createProjectsSlice, type ProjectsSlice } from '../workspace/projects-slice.ts'
 import { loadBuiltinWorkspaceTemplates } from '../workspace/template-calls.ts'
@@ -34,7 +39,9 @@ export interface Velmora
     ProjectSetupSlice,
     AddProjectSlice,
     ChecklistSlice,
-    KillPortSlice {
+    KillPortSlice,
+    PaneStatusesSlice,
+    TerminalSessionsSlice {
   state: AppState
 }
 
@@ -55,16 +62,20 @@ export function buildStore(): Velmora {
     ...createAddProjectSlice(state),
     ...createChecklistSlice(state),
     ...createKillPortSlice(state),
+    ...createPaneStatusesSlice(state),
+    ...createTerminalSessionsSlice(state),
   }
   wireBackendEvents(state, slices)
   onAppStateReset(state, settings.resetSettingsSession, { detached: true })
 
   /** What a feature reads from the backend at the start and again from each new backend process. */
-  const loads: BackendLoads = [[() => loadBuiltinWorkspaceTemplates(state)]]
+  const loads: BackendLoads = [
+    [slices.loadPaneStatuses, slices.loadTerminalHistories, () => loadBuiltinWorkspaceTemplates(state)],
+  ]
   const start = createStart(state, {
     loadAppData: slices.refreshFromBackend,
     loads,
-    markLiveWorkLost: () => {},
+    markLiveWorkLost: slices.markBackendRuntimesLost,
     afterLoad() {
       // What was changed while the backend was away.
       slices.flushUiState()
