@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../app/store-slices.ts'
 
@@ -75,6 +76,9 @@ test('removes a project only when asked to, with what was kept for it', async ()
   await store.addProjectPaths(['/a', '/b'])
   store.state.explorer.expandedListIds = ['id:/a', 'id:/b']
   store.openProjectAppearance('id:/a')
+  const lost = { kind: 'unresolvedBinding', originalKind: 'script', hint: {} } as const
+  const panes = ['id:/a', 'id:/b'].map(projectId => createBoundLeaf({ ...lost, projectId }))
+  store.state.tabs[0]!.root = createSplitNode('vertical', panes[0]!, panes[1]!)
   setConfirmationPresenter(async () => false)
   await store.removeProject('id:/a')
   expect(backend.countCalls('remove_project')).toBe(0)
@@ -82,6 +86,7 @@ test('removes a project only when asked to, with what was kept for it', async ()
   await store.removeProject('id:/a')
   expect(store.state.explorer).toMatchObject({ projectOrder: ['id:/b'], expandedListIds: ['id:/b'] })
   expect(store.state.projectAppearanceOpen).toBe(false)
+  expect(store.state.tabs[0]!.root?.id).toBe(panes[1]!.id)
 })
 
 test('folders reported missing during a check are newer than its answer', async () => {

@@ -1,6 +1,8 @@
 import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { followAppData } from '@/model/explorer/stored-explorer.ts'
 import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stored-data.ts'
@@ -99,6 +101,14 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     applyAppData(state, { ...state.data, projects })
   })
 
+  /** Panes that stand for something that was not found in the project, and now never will be. */
+  function dropUnresolvedPanes(projectId: string): void {
+    for (const tab of state.tabs)
+      for (const { id, binding } of listLayoutPanes(tab.root))
+        if (binding?.kind === 'unresolvedBinding' && binding.projectId === projectId)
+          tab.root = removeLayoutNode(tab.root, id)
+  }
+
   return {
     refreshFromBackend,
     isProjectFolderMissing: id => state.missingProjectIds.includes(id),
@@ -158,6 +168,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       try {
         await change(invokeBackend('remove_project', { projectId }))
         others.closeProjectPanelsOf(projectId)
+        dropUnresolvedPanes(projectId)
       } catch (error) {
         recordError(state, 'projects', error)
       }
