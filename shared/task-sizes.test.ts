@@ -14,7 +14,10 @@ test('the built-in sizes always exist, each at its place and with its shape', ()
 })
 
 test('a size may have the name of something that every object has', () => {
-  expect(normalizeTaskSizes([{ id: 'constructor' }]).at(-1)).toEqual({ id: 'constructor', label: 'CONSTRUCTOR' })
+  expect(normalizeTaskSizes([{ id: 'constructor' }]).at(-1)).toEqual({
+    id: 'constructor',
+    label: 'CONSTRUCTOR',
+  })
 })
 
 test('what a size sets is brought within its limits, and what says nothing is left out', () => {

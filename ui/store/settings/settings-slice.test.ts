@@ -120,6 +120,16 @@ test('undo takes back the last edit even before it was saved, and redo brings it
   expect(slice.settingsLog.value.map(({ source }) => source)).toEqual(['user', 'user'])
 })
 
+test('undo of an edit that cannot be saved leaves the saved ones alone', async () => {
+  const { state, slice, draft } = open()
+  draft().aiSystemPrompt = 'one'
+  await wait(500)
+  draft().statusColors.idle = 'no colour'
+  await slice.undoSettings()
+  expect(draft()).toEqual(state.settings)
+  expect([state.settings.aiSystemPrompt, slice.settingsSaveStatus.value]).toEqual(['one', 'saved'])
+})
+
 test('an undo that cannot be saved leaves everything as it was', async () => {
   const { state, slice, draft } = open()
   draft().aiSystemPrompt = 'one'

@@ -149,8 +149,12 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)
 
   async function step(direction: 'Undo' | 'Redo'): Promise<void> {
-    // What was edited last is the step to take back, so it must be one first.
+    // What was edited last is the step to take back; what could not be saved never became one.
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
+    if (direction === 'Undo' && (blocked.value || dirty.value)) {
+      state.settingsDraft = cloneSettings(state.settings)
+      return
+    }
     const before = toRaw(state.settings)
     const draft = cloneSettings(state.settingsDraft)
     const snapshot = history[`pop${direction}`](before)
