@@ -34,6 +34,8 @@ export default mergeConfig(
           extends: true,
           test: {
             name: 'app',
+            // Runs after the others: it starts whole applications.
+            sequence: { groupOrder: 1 },
             environment: 'node',
             include: ['tests/**/*.test.ts'],
             testTimeout: 60_000,

@@ -83,7 +83,11 @@ async function main(): Promise<void> {
   let quitting: Promise<void> | null = null
   const quit = () =>
     (quitting ??= (async () => {
-      await Promise.all([sidecar.stop(), runtime.quit()])
+      // The page saves what is still unsaved while its backend is there.
+      await window?.close().catch(() => {})
+      await Promise.race([window?.closed, new Promise(late => setTimeout(late, 2000))])
+      await runtime.quit()
+      await sidecar.stop()
       process.exit(0)
     })())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())

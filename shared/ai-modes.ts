@@ -1,5 +1,18 @@
-export type AiMode = 'agent' | 'plan'
-export type AiEffortLevel = 'low' | 'medium' | 'high' | 'max'
+export const AI_MODES = [
+  { value: 'agent', label: 'Agent', icon: 'lucide:bot' },
+  { value: 'plan', label: 'Plan', icon: 'lucide:map' },
+] as const
+export type AiMode = (typeof AI_MODES)[number]['value']
+export const DEFAULT_AI_MODE: AiMode = 'agent'
+
+export const AI_EFFORT_LEVELS = [
+  { value: 'low', label: 'Low', description: 'Quick, minimal overhead', icon: 'lucide:rocket' },
+  { value: 'medium', label: 'Medium', description: 'Balanced approach', icon: 'lucide:zap' },
+  { value: 'high', label: 'High', description: 'Comprehensive', icon: 'lucide:flame' },
+  { value: 'max', label: 'Max', description: 'Deepest reasoning', icon: 'lucide:flame-kindling' },
+] as const
+export type AiEffortLevel = (typeof AI_EFFORT_LEVELS)[number]['value']
+export const DEFAULT_AI_EFFORT: AiEffortLevel = 'high'
 
 /** Which agent does something, and how; only what was chosen is present. */
 export interface AgentSelection {
@@ -7,4 +20,13 @@ export interface AgentSelection {
   model?: string
   effort?: AiEffortLevel
   speed?: string
+}
+
+export function isAiEffortLevel(value: unknown): value is AiEffortLevel {
+  return AI_EFFORT_LEVELS.some(level => level.value === value)
+}
+/** The mode after this one, in turn; an unknown one leads to the first. */
+export function nextAiMode(mode: string): AiMode {
+  const index = AI_MODES.findIndex(({ value }) => value === mode)
+  return AI_MODES[(index + 1) % AI_MODES.length]!.value
 }

@@ -1,4 +1,4 @@
-import type { AgentSelection } from './ai-modes.ts'
+import { type AgentSelection, isAiEffortLevel } from './ai-modes.ts'
 import { clampRoundedInt, dropAbsentFields, isPlainRecord, trimmedOrAbsent } from './value-coercers.ts'
 
 export const TASK_WORKFLOW_PHASES = ['planning', 'implementation', 'review'] as const
@@ -33,10 +33,20 @@ export const TASK_SIZE_SHAPES: Readonly<Record<string, TaskShape>> = {
   xl: 'slices',
 }
 export const BUILTIN_TASK_SIZE_IDS = Object.keys(TASK_SIZE_SHAPES)
+const builtinShape = (id: string) => (Object.hasOwn(TASK_SIZE_SHAPES, id) ? TASK_SIZE_SHAPES[id] : undefined)
 export const TASK_SIZE_LIMITS = {
   maxReviewIterations: [0, 10],
   workstreams: [1, 20],
   slices: [2, 20],
+} as const
+/** What holds where a size says nothing. */
+export const TASK_SIZE_DEFAULTS = {
+  minWorkstreams: 2,
+  maxWorkstreams: 4,
+  reviewFocuses: ['correctness and edge cases', 'tests, simplification and file size'],
+  minSlices: 2,
+  maxSlices: 20,
+  childSizes: ['s', 'm'],
 } as const
 const MAX_RETIRED = 256
 
@@ -117,7 +127,7 @@ export function normalizeAgentSelection(raw: unknown): AgentSelection | undefine
   const selection = dropAbsentFields({
     agentId: trimmedOrAbsent(agentId),
     model: trimmedOrAbsent(model),
-    effort: (['low', 'medium', 'high', 'max'] as const).find(level => level === effort),
+    effort: isAiEffortLevel(effort) ? effort : undefined,
     speed: trimmedOrAbsent(speed),
   })
   return Object.keys(selection).length ? selection : undefined
@@ -144,7 +154,7 @@ export function normalizeTaskSizes(raw: unknown): TaskSize[] {
   const references = sources.map(source => {
     const id = source.id as string
     const given = typeof source.shape === 'string' && source.shape.trim() ? source.shape : undefined
-    return { id, shape: TASK_SIZE_SHAPES[id] ?? given }
+    return { id, shape: builtinShape(id) ?? given }
   })
   return sources.map((source, index) => {
     const { id, shape } = references[index]!
@@ -155,6 +165,10 @@ export function normalizeTaskSizes(raw: unknown): TaskSize[] {
       ...(shape && { shape }),
     }
   })
+}
+
+export function taskSizesFromSettings(settings: { tasks: { sizes: unknown } }): TaskSize[] {
+  return normalizeTaskSizes(settings.tasks.sizes)
 }
 
 /** Sizes that were removed, newest last, so that old tasks can still name theirs. */

@@ -6,10 +6,7 @@ import type { Handlers, Service } from '../service.ts'
  */
 const ANSWERS: Record<string, unknown> = {
   // terminals
-  list_pane_statuses: [],
-  list_terminal_pane_states: [],
   list_cloudflare_tunnels: [],
-  set_terminal_interest: null,
   // ai, agents
   get_available_agents: { agents: [], registry: { state: 'unavailable' } },
   get_registry_agents: { agents: [], registry: { state: 'unavailable' } },

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
-import { join, relative, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { AppData, Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
+import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { findProject, putProject, readAppData } from './app-data.ts'
-import { isFolder, isInside } from './paths.ts'
+import { isFolder } from './is-folder.ts'
 
 const isCustom = ({ sourceType }: { sourceType: string }) => sourceType === 'custom'
 
@@ -13,8 +14,10 @@ export const customGroups = ({ scriptGroups }: Project): ScriptGroup[] => script
 
 /** The person's scripts after their project was found again in another folder. */
 export function moveCustomGroups(project: Project, path: string): ScriptGroup[] {
-  const move = (folder: string) =>
-    isInside(folder, project.path) ? join(path, relative(project.path, folder)) : folder
+  function move(folder: string): string {
+    const way = getRelativePath(folder, project.path)
+    return way === null ? folder : join(path, way)
+  }
   return customGroups(project).map(group => ({
     ...group,
     path: move(group.path),
@@ -26,7 +29,7 @@ async function checkFolder(project: Project, given: string): Promise<string> {
   const cwd = resolve(project.path, given)
   if (!(await isFolder(cwd))) throw new Error(`There is no folder ${cwd}.`)
   const [real, root] = await Promise.all([realpath(cwd), realpath(project.path)])
-  if (!isInside(real, root)) throw new Error(`Choose a folder inside ${project.path}.`)
+  if (!isPathInside(real, root)) throw new Error(`Choose a folder inside ${project.path}.`)
   return cwd
 }
 

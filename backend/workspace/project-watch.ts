@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
 import type { Project } from '@shared/contract/workspace.ts'
-import { isFolder } from './paths.ts'
+import { isFolder } from './is-folder.ts'
 import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
 const FOLDER_CHECK_MS = 4000

@@ -1,26 +1,10 @@
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { findLeaf, listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
-import { isInside } from './paths.ts'
-
-interface PlacedPane {
-  pane: LayoutLeaf
-  /** In front of its stack, if it is in one. */
-  visible: boolean
-}
-function listPanes(root: LayoutNode | null): PlacedPane[] {
-  if (!root) return []
-  switch (root.kind) {
-    case 'terminal':
-      return [{ pane: root, visible: true }]
-    case 'stack':
-      return root.panes.map((pane, index) => ({ pane, visible: index === root.activeIndex }))
-    case 'split':
-      return [...listPanes(root.first), ...listPanes(root.second)]
-  }
-}
 
 export function nameNextWorkspace(tabs: WorkspaceTab[], excludeTabId: string | null): string {
   const taken = new Set(tabs.filter(({ id }) => id !== excludeTabId).map(({ name }) => name))
@@ -53,8 +37,8 @@ function findFolder(binding: PaneBinding | null, projects: Project[]): string | 
 /** The folder of most panes; of several the first. */
 export function findTabFolder(root: LayoutNode | null, projects: Project[]): string {
   const counts = new Map<string, number>()
-  for (const { pane } of listPanes(root)) {
-    const folder = findFolder(pane.binding, projects)
+  for (const { binding } of listLayoutPanes(root)) {
+    const folder = findFolder(binding, projects)
     if (folder) counts.set(folder, (counts.get(folder) ?? 0) + 1)
   }
   const most = Math.max(...counts.values())
@@ -83,8 +67,9 @@ export function findReusableGitPane(
   const wanted = gitPlace(binding)
   if (!wanted || reuseMode === 'never') return null
   const projectOf = (folder: string) =>
-    projects.filter(({ path }) => isInside(folder, path)).toSorted((a, b) => b.path.length - a.path.length)[0]
-      ?.id
+    projects
+      .filter(({ path }) => isPathInside(folder, path))
+      .toSorted((a, b) => b.path.length - a.path.length)[0]?.id
   const project = projectOf(wanted.folder)
 
   function fits({ binding: shown }: LayoutLeaf): boolean {
@@ -94,10 +79,9 @@ export function findReusableGitPane(
     return project ? projectOf(place.folder) === project : place.folder === wanted!.folder
   }
   for (const tab of tabs.toSorted((a, b) => Number(b.id === activeTabId) - Number(a.id === activeTabId))) {
-    const fitting = listPanes(tab.root).filter(({ pane }) => fits(pane))
-    const focused = fitting.find(({ pane, visible }) => visible && pane.id === focusedPaneByTab[tab.id])
-    const found = focused ?? fitting[0]
-    if (found) return { tabId: tab.id, paneId: found.pane.id }
+    const focused = listVisibleLayoutPanes(tab.root).find(({ id }) => id === focusedPaneByTab[tab.id])
+    const found = focused && fits(focused) ? focused : listLayoutPanes(tab.root).find(fits)
+    if (found) return { tabId: tab.id, paneId: found.id }
   }
   return null
 }
@@ -110,7 +94,7 @@ export function createTabHandlers(backend: Backend): Handlers {
     get_workspace_tab_cwd: ({ root }) => findTabFolder(root, projects()),
     get_default_custom_script_cwd({ root, paneId }) {
       const known = projects()
-      const binding = listPanes(root).find(({ pane }) => pane.id === paneId)?.pane.binding ?? null
+      const binding = (paneId && findLeaf(root, paneId)?.binding) || null
       if (binding?.kind === 'script') return findFolder(binding, known) ?? ''
       if (binding?.kind === 'shell' || binding?.kind === 'customScript') return binding.cwd
       return known[0]?.path ?? ''

@@ -105,6 +105,15 @@ export interface ProjectSetupCommand {
 }
 export type ProjectSetupSource = 'folder' | 'clone'
 
+export type ProjectLogoTileBackground = 'auto' | 'light' | 'dark' | 'none'
+export interface ProjectLogoView {
+  projectId: string
+  choice: { kind: 'auto' | 'forgeAvatar' | 'monogram' } | { kind: 'candidate' | 'file'; path: string }
+  /** The logo in force; its revision changes with every new image. */
+  current: { revision: string; source: string } | null
+  tileBackground?: ProjectLogoTileBackground
+}
+
 type Root = LayoutNode | null
 type PaneAddress = { tabId: string; paneId: string }
 
@@ -121,6 +130,12 @@ export interface WorkspaceCommands {
     AppData
   >
   delete_project_script: Command<{ projectId: string; scriptId: string }, AppData>
+
+  list_project_logos: Command<null, ProjectLogoView[]>
+  read_project_logo: Command<
+    { projectId: string },
+    { revision: string; mimeType: string; dataBase64: string } | null
+  >
 
   get_next_workspace_name: Command<{ tabs: WorkspaceTab[]; excludeTabId: string | null }, string>
   get_workspace_tab_cwd: Command<{ root: Root }, string>
@@ -190,4 +205,5 @@ export interface WorkspaceEvents {
   /** The ids of the projects whose folders are missing. */
   'projects:folders': string[]
   'scan:completed': { project: Project }
+  'project-logo:changed': null
 }

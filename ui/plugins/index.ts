@@ -1,10 +1,16 @@
 import type { App } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
+import { installColors } from './settings-effects.ts'
 import { installStorageNotices } from './storage-notices.ts'
 
 /** In this order: what comes later may use what came before. */
-const plugins: ((app: App) => void)[] = [installPlatformAdapter, installToastQueue, installStorageNotices]
+const plugins: ((app: App) => void)[] = [
+  installPlatformAdapter,
+  installToastQueue,
+  installColors,
+  installStorageNotices,
+]
 
 export function installPlugins(app: App): void {
   for (const install of plugins) install(app)

@@ -8,8 +8,12 @@ export function normalizeInterfaceZoom(value: unknown, fallback = 1): number {
 export function stepInterfaceZoom(factor: number, steps: number): number {
   return normalizeInterfaceZoom(factor + steps * 0.1)
 }
+export function supportsInterfaceZoom(): boolean {
+  return getDesktopWindowBridge()?.supportsZoom === true
+}
 export async function applyInterfaceZoom(factor: number): Promise<void> {
-  const host = getDesktopWindowBridge()
-  if (!host?.supportsZoom) return
-  await host.setZoomFactor(factor).catch(error => console.error('Failed to apply the interface zoom.', error))
+  if (!supportsInterfaceZoom()) return
+  await getDesktopWindowBridge()!
+    .setZoomFactor(factor)
+    .catch(error => console.error('Failed to apply the interface zoom.', error))
 }

@@ -84,3 +84,24 @@ export const notificationCategories: Record<
   },
 }
 export const notificationCategoryIds = Object.keys(notificationCategories) as InboxCategory[]
+
+/** Which of them an inbox item belongs to; disk space and agents' own notices have switches elsewhere. */
+export const notificationKindCategory = {
+  diskSpaceLow: 'diskSpace',
+  diskSpaceSweep: 'diskSpace',
+  diskSpaceFailure: 'diskSpace',
+  extension: null,
+  usageLimit: 'usage',
+  aiPermission: 'aiInput',
+  aiQuestion: 'aiInput',
+  aiPlan: 'aiInput',
+  aiNextStep: 'aiInput',
+  aiCompletion: 'aiCompletion',
+  aiNotification: 'agentNotifications',
+  prReviewRequested: 'reviewRequested',
+  prChecksFailing: 'checksFailed',
+  prApproved: 'reviewOutcomes',
+  prChangesRequested: 'reviewOutcomes',
+  prMerged: 'reviewOutcomes',
+  scriptFailed: 'scripts',
+} as const satisfies Record<string, InboxCategory | 'diskSpace' | 'agentNotifications' | null>

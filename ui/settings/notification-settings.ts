@@ -10,7 +10,7 @@ import type {
 import { isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
 import { notificationRuleRowIds } from './notification-rules.ts'
 import { isKeptProject } from './rules.ts'
-import type { SettingsNormalizeContext } from './schema-engine.ts'
+import { cloneSettingValue, type SettingsNormalizeContext } from './schema-engine.ts'
 
 type NotificationKeys = Pick<
   AppSettings,
@@ -89,7 +89,7 @@ export function buildNotificationOverrideFromDefaults(
   settings: NotificationKeys,
 ): ProjectNotificationOverride {
   const { defaults, pullRequests, tasks } = settings.notifications
-  return structuredClone({
+  return cloneSettingValue({
     enabled: true,
     rules: defaults,
     ai: aiNotificationDefaults(settings),
@@ -99,11 +99,11 @@ export function buildNotificationOverrideFromDefaults(
 }
 
 // Row ids come from our own table, never from outside.
-function getByPath(record: object, path: string): unknown {
+export function getByPath(record: object, path: string): unknown {
   return path.split('.').reduce<unknown>((value, key) => (value as Record<string, unknown>)[key], record)
 }
 function setByPath<T extends object>(record: T, path: string, value: unknown): T {
-  const copy = structuredClone(record)
+  const copy = cloneSettingValue(record)
   const keys = path.split('.')
   const last = keys.pop()!
   ;(getByPath(copy, keys.join('.')) as Record<string, unknown>)[last] = value

@@ -1,4 +1,5 @@
 import type {
+  AppSettings,
   ColorScheme,
   WindowControlMode,
   WindowControlVisibility,
@@ -9,6 +10,10 @@ export interface OptionItem<T extends string = string> {
   value: T
 }
 type Side = 'left' | 'right'
+
+export function valuesOf<T extends string>(options: readonly { value: T }[]): T[] {
+  return options.map(({ value }) => value)
+}
 
 export const sideOptions: OptionItem<Side>[] = [
   { label: 'Left', value: 'left' },
@@ -43,6 +48,21 @@ export const windowControlsVisibilityOptions: OptionItem<WindowControlVisibility
   { label: 'Close only', value: 'close-only' },
 ]
 export const colorSchemeValues: ColorScheme[] = ['dark', 'light', 'system']
+export const EXPLORER_AUTO_REVEAL_OPTIONS: OptionItem<AppSettings['explorerAutoReveal']>[] = [
+  { label: 'Off', value: 'off' },
+  { label: 'On', value: 'on' },
+  { label: 'On and auto switch explorer tab', value: 'switch-tab' },
+]
+export const GLANCE_PROMOTE_TARGETS: OptionItem<AppSettings['glancePromoteTarget']>[] = [
+  { label: 'Open in new workspace', value: 'newWorkspace' },
+  { label: 'Open in current workspace', value: 'currentWorkspace' },
+]
+export const ARTIFACT_OPEN_MODE_OPTIONS: OptionItem<AppSettings['artifactOpenMode']>[] = [
+  { label: 'Split current pane', value: 'split' },
+  { label: 'Open new tab', value: 'tab' },
+]
+/** In percent. */
+export const windowTextureOpacityRange = [0, 50] as const
 
 /** The editors that can open file links of terminals. */
 export const terminalLinkEditorOptions: OptionItem[] = [
@@ -80,4 +100,15 @@ export function resolvePinnedRailSide(setting: string, explorerSide: Side): Side
   if (setting === 'left' || setting === 'right') return setting
   if (setting === 'same') return explorerSide
   return explorerSide === 'right' ? 'left' : 'right'
+}
+/** While the system has not told its scheme, the page stays as it is painted. */
+export function resolveColorScheme(
+  setting: ColorScheme,
+  system: 'dark' | 'light' | null,
+  painted: 'dark' | 'light',
+): 'dark' | 'light' {
+  return setting === 'system' ? (system ?? painted) : setting
+}
+export function glancePromoteTargetLabel(target: unknown): string {
+  return (GLANCE_PROMOTE_TARGETS.find(({ value }) => value === target) ?? GLANCE_PROMOTE_TARGETS[0]!).label
 }

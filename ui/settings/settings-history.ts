@@ -1,10 +1,11 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { type Ref, shallowRef } from 'vue'
+import { computed, type ComputedRef, type ShallowRef, shallowRef } from 'vue'
 import type { SettingsKey } from './schema-engine.ts'
 import {
   changedSettingsForHistory,
   cloneSettings,
   pickSettings,
+  SETTINGS_HISTORY_CAPACITY,
   settingsEqual,
 } from './settings-snapshots.ts'
 
@@ -19,28 +20,43 @@ export interface SettingsChange {
 }
 
 export interface SettingsHistory {
-  readonly log: Readonly<Ref<readonly SettingsChange[]>>
-  readonly undo: Readonly<Ref<readonly AppSettings[]>>
-  readonly redo: Readonly<Ref<readonly AppSettings[]>>
+  /** The newest change first. */
+  log: Readonly<ShallowRef<readonly SettingsChange[]>>
+  canUndo: ComputedRef<boolean>
+  canRedo: ComputedRef<boolean>
   recordTransition: (before: AppSettings, after: AppSettings, source: SettingsChangeSource) => void
-  /** Takes the newest snapshot of one stack and leaves `current` on the other; null when there is none. */
-  step: (direction: 'undo' | 'redo', current: AppSettings) => AppSettings | null
-  /** Takes back a step that could not be saved. */
-  unstep: (direction: 'undo' | 'redo', snapshot: AppSettings) => void
+  /** The record to go back to, with `current` kept for the way forward; null when there is none. */
+  popUndo: (current: AppSettings) => AppSettings | null
+  popRedo: (current: AppSettings) => AppSettings | null
+  /** Take back a step that could not be saved. */
+  unpopUndo: (snapshot: AppSettings) => void
+  unpopRedo: (snapshot: AppSettings) => void
+  reset: () => void
 }
+type Stack = ShallowRef<readonly AppSettings[]>
 
-/** What was changed, and the way back; the newest hundred of each. */
-export function createSettingsHistory(capacity = 100): SettingsHistory {
+/** What was changed, and the way back; the newest of each up to the capacity. */
+export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): SettingsHistory {
   const log = shallowRef<readonly SettingsChange[]>([])
-  const stacks = {
-    undo: shallowRef<readonly AppSettings[]>([]),
-    redo: shallowRef<readonly AppSettings[]>([]),
-  }
-  const other = { undo: 'redo', redo: 'undo' } as const
+  const undo: Stack = shallowRef([])
+  const redo: Stack = shallowRef([])
   let lastId = 0
+
+  const pop = (from: Stack, to: Stack) => (current: AppSettings) => {
+    const snapshot = from.value.at(-1)
+    if (!snapshot) return null
+    from.value = from.value.slice(0, -1)
+    to.value = [...to.value, cloneSettings(current)]
+    return snapshot
+  }
+  const unpop = (from: Stack, to: Stack) => (snapshot: AppSettings) => {
+    to.value = to.value.slice(0, -1)
+    from.value = [...from.value, snapshot]
+  }
   return {
     log,
-    ...stacks,
+    canUndo: computed(() => undo.value.length > 0),
+    canRedo: computed(() => redo.value.length > 0),
     recordTransition(before, after, source) {
       const keys = changedSettingsForHistory(before, after)
       if (!keys.length) return
@@ -53,21 +69,17 @@ export function createSettingsHistory(capacity = 100): SettingsHistory {
         after: pickSettings(after, keys),
       }
       log.value = [change, ...log.value].slice(0, capacity)
-      const newest = stacks.undo.value.at(-1)
+      const newest = undo.value.at(-1)
       if (newest && settingsEqual(newest, before)) return
-      stacks.undo.value = [...stacks.undo.value, cloneSettings(before)].slice(-capacity)
-      stacks.redo.value = []
+      undo.value = [...undo.value, cloneSettings(before)].slice(-capacity)
+      redo.value = []
     },
-    step(direction, current) {
-      const snapshot = stacks[direction].value.at(-1)
-      if (!snapshot) return null
-      stacks[direction].value = stacks[direction].value.slice(0, -1)
-      stacks[other[direction]].value = [...stacks[other[direction]].value, cloneSettings(current)]
-      return snapshot
-    },
-    unstep(direction, snapshot) {
-      stacks[other[direction]].value = stacks[other[direction]].value.slice(0, -1)
-      stacks[direction].value = [...stacks[direction].value, snapshot]
+    popUndo: pop(undo, redo),
+    popRedo: pop(redo, undo),
+    unpopUndo: unpop(undo, redo),
+    unpopRedo: unpop(redo, undo),
+    reset() {
+      log.value = undo.value = redo.value = []
     },
   }
 }

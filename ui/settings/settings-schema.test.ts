@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { reactive } from 'vue'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { TaskProjectOverride } from '@shared/settings/task-settings.ts'
 import {
   changedSettingsKeys,
   createSettingsDefaults,
@@ -9,6 +11,8 @@ import {
 } from './schema-engine.ts'
 import { setNotificationDefault, setProjectNotificationOverride } from './notification-settings.ts'
 import { settingsSchema } from './settings-schema.ts'
+import { setOverrideField } from './structured-values.ts'
+import { patchTaskAiOverrides, updateProjectOverride } from './task-settings.ts'
 import { validateSettings } from './validate-settings.ts'
 
 const normalize = (raw: unknown, validProjectIds?: string[]) =>
@@ -114,6 +118,10 @@ test('secrets leave with no file, and come back only to the program they belong 
   const exported = exportValue!(current)
   expect(JSON.stringify(exported)).not.toMatch(/secret|pw/)
   expect(importValue!(exported, current).map(server => server.transport)).toEqual([transport, web])
+  const agent = { id: 'own', name: 'Own', command: 'run', args: [], env: { KEY: 'secret' }, icon: null }
+  const agents = settingsSchema.entries.customAgents
+  expect(agents.importValue!(agents.exportValue!([agent]), [agent])).toEqual([agent])
+  expect(agents.importValue!([{ ...agent, command: 'other', env: {} }], [agent])[0]!.env).toEqual({})
   const redirected = exported.map(server => ({
     ...server,
     transport: { ...transport, command: 'other', env: {} },
@@ -122,7 +130,7 @@ test('secrets leave with no file, and come back only to the program they belong 
 })
 
 test('a project follows the general notification rules but for the rows it has of its own', () => {
-  const own = setProjectNotificationOverride(normalize({}), 'p', 'tasks.stepFinished', true)
+  const own = setProjectNotificationOverride(reactive(normalize({})), 'p', 'tasks.stepFinished', true)
   const changed = setNotificationDefault(own, 'ai.error', false)
   expect(changed.aiNotifyOnError).toBe(false)
   expect(changed.notifications.projectOverrides.p).toMatchObject({
@@ -131,6 +139,24 @@ test('a project follows the general notification rules but for the rows it has o
   })
   const back = setProjectNotificationOverride(changed, 'p', 'tasks.stepFinished', null)
   expect(back.notifications.projectOverrides).toEqual({})
+})
+
+test('a project without rules of its own for tasks has no entry', () => {
+  const settings = normalize({}).tasks
+  const choose = (model: string | null) => (override: TaskProjectOverride) =>
+    patchTaskAiOverrides(override, 'review', { model })
+  const own = updateProjectOverride(settings, 'p', choose('m'))
+  expect(own.projectOverrides).toEqual({ p: { ai: { review: { model: 'm' } } } })
+  expect(updateProjectOverride(own, 'p', choose(null))).toEqual(settings)
+})
+
+test('one sign-in is used by exactly the chosen projects', () => {
+  const before = { one: { a: 'a#work' }, two: { a: 'a#home', b: 'b#x' } }
+  expect(setOverrideField(before, 'a', 'a#work', ['two', 'three'])).toEqual({
+    two: { a: 'a#work', b: 'b#x' },
+    three: { a: 'a#work' },
+  })
+  expect(setOverrideField(before, 'a', 'a', ['one', 'two'])).toEqual({ two: { b: 'b#x' } })
 })
 
 test('equality looks at content, and tells absent from null', () => {

@@ -8,6 +8,12 @@ import {
 } from './schema-engine.ts'
 import { settingsSchema } from './settings-schema.ts'
 
+export const SETTINGS_HISTORY_CAPACITY = 100
+/** The draft is saved this long after its last change. */
+export const SETTINGS_AUTOSAVE_DEBOUNCE_MS = 500
+/** A save that has been waiting for longer counts as stalled. */
+export const SETTINGS_SAVE_STALL_MS = 30_000
+
 /** Kept beside the settings but not edited as such: no step of the edit history. */
 const OUTSIDE_HISTORY: readonly SettingsKey[] = ['explorerPanelLayout', 'aiModelRecents']
 

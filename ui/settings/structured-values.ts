@@ -10,6 +10,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isPlainRecord, mapRecord, textMap, trimmedOrAbsent } from '@shared/value-coercers.ts'
 import { normalizeHexColor } from '@/model/app/color-palette.ts'
 import { texts } from './rules.ts'
+import { settingValuesEqual } from './schema-engine.ts'
 
 const records = (raw: unknown) => (Array.isArray(raw) ? raw : []).filter(isPlainRecord)
 const filled = (value: unknown): value is string => typeof value === 'string' && value !== ''
@@ -63,6 +64,24 @@ export function normalizeAgentProfileMap(
   })
 }
 
+/** Lets exactly the chosen projects use one sign-in of an agent; the agent's own id stands for its first sign-in. */
+export function setOverrideField(
+  defaults: AppSettings['agentAccountDefaults'],
+  agentId: string,
+  accountId: string,
+  projectIds: readonly string[],
+): AppSettings['agentAccountDefaults'] {
+  const ids = new Set([...Object.keys(defaults), ...projectIds])
+  const entries = [...ids].flatMap(projectId => {
+    const chosen = projectIds.includes(projectId)
+    const { [agentId]: current, ...others } = defaults[projectId] ?? {}
+    const account = chosen ? (accountId === agentId ? undefined : accountId) : current
+    const own = account && (chosen || account !== accountId) ? { ...others, [agentId]: account } : others
+    return Object.keys(own).length ? [[projectId, own] as const] : []
+  })
+  return Object.fromEntries(entries)
+}
+
 /** The secret part of agents that go into a file, and back. */
 export const withoutEnv = <T extends { env: Record<string, string> }>(agents: T[]): T[] =>
   agents.map(agent => ({ ...agent, env: {} }))
@@ -70,6 +89,17 @@ export const withEnvOf = <T extends { id: string; env: Record<string, string> }>
   imported: T[],
   current: T[],
 ): T[] => imported.map(agent => ({ ...agent, env: { ...current.find(({ id }) => id === agent.id)?.env } }))
+/** A file may name another program under a known id; that one gets none of our secrets. */
+export const restoreCustomAgentEnv = (imported: CustomAgent[], current: CustomAgent[]): CustomAgent[] =>
+  withEnvOf(
+    imported,
+    current.filter(agent =>
+      imported.some(
+        ({ id, command, args }) =>
+          id === agent.id && command === agent.command && settingValuesEqual(args, agent.args),
+      ),
+    ),
+  )
 
 export function defaultRemoteControlPermissions(): RemoteControlPermissions {
   return normalizeRemoteControlPermissions(null)
@@ -86,6 +116,16 @@ export function normalizeDiskSpaceEcosystems(raw: unknown): Record<string, unkno
   return { ...source, ...Object.fromEntries(ECOSYSTEMS.map(name => [name, source[name] !== false])) }
 }
 
+export const usageLevels = ['ok', 'low', 'critical'] as const
+export type UsageLevel = (typeof usageLevels)[number]
+const LEVEL_COLORS: Record<UsageLevel, string> = {
+  ok: 'var(--ui-primary)',
+  low: 'var(--ui-warning)',
+  critical: 'var(--ui-error)',
+}
+export function usageLevelColor(level: UsageLevel, colors: AppSettings['aiUsageBarColors']): string {
+  return colors[level] ?? LEVEL_COLORS[level]
+}
 export function normalizeUsageBarColors(raw: unknown): AppSettings['aiUsageBarColors'] {
   const { ok, low, critical } = isPlainRecord(raw) ? raw : {}
   return { ok: normalizeHexColor(ok), low: normalizeHexColor(low), critical: normalizeHexColor(critical) }

@@ -1,3 +1,4 @@
+import type { AgentSelection } from '@shared/ai-modes.ts'
 import { validateGitBranchPrefix } from '@shared/git-branch-prefix.ts'
 import type { TaskProjectOverride, TaskSettings } from '@shared/settings/task-settings.ts'
 import {
@@ -9,6 +10,7 @@ import {
   normalizeTaskSizes,
   parseStepMode,
   type TaskSize,
+  type TaskWorkflowPhase,
 } from '@shared/task-sizes.ts'
 import {
   booleanOrAbsent,
@@ -154,4 +156,31 @@ export function normalizeTaskSettings(raw: unknown, context: SettingsNormalizeCo
     commitReference: source.commitReference === 'off' ? 'off' : 'trailer',
     projectOverrides,
   }
+}
+
+/** The settings with one project's own rules changed; a project without any loses its entry. */
+export function updateProjectOverride(
+  settings: TaskSettings,
+  projectId: string,
+  change: (override: TaskProjectOverride) => TaskProjectOverride,
+): TaskSettings {
+  const { [projectId]: current = {}, ...others } = settings.projectOverrides
+  const next = dropAbsentFields(change(current))
+  const projectOverrides = Object.keys(next).length ? { ...others, [projectId]: next } : others
+  return { ...settings, projectOverrides }
+}
+
+/** In the patch, an absent field stays as it is and null takes the choice back. */
+export function patchTaskAiOverrides(
+  override: TaskProjectOverride,
+  step: TaskWorkflowPhase,
+  patch: { [K in keyof AgentSelection]?: AgentSelection[K] | null },
+): TaskProjectOverride {
+  const { ai, ...rest } = override
+  const { [step]: current, ...others } = ai ?? {}
+  const patched = Object.entries({ ...current, ...dropAbsentFields(patch) }).filter(
+    ([, value]) => value !== null,
+  )
+  const next = patched.length ? { ...others, [step]: Object.fromEntries(patched) as AgentSelection } : others
+  return Object.keys(next).length ? { ...rest, ai: next } : rest
 }

@@ -1,4 +1,8 @@
-import type { WindowControlMode, WindowControlVisibility } from '@shared/settings/app-settings.ts'
+import type {
+  AppSettings,
+  WindowControlMode,
+  WindowControlVisibility,
+} from '@shared/settings/app-settings.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { WindowBridge } from '@/platform/platform-adapter.ts'
 
@@ -47,6 +51,21 @@ export function windowControlsPlacement(style: WindowControlStyle, areas: Window
   const edge = style === 'macos' ? 'left' : 'right'
   if (pinnedEdge === edge) return 'pinned'
   return explorerVisible && explorerSide === edge ? 'explorer' : 'workspace'
+}
+
+/** The buttons that one part of the window draws; a null style draws none. */
+export function resolveWindowControlsLayout(
+  settings: Pick<AppSettings, 'windowControlMode' | 'windowControlVisibility'>,
+  isDesktopHost: boolean,
+  areas: WindowAreas,
+  host: WindowControlsHost,
+): { style: WindowControlStyle | null; visibility: Exclude<WindowControlVisibility, 'auto'> } {
+  const style = resolveWindowControlStyle(settings.windowControlMode)
+  const isHere = isDesktopHost && windowControlsPlacement(style, areas) === host
+  return {
+    style: isHere ? style : null,
+    visibility: resolveWindowControlsVisibility(settings.windowControlVisibility),
+  }
 }
 
 const NO_DRAG =

@@ -2,7 +2,7 @@ import { CONTRAST_BACKGROUNDS, contrastRatio } from './color-palette.ts'
 import { type Palette, PALETTE_STEPS, type PaletteStep } from './theme-palettes.ts'
 
 /** The step of each colour that stays readable on the light scheme. */
-const STEPS: Readonly<Record<string, number>> = {
+export const PALETTE_LIGHT_STEP: Readonly<Record<string, number>> = {
   ...Object.fromEntries(['slate', 'gray', 'zinc', 'neutral', 'stone', 'indigo'].map(name => [name, 500])),
   ...Object.fromEntries(
     ['orvo', 'red', 'blue', 'violet', 'purple', 'fuchsia', 'pink', 'rose'].map(name => [name, 600]),
@@ -15,8 +15,8 @@ const STEPS: Readonly<Record<string, number>> = {
 /** Gives way to every more specific rule. */
 export function lightColorStepsCss(colors: Record<string, string | undefined>): string {
   const lines = Object.entries(colors).flatMap(([role, name]) =>
-    role !== 'neutral' && name && Object.hasOwn(STEPS, name)
-      ? [`  --ui-${role}: var(--ui-color-${role}-${STEPS[name]});`]
+    role !== 'neutral' && name && Object.hasOwn(PALETTE_LIGHT_STEP, name)
+      ? [`  --ui-${role}: var(--ui-color-${role}-${PALETTE_LIGHT_STEP[name]});`]
       : [],
   )
   return [':where(:root:not(.dark)) {', ...lines, '}'].join('\n')
@@ -27,4 +27,67 @@ export function lightAccentStep(palette: Palette): PaletteStep {
     (contrastRatio(color, '#FFFFFF') ?? 0) >= 4.5 &&
     (contrastRatio(color, CONTRAST_BACKGROUNDS.light) ?? 0) >= 3
   return PALETTE_STEPS.find(step => readable(palette[step])) ?? '950'
+}
+
+interface Hsl {
+  /** In degrees; the others in percent. */
+  h: number
+  s: number
+  l: number
+}
+type Rgb = [number, number, number]
+
+function hslToRgb({ h, s, l }: Hsl): Rgb {
+  const [saturation, lightness] = [s / 100, l / 100]
+  const spread = saturation * Math.min(lightness, 1 - lightness)
+  return [0, 8, 4].map(offset => {
+    const k = (((offset + h / 30) % 12) + 12) % 12
+    return Math.round(255 * (lightness - spread * Math.max(-1, Math.min(k - 3, 9 - k, 1))))
+  }) as Rgb
+}
+function rgbToHex(rgb: Rgb): string {
+  return `#${rgb.map(channel => channel.toString(16).padStart(2, '0')).join('')}`
+}
+export function hslToHex(color: Hsl): string {
+  return rgbToHex(hslToRgb(color))
+}
+
+/** The share of its lane's colour in the background of a branch badge. */
+export const BADGE_TINT_MIX = 0.18
+const MAX_LIGHTNESS = 42
+const HSL = /^hsl\(\s*(-?\d*\.?\d+)(?:deg)?(?:\s?,\s?|\s+)(\d*\.?\d+)%(?:\s?,\s?|\s+)(\d*\.?\d+)%\s*\)$/i
+
+/** Darkened as far as the contrast asks for, and no further. */
+function darken(color: Hsl, background: string, ratio: number): Hsl {
+  const readable = (l: number) => (contrastRatio(hslToHex({ ...color, l }), background) ?? 0) >= ratio
+  if (readable(color.l)) return color
+  let [low, high] = [0, color.l]
+  for (let step = 0; step < 16; step++) {
+    const l = (low + high) / 2
+    if (readable(l)) low = l
+    else high = l
+  }
+  return { ...color, l: Math.floor(low * 10) / 10 }
+}
+
+/** The colour of a git lane, or of the text in its badge, so that it can be read in either scheme. */
+export function adjustTileColorForScheme(
+  text: string,
+  scheme: 'dark' | 'light',
+  mode: 'lane' | 'badgeText',
+): string {
+  const found = scheme === 'light' ? HSL.exec(text) : null
+  if (!found) return text
+  const [h, s, l] = found.slice(1).map(Number) as Rgb
+  const paper = CONTRAST_BACKGROUNDS.light
+  let color = darken({ h, s, l: Math.min(l, MAX_LIGHTNESS) }, paper, 3)
+  if (mode === 'badgeText') {
+    const tint = hslToRgb(color)
+    const mixed = tint.map((channel, index) => {
+      const below = parseInt(paper.slice(1 + index * 2, 3 + index * 2), 16)
+      return Math.round(channel * BADGE_TINT_MIX + below * (1 - BADGE_TINT_MIX))
+    }) as Rgb
+    color = darken(color, rgbToHex(mixed), 4.5)
+  }
+  return `hsl(${color.h} ${color.s}% ${color.l}%)`
 }

@@ -22,6 +22,12 @@ export function toggleListMember<T>(list: readonly T[], member: T, present: bool
   return present ? [...others, member] : others
 }
 
+/** The known items in their present order, then the new ones. */
+export function mergeOrder(order: readonly string[], ids: readonly string[]): string[] {
+  const known = new Set(ids)
+  return [...new Set([...order.filter(id => known.has(id)), ...ids])]
+}
+
 export type DropPosition = 'before' | 'after'
 
 /** The list with one item moved right before or after another; the same list when there is nothing to move. */

@@ -14,12 +14,19 @@ export interface UpdateState {
   status:
     | 'idle'
     | 'checking'
-    | 'available'
     | 'downloading'
-    | 'downloaded'
+    | 'restartRequired'
     | 'installing'
     | 'upToDate'
+    | 'manual_update'
+    | 'unsupported'
+    | 'disabled'
     | 'error'
+  supported: boolean
+  /** Why there are no updates here; empty when there are. */
+  unsupportedReason: string
+  /** Where to get an update that has to be installed by hand. */
+  downloadUrl: string | null
   availableVersion: string | null
   currentVersionText: string
   releaseNotes: string
@@ -49,6 +56,9 @@ export interface AppAreaState {
 export function defaultUpdateState(): UpdateState {
   return {
     status: 'idle',
+    supported: false,
+    unsupportedReason: '',
+    downloadUrl: null,
     availableVersion: null,
     currentVersionText: '',
     releaseNotes: '',

@@ -1,15 +1,16 @@
 import type { StoredUiState } from '@shared/contract/app.ts'
-import type { WorkspaceTab } from '@shared/contract/workspace.ts'
-import { isPlainRecord, textMap } from '@shared/value-coercers.ts'
+import { clampRoundedInt, isPlainRecord, textMap } from '@shared/value-coercers.ts'
 import { normalizeExplorerPaneState } from '../explorer/explorer-pane.ts'
-import { completeExplorerTreeOrder } from '../explorer/explorer-trees.ts'
-import { defaultExplorerState, type ExplorerState } from '../explorer/state.ts'
+import type { ExplorerAreaState } from '../explorer/state.ts'
+import { restoreExplorer } from '../explorer/stored-explorer.ts'
+import { normalizeOnboardingState } from '../onboarding/checklist.ts'
+import { normalizeProjectSpacesState } from '../workspace/project-spaces.ts'
+import { normalizeClosedWorkspaces, restoreTabs } from '../workspace/stored-workspace.ts'
 import type { AppState } from './app-state.ts'
 
-const texts = (raw: unknown): string[] =>
-  (Array.isArray(raw) ? raw : []).filter((item): item is string => typeof item === 'string')
+const SIDE_PANE_WIDTH = [160, 420] as const
 
-/** What the page stores of itself, whole records at a time. */
+/** What the page stores of itself, whole records at a time. Keep large data out: each change walks all of it. */
 export function buildUiState(state: AppState): StoredUiState {
   const { tabs, activeTabId, focusedPaneByTab, envSidePane, explorerPane, projectSpaces } = state
   return {
@@ -27,54 +28,45 @@ export function buildUiState(state: AppState): StoredUiState {
   }
 }
 
-function restoreExplorer(raw: Record<string, unknown>): ExplorerState {
-  const fallback = defaultExplorerState()
-  const lists = Object.fromEntries(
-    Object.entries(fallback).flatMap(([key, value]) =>
-      Array.isArray(value) ? [[key, texts(raw[key])]] : [],
-    ),
-  )
-  return {
-    ...fallback,
-    ...lists,
-    sidebarView:
-      raw.sidebarView === 'ai' || raw.sidebarView === 'gettingStarted' ? raw.sidebarView : 'explorer',
-    scrollTop: typeof raw.scrollTop === 'number' ? raw.scrollTop : fallback.scrollTop,
-    shellLabels: textMap(raw.shellLabels),
-    activePanel: typeof raw.activePanel === 'string' ? raw.activePanel : fallback.activePanel,
-    panelOrder: completeExplorerTreeOrder(raw.panelOrder),
-  }
-}
-
-function restoreTabs(raw: unknown, projectIds: ReadonlySet<string>): WorkspaceTab[] {
-  return (Array.isArray(raw) ? raw : []).filter(isPlainRecord).flatMap(tab => {
-    if (typeof tab.id !== 'string' || typeof tab.name !== 'string') return []
-    const space = tab.spaceProjectId
-    return {
-      ...(tab as unknown as WorkspaceTab),
-      kind: tab.kind === 'dashboard' ? 'dashboard' : 'workspace',
-      root: (tab.root as WorkspaceTab['root'] | undefined) ?? null,
-      dirty: tab.dirty === true,
-      readOnly: tab.readOnly === true,
-      spaceProjectId: typeof space === 'string' && projectIds.has(space) ? space : null,
-    }
-  })
+function restoreSidePane(raw: unknown): ExplorerAreaState['envSidePane'] {
+  const { collapsed, width } = isPlainRecord(raw) ? raw : {}
+  return { collapsed: collapsed === true, width: clampRoundedInt(width, SIDE_PANE_WIDTH) ?? 220 }
 }
 
 /** Puts stored records back into the state; what is missing or broken in them keeps its initial value. */
-export function restoreUiState(state: AppState, { workspace, explorer }: StoredUiState): void {
-  state.explorer = restoreExplorer(explorer)
+export function restoreUiState(
+  state: AppState,
+  { workspace, explorer }: StoredUiState,
+  projectIds: ReadonlySet<string>,
+): void {
+  state.explorer = restoreExplorer(explorer, projectIds)
+  state.onboarding = normalizeOnboardingState(explorer.onboarding)
   state.explorerPane = normalizeExplorerPaneState(workspace.explorerPane, state.explorerPane)
+  state.envSidePane = restoreSidePane(workspace.envSidePane)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
+  state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
 
-  const tabs = restoreTabs(workspace.tabs, new Set(state.data.projects.map(({ id }) => id)))
-  if (!tabs.length) return
-  const ids = tabs.map(({ id }) => id)
-  const stored = workspace.activeTabId
-  const active = ids.find(id => id === stored) ?? ids[0]!
-  state.tabs = tabs
+  const stored = restoreTabs(workspace.tabs, projectIds)
+  if (stored.length) state.tabs = stored
+  const ids = state.tabs.map(({ id }) => id)
+  const active = ids.find(id => id === workspace.activeTabId) ?? ids[0]!
   state.activeTabId = active
   state.recentTabIds = [active, ...ids.filter(id => id !== active)]
   const focused = Object.entries(textMap(workspace.focusedPaneByTab)).filter(([id]) => ids.includes(id))
   state.focusedPaneByTab = Object.fromEntries(focused)
+  state.projectSpaces = normalizeProjectSpacesState(workspace.projectSpaces, projectIds, new Set(ids))
+}
+
+/**
+ * Takes away the drafts that the backend has dropped, unless they were edited since they were sent. An empty answer says
+ * nothing about drafts and costs none.
+ */
+export function dropUnchangedEntries(
+  drafts: Record<string, string>,
+  sent: Record<string, string>,
+  kept: Record<string, string>,
+): void {
+  if (!Object.keys(kept).length) return
+  for (const [key, text] of Object.entries(sent))
+    if (!Object.hasOwn(kept, key) && drafts[key] === text) delete drafts[key]
 }

@@ -21,7 +21,6 @@ export interface TerminalsAreaState {
   scriptRuntime: Record<string, ScriptRuntimeEntry>
   terminalPanes: Record<string, TerminalPaneState>
   paneStatuses: Record<string, PaneStatus>
-  sessionScriptMap: Record<string, string>
   cloudflareTunnels: Record<string, CloudflareTunnel>
   customScriptModalOpen: boolean
   customScriptDraft: { name: string; command: string; cwd: string }
@@ -39,7 +38,6 @@ export function defaultTerminalsAreaState(lastPort: number | null): TerminalsAre
     scriptRuntime: {},
     terminalPanes: {},
     paneStatuses: {},
-    sessionScriptMap: {},
     cloudflareTunnels: {},
     customScriptModalOpen: false,
     customScriptDraft: { name: '', command: '', cwd: '' },

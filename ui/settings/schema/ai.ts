@@ -9,12 +9,14 @@ import {
   normalizeModelFavorites,
   normalizeModelRecents,
   normalizeRegistryAgents,
+  restoreCustomAgentEnv,
   submitCustomAgents,
   withEnvOf,
   withoutEnv,
 } from '../structured-values.ts'
 import { normalizeMcpServers, restoreMcpServerSecrets, stripMcpServerSecrets } from '../values/mcp-servers.ts'
-import { effort } from './tasks.ts'
+import { PANE_REUSE_POLICIES } from '../values/pane-policies.ts'
+import { effort, provider } from './tasks.ts'
 
 const model = text('default-models')
 
@@ -84,7 +86,7 @@ export const ai = {
     submit: submitCustomAgents,
     portability: 'secret',
     exportValue: withoutEnv,
-    importValue: withEnvOf,
+    importValue: restoreCustomAgentEnv,
   },
   enabledRegistryAgents: {
     default: [],
@@ -120,11 +122,11 @@ export const ai = {
   automationModifyModel: model,
   appAiPromptProvider: model,
   appAiPromptModel: model,
-  prSemanticGroupingProvider: model,
+  prSemanticGroupingProvider: provider,
   prSemanticGroupingModel: model,
   prSemanticGroupingEffort: effort,
-  gitCommitSplitProvider: model,
+  gitCommitSplitProvider: provider,
   gitCommitSplitModel: model,
   gitCommitSplitEffort: effort,
-  aiReuseProjectPane: choice('threads', ['never', 'focusedThenFirst', 'sameProject'], 'sameProject'),
+  aiReuseProjectPane: choice('threads', PANE_REUSE_POLICIES, 'sameProject'),
 } satisfies Partial<SettingsEntries>

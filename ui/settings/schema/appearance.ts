@@ -9,6 +9,16 @@ import {
 import { DEFAULT_STATUS_COLORS, normalizeStatusColors } from '@/model/settings/status-colors.ts'
 import { normalizeInterfaceZoom } from '../interface-zoom.ts'
 import { choice, clamped, off, on } from '../rules.ts'
+import {
+  colorSchemeValues,
+  pinnedRailNarrowBehaviorOptions,
+  pinnedRailSideOptions,
+  sideOptions,
+  statusIconStyleOptions,
+  tabStripPositionOptions,
+  valuesOf,
+  windowTextureOpacityRange,
+} from '../setting-options.ts'
 
 const section = 'appearance'
 
@@ -26,9 +36,9 @@ export const appearance = {
     normalize: raw => normalizeNeutralTone(raw),
     onChange: 'apply-neutral-tone',
   },
-  windowTextureOpacity: clamped(section, 8, 0, 50),
+  windowTextureOpacity: clamped(section, 8, ...windowTextureOpacityRange),
   brandMigration: { default: 1, section, normalize: () => 1 },
-  colorScheme: choice(section, ['dark', 'light', 'system'], 'system', {
+  colorScheme: choice(section, colorSchemeValues, 'system', {
     remoteWritable: false,
     onChange: 'apply-color-scheme',
   }),
@@ -38,16 +48,16 @@ export const appearance = {
     section,
     normalize: raw => normalizeStatusColors(raw),
   },
-  statusIconStyle: choice(section, ['orvo', 'lucide']),
-  tabStripPosition: choice(section, ['top', 'left', 'right']),
+  statusIconStyle: choice(section, valuesOf(statusIconStyleOptions)),
+  tabStripPosition: choice(section, valuesOf(tabStripPositionOptions)),
   spacesFilterTabs: on(section),
   inactivePaneOpacity: clamped(section, 70, 0, 100),
   animateActivePaneBorder: on(section),
-  explorerSide: choice(section, ['left', 'right']),
+  explorerSide: choice(section, valuesOf(sideOptions)),
   railButtonsHidden: { default: [], section, normalize: normalizeIdList },
-  projectRailSide: choice(section, ['left', 'right']),
-  pinnedRailSide: choice(section, ['opposite', 'same', 'left', 'right']),
-  pinnedRailNarrowBehavior: choice(section, ['autoHide', 'squeeze']),
+  projectRailSide: choice(section, valuesOf(sideOptions)),
+  pinnedRailSide: choice(section, valuesOf(pinnedRailSideOptions)),
+  pinnedRailNarrowBehavior: choice(section, valuesOf(pinnedRailNarrowBehaviorOptions)),
   tabRailCollapsed: off(section),
   interfaceZoom: {
     default: 1,

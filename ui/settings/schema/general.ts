@@ -3,7 +3,15 @@ import { clampRoundedInt, isPlainRecord, mapRecord } from '@shared/value-coercer
 import { defaultExplorerTreeLayout, normalizeExplorerTreeLayout } from '@/model/explorer/explorer-trees.ts'
 import { choice, clamped, isKeptProject, off, on, unchecked } from '../rules.ts'
 import type { SettingsEntries } from '../schema-engine.ts'
-import { normalizeGlobalVariables } from '../values/global-variables.ts'
+import {
+  ARTIFACT_OPEN_MODE_OPTIONS,
+  EXPLORER_AUTO_REVEAL_OPTIONS,
+  GLANCE_PROMOTE_TARGETS,
+  valuesOf,
+  windowControlStyleOptions,
+  windowControlsVisibilityOptions,
+} from '../setting-options.ts'
+import { cloneGlobalVariables, normalizeGlobalVariables } from '../values/global-variables.ts'
 
 const section = 'general'
 
@@ -39,10 +47,10 @@ export const general = {
   },
   glanceEnabled: on(section),
   glanceByDefault: off(section),
-  glancePromoteTarget: choice(section, ['newWorkspace', 'currentWorkspace']),
+  glancePromoteTarget: choice(section, valuesOf(GLANCE_PROMOTE_TARGETS)),
   explorerDefaultVisibleItems: unchecked(section, 10),
-  explorerAutoReveal: choice(section, ['off', 'on', 'switch-tab'], 'on'),
-  artifactOpenMode: choice(section, ['split', 'tab']),
+  explorerAutoReveal: choice(section, valuesOf(EXPLORER_AUTO_REVEAL_OPTIONS), 'on'),
+  artifactOpenMode: choice(section, valuesOf(ARTIFACT_OPEN_MODE_OPTIONS)),
   libraryRecentArtifactCount: clamped(section, 5, 0, 20),
   explorerPanelLayout: {
     default: defaultExplorerTreeLayout(),
@@ -55,12 +63,14 @@ export const general = {
     section: 'global-variables',
     normalize: normalizeGlobalVariables,
     submit: normalizeGlobalVariables,
-    clone: normalizeGlobalVariables,
+    clone: cloneGlobalVariables,
     portability: 'secret',
   },
-  windowControlMode: choice('labs', ['auto', 'macos', 'gnome', 'windows'], 'auto', {
+  windowControlMode: choice('labs', valuesOf(windowControlStyleOptions), 'auto', {
     portability: 'machine',
   }),
-  windowControlVisibility: choice('labs', ['auto', 'all', 'close-only'], 'auto', { portability: 'machine' }),
+  windowControlVisibility: choice('labs', valuesOf(windowControlsVisibilityOptions), 'auto', {
+    portability: 'machine',
+  }),
   inactiveTabCacheSize: clamped('labs', 4, 0, Infinity, { submit: Math.round }),
 } satisfies Partial<SettingsEntries>

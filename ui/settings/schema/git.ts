@@ -3,7 +3,12 @@ import { isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
 import { choice, clamped, off, on, text, texts, unchecked } from '../rules.ts'
 import type { SettingsEntries } from '../schema-engine.ts'
 import { defaultRemoteControlPermissions, normalizeRemoteControlPermissions } from '../structured-values.ts'
-import { defaultPaneTemplatePolicies } from '../values/pane-policies.ts'
+import { valuesOf } from '../setting-options.ts'
+import {
+  defaultPaneTemplatePolicies,
+  PANE_REUSE_POLICIES,
+  TEMPLATE_APPLY_MODES,
+} from '../values/pane-policies.ts'
 
 const section = 'git'
 const folder = text(section, { portability: 'machine' })
@@ -38,10 +43,10 @@ export const git = {
   },
   gitCommitMessageProvider: text(section),
   gitCommitMessageModel: text(section),
-  gitReuseProjectPane: choice(section, ['never', 'focusedThenFirst', 'sameProject'], 'sameProject'),
+  gitReuseProjectPane: choice(section, PANE_REUSE_POLICIES, 'sameProject'),
   gitDiffViewMode: choice(section, ['unified', 'split']),
   gitStashIncludeUntracked: off(section),
-  defaultWorkspaceTemplateBehavior: choice('templates', ['auto', 'confirmModal', 'confirmToast', 'disabled']),
+  defaultWorkspaceTemplateBehavior: choice('templates', valuesOf(TEMPLATE_APPLY_MODES)),
   defaultWorkspaceTemplatePanePolicies: {
     default: defaultPaneTemplatePolicies(),
     section: 'templates',

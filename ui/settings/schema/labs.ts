@@ -3,7 +3,7 @@ import { normalizeInheritedNotificationRows } from '../inbox-sources.ts'
 import { normalizeNotificationSettings } from '../notification-settings.ts'
 import { off, on } from '../rules.ts'
 import type { SettingsEntries } from '../schema-engine.ts'
-import { normalizeShortcutOverrides } from '../shortcuts/overrides.ts'
+import { normalizeShortcutOverrides } from '../shortcuts/shortcut-commands.ts'
 import { PANE_REUSE_POLICIES } from '../values/pane-policies.ts'
 
 const section = 'labs'

@@ -1,20 +1,19 @@
-import type { AiEffortLevel } from '@shared/ai-modes.ts'
+import { type AiEffortLevel, isAiEffortLevel } from '@shared/ai-modes.ts'
 import { trimmedOrNull } from '@shared/value-coercers.ts'
 import { text } from '../rules.ts'
 import type { SettingsEntries, SettingsSchemaEntry } from '../schema-engine.ts'
 import { defaultTaskSettings, normalizeTaskSettings } from '../task-settings.ts'
 
 const section = 'default-models'
-const EFFORTS: AiEffortLevel[] = ['low', 'medium', 'high', 'max']
 
 /** "agent:" leads to an agent of the person's own making, and says nothing alone. */
-const provider = text(section, {
+export const provider = text(section, {
   normalize: raw => (trimmedOrNull(raw) === 'agent:' ? null : trimmedOrNull(raw)),
 })
 export const effort: SettingsSchemaEntry<AiEffortLevel | null> = {
   default: null,
   section,
-  normalize: raw => EFFORTS.find(level => level === raw) ?? null,
+  normalize: raw => (isAiEffortLevel(raw) ? raw : null),
 }
 const model = text(section)
 

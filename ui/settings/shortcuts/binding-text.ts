@@ -1,4 +1,10 @@
 export type ShortcutPlatform = 'mac' | 'other'
+
+export function getShortcutPlatform(): ShortcutPlatform {
+  const agent = typeof navigator === 'undefined' ? '' : navigator.userAgent
+  return /mac|iphone|ipad|ipod/i.test(agent) ? 'mac' : 'other'
+}
+
 const MODIFIERS = ['Mod', 'Ctrl', 'Alt', 'Shift', 'Meta'] as const
 type Modifier = (typeof MODIFIERS)[number]
 
@@ -89,4 +95,16 @@ export function normalizeShortcutBinding(text: string | null | undefined): strin
   const typed = parsed.modifiers.has('Alt') ? optionCharacters.get(parsed.key) : undefined
   const key = typed && typed.shifted === parsed.modifiers.has('Shift') ? typed.key : parsed.key
   return formatShortcutBinding({ ...parsed, key })
+}
+
+/** Two bindings mean the same keys on a platform exactly when these texts are equal. */
+export function normalizeShortcutBindingForPlatform(
+  text: string | null | undefined,
+  platform: ShortcutPlatform = getShortcutPlatform(),
+): string | null {
+  const parsed = parseShortcutBinding(normalizeShortcutBinding(text) ?? '')
+  if (!parsed) return null
+  const modifiers = new Set(parsed.modifiers)
+  if (modifiers.delete(platform === 'mac' ? 'Meta' : 'Ctrl')) modifiers.add('Mod')
+  return formatShortcutBinding({ ...parsed, modifiers })
 }

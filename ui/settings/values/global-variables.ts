@@ -25,3 +25,7 @@ export function normalizeGlobalVariables(raw: unknown): GlobalVariable[] {
     }
   })
 }
+/** Keeps what is still being typed, which normalising would drop. */
+export function cloneGlobalVariables(variables: readonly GlobalVariable[]): GlobalVariable[] {
+  return variables.map(variable => ({ ...variable, value: jsonSafeClone(variable.value) }))
+}

@@ -1,5 +1,6 @@
 import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts'
 import { isPlainRecord, trimmedOrAbsent } from '@shared/value-coercers.ts'
+import { settingValuesEqual } from '../schema-engine.ts'
 
 /** Empty when absent; nothing when a value is no text. */
 function strictTextMap(raw: unknown): Record<string, string> | null {
@@ -66,7 +67,7 @@ export function restoreMcpServerSecrets(imported: McpServer[], current: McpServe
     const known = current.find(({ id }) => id === server.id)?.transport
     const { transport } = server
     if (known?.kind === 'stdio' && transport.kind === 'stdio') {
-      const same = known.command === transport.command && known.args.join('\0') === transport.args.join('\0')
+      const same = known.command === transport.command && settingValuesEqual(known.args, transport.args)
       return same ? { ...server, transport: { ...transport, env: { ...known.env } } } : server
     }
     if (known?.kind === 'http' && transport.kind === 'http' && withoutLogin(known.url) === transport.url)

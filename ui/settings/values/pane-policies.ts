@@ -20,3 +20,36 @@ export const PANE_TEMPLATE_KINDS = [
 export function defaultPaneTemplatePolicies(): Record<string, 'apply' | 'skip'> {
   return Object.fromEntries(PANE_TEMPLATE_KINDS.map(([kind, , , policy]) => [kind, policy]))
 }
+
+/** What happens when a pane opens in a project that has a default template. */
+export const TEMPLATE_APPLY_MODES = [
+  {
+    value: 'auto',
+    label: 'Auto',
+    description: 'Apply the default template immediately and show a cancel action.',
+  },
+  {
+    value: 'confirmModal',
+    label: 'Confirm modal',
+    description: 'Ask before applying the default template.',
+  },
+  {
+    value: 'confirmToast',
+    label: 'Confirm toast',
+    description: 'Open the pane normally and offer to apply the template from a toast.',
+  },
+  { value: 'disabled', label: 'Disabled', description: 'Never apply the default template automatically.' },
+] as const
+
+/** Policies are kept by an extension and one of its panes. */
+export function paneReuseKey(extension: string, pane: string): string {
+  return `${extension}/${pane}`
+}
+export function paneReusePolicyFor(
+  policies: Readonly<Record<string, PaneReusePolicy>> | null | undefined,
+  extension: string,
+  pane: string,
+): PaneReusePolicy {
+  const key = paneReuseKey(extension, pane)
+  return policies && Object.hasOwn(policies, key) ? policies[key]! : 'sameProject'
+}

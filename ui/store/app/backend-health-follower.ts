@@ -2,6 +2,7 @@ import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { appendAppLog, recordError } from './app-log.ts'
+import { createStaleResultGuard } from './stale-results.ts'
 
 const READY_WAIT_MS = 8000
 const LOST_WORK = 'Backend restarted; live process was lost.'
@@ -14,19 +15,25 @@ export interface HealthOperations {
   markLiveWorkLost: (message: string) => void
 }
 export interface HealthFollower {
+  /** Takes over the backend's present condition, and from then on every change. */
+  install: () => void
   /** False when no backend was ready in time; the store then starts by itself once one is. */
   waitForReady: () => Promise<boolean>
+  /** Brings the page up to date with the present backend process, if it isn't. */
+  catchUp: () => void
   markRecovered: () => void
 }
 
 /** Mirrors the backend's condition into the state, and brings the page up to date with each new backend process. */
 export function followBackendHealth(state: AppState, operations: HealthOperations): HealthFollower {
   const source = getActivePlatformAdapter().backendHealth
+  let installed = false
+  let recovering = 0
 
   async function recover(generation: number): Promise<void> {
-    const isCurrent = () =>
-      state.backendHealth.status === 'ready' && state.backendHealth.generation === generation
-    if (!state.ready) return operations.initialize()
+    const isSameBackend = createStaleResultGuard(state)
+    const isCurrent = () => isSameBackend() && state.backendHealth.status === 'ready'
+    recovering = generation
     state.backendRecovering = true
     operations.markLiveWorkLost(LOST_WORK)
     try {
@@ -37,33 +44,37 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
     } catch (error) {
       if (isCurrent()) recordError(state, 'backend', error)
     } finally {
-      // A newer process has started a recovery of its own, which ends this notice.
+      // Overtaken, it leaves the notice to the recovery of the next process, and may itself be needed again.
       if (isCurrent()) state.backendRecovering = false
+      else if (recovering === generation) recovering = 0
     }
   }
 
-  let recovering = 0
-  function apply(next: BackendHealthSnapshot): void {
-    const previous = state.backendHealth
-    state.backendHealth = next
-    const { status, generation, lastError, reason } = next
-    if (status !== previous.status)
-      appendAppLog(state, {
-        level: lastError ? 'error' : 'info',
-        source: 'backend',
-        message: lastError ?? reason ?? `Backend is ${status}.`,
-      })
-    if (status !== 'ready' || state.initializing) return
-    if (generation <= state.backendRecoveredGeneration || generation === recovering) return
-    recovering = generation
-    void recover(generation).finally(() => {
-      if (recovering === generation) recovering = 0
-    })
+  function catchUp(): void {
+    const { status, generation } = state.backendHealth
+    if (status !== 'ready' || state.initializing || generation <= state.backendRecoveredGeneration) return
+    if (!state.ready) void operations.initialize()
+    else if (generation !== recovering) void recover(generation)
   }
-  apply(source.getSnapshot())
-  source.subscribe(apply)
+  function apply(next: BackendHealthSnapshot): void {
+    const { status } = state.backendHealth
+    // A copy: a reset empties the state's records in place.
+    state.backendHealth = { ...next }
+    if (next.status !== status)
+      appendAppLog(state, {
+        level: next.lastError ? 'error' : 'info',
+        source: 'backend',
+        message: next.lastError ?? next.reason ?? `Backend is ${next.status}.`,
+      })
+    catchUp()
+  }
 
   return {
+    install() {
+      apply(source.getSnapshot())
+      if (!installed) source.subscribe(apply)
+      installed = true
+    },
     waitForReady() {
       if (source.getSnapshot().status === 'ready') return Promise.resolve(true)
       return new Promise(resolve => {
@@ -76,6 +87,7 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
         const unsubscribe = source.subscribe(({ status }) => status === 'ready' && done(true))
       })
     },
+    catchUp,
     markRecovered() {
       if (state.backendHealth.status === 'ready')
         state.backendRecoveredGeneration = state.backendHealth.generation

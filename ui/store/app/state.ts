@@ -1,4 +1,5 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { createLayoutNodeId } from '@shared/ids.ts'
 import { reactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { defaultAppAreaState } from '@/model/app/state.ts'
@@ -12,13 +13,11 @@ import { defaultTerminalsAreaState } from '@/model/terminals/state.ts'
 import { defaultWorkspaceAreaState } from '@/model/workspace/state.ts'
 import { createSettingsDefaults } from '@/settings/schema-engine.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
+import { loadLastKillPort } from '../terminals/last-kill-port.ts'
 
-export function randomId(prefix: string): string {
-  return `${prefix}-${Math.random().toString(36).slice(2, 10)}`
-}
 export function createWorkspaceTab(): WorkspaceTab {
   return {
-    id: randomId('workspace'),
+    id: createLayoutNodeId('workspace'),
     kind: 'workspace',
     name: 'Workspace',
     root: null,
@@ -31,7 +30,7 @@ export function createAppState(): AppState {
   return reactive<AppState>({
     ...defaultAppAreaState(),
     ...defaultWorkspaceAreaState(createWorkspaceTab()),
-    ...defaultTerminalsAreaState(null),
+    ...defaultTerminalsAreaState(loadLastKillPort()),
     ...defaultSettingsAreaState(
       () => createSettingsDefaults(settingsSchema),
       DEFAULT_PRIMARY_COLOR,

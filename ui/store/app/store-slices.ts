@@ -1,22 +1,86 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import { createSidebarViewsSlice, type SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
 import { type AddProjectSlice, createAddProjectSlice } from '../onboarding/add-project-slice.ts'
+import { type ChecklistSlice, createChecklistSlice } from '../onboarding/checklist-slice.ts'
+import {
+  createProjectSettingsPanelsSlice,
+  type ProjectSettingsPanelsSlice,
+} from '../settings/project-settings-panels-slice.ts'
+import { createSettingsDialogSlice, type SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
 import { createSettingsSlice, type SettingsSlice } from '../settings/settings-slice.ts'
+import { createKillPortSlice, type KillPortSlice } from '../terminals/kill-port-slice.ts'
+import { createPaneStatusesSlice, type PaneStatusesSlice } from '../terminals/pane-statuses-slice.ts'
+import {
+  createTerminalSessionsSlice,
+  type TerminalSessionsSlice,
+} from '../terminals/terminal-sessions-slice.ts'
+import { createProjectSetupSlice, type ProjectSetupSlice } from '../workspace/project-setup.ts'
 import { createProjectsSlice, type ProjectsSlice } from '../workspace/projects-slice.ts'
+import { loadBuiltinWorkspaceTemplates } from '../workspace/template-calls.ts'
 import { wireBackendEvents } from './backend-events.ts'
+import type { BackendLoads } from './backend-loads.ts'
+import { onAppStateReset } from './state-reset.ts'
 import { state } from './state.ts'
 import { createStart, type StartSlice } from './store-startup.ts'
 import { createUiStateSlice, type UiStateSlice } from './ui-state-slice.ts'
+import { createUpdatesSlice, type UpdatesSlice } from './updates-slice.ts'
 
 /** A slice adds its line here and its piece to `slices`. */
-export interface Velmora extends StartSlice, UiStateSlice, SettingsSlice, ProjectsSlice, AddProjectSlice {
+export interface Velmora
+  extends
+    StartSlice,
+    UiStateSlice,
+    UpdatesSlice,
+    SettingsSlice,
+    SettingsDialogSlice,
+    ProjectSettingsPanelsSlice,
+    SidebarViewsSlice,
+    ProjectsSlice,
+    ProjectSetupSlice,
+    AddProjectSlice,
+    ChecklistSlice,
+    KillPortSlice,
+    PaneStatusesSlice,
+    TerminalSessionsSlice {
   state: AppState
 }
 
 export function buildStore(): Velmora {
   const ui = createUiStateSlice(state)
   const settings = createSettingsSlice(state)
-  const projects = createProjectsSlice(state, ui)
-  const slices = { ...ui, ...settings, ...projects, ...createAddProjectSlice(state) }
+  const panels = createProjectSettingsPanelsSlice(state, settings)
+  const setup = createProjectSetupSlice(state)
+  const slices = {
+    ...ui,
+    ...settings,
+    ...panels,
+    ...setup,
+    ...createSettingsDialogSlice(state, settings),
+    ...createUpdatesSlice(state),
+    ...createSidebarViewsSlice(state),
+    ...createProjectsSlice(state, { ...ui, ...settings, ...panels, ...setup }),
+    ...createAddProjectSlice(state),
+    ...createChecklistSlice(state),
+    ...createKillPortSlice(state),
+    ...createPaneStatusesSlice(state),
+    ...createTerminalSessionsSlice(state),
+  }
   wireBackendEvents(state, slices)
-  return { state, ...slices, ...createStart(state, slices) }
+  onAppStateReset(state, settings.resetSettingsSession, { detached: true })
+
+  /** What a feature reads from the backend at the start and again from each new backend process. */
+  const loads: BackendLoads = [
+    [slices.loadPaneStatuses, slices.loadTerminalHistories, () => loadBuiltinWorkspaceTemplates(state)],
+  ]
+  const start = createStart(state, {
+    loadAppData: slices.refreshFromBackend,
+    loads,
+    markLiveWorkLost: slices.markBackendRuntimesLost,
+    afterLoad() {
+      // What was changed while the backend was away.
+      slices.flushUiState()
+      void slices.checkForUpdates({ silent: true })
+    },
+  })
+  return { state, ...slices, ...start }
 }

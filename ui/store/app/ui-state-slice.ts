@@ -1,14 +1,14 @@
 import type { StoredUiState } from '@shared/contract/app.ts'
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { buildUiState, restoreUiState } from '@/model/app/ui-state.ts'
+import { buildUiState, dropUnchangedEntries, restoreUiState } from '@/model/app/ui-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from './app-log.ts'
 
 const SAVE_DELAY_MS = 150
 
 export interface UiStateSlice {
-  restorePersistedState: (stored: StoredUiState) => void
+  restorePersistedState: (stored: StoredUiState, projectIds: ReadonlySet<string>) => void
   /** Saves at once what is still waiting to be saved. */
   flushUiState: () => void
 }
@@ -18,23 +18,31 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   let timer: ReturnType<typeof setTimeout> | undefined
   let stored = ''
 
+  async function save(record: StoredUiState, text: string): Promise<void> {
+    const drafts = { ...state.git.commitMessageDrafts }
+    stored = text
+    try {
+      const reply = await invokeBackend('save_ui_state', record)
+      const kept = reply?.workspace?.gitCommitMessageDrafts
+      if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
+    } catch (error) {
+      if (stored === text) stored = ''
+      // A backend that went away is told of elsewhere, and everything is saved when it is back.
+      if (hasBackend()) recordError(state, 'workspace', error)
+    }
+  }
   function flushUiState(): void {
     clearTimeout(timer)
-    timer = undefined
     if (!state.ready || !hasBackend()) return
     const record = buildUiState(state)
     const text = JSON.stringify(record)
-    if (text === stored) return
-    stored = text
-    invokeBackend('save_ui_state', record).catch(error => {
-      stored = ''
-      recordError(state, 'workspace', error)
-    })
+    if (text !== stored) void save(record, text)
   }
   watch(
     () => state.ready && buildUiState(state),
     () => {
-      timer ??= setTimeout(flushUiState, SAVE_DELAY_MS)
+      clearTimeout(timer)
+      timer = setTimeout(flushUiState, SAVE_DELAY_MS)
     },
     { deep: true },
   )
@@ -42,8 +50,8 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
 
   return {
     flushUiState,
-    restorePersistedState(record) {
-      restoreUiState(state, record)
+    restorePersistedState(record, projectIds) {
+      restoreUiState(state, record, projectIds)
       stored = JSON.stringify(buildUiState(state))
     },
   }

@@ -1,4 +1,5 @@
 import { toErrorMessage } from '@shared/errors.ts'
+import type { ExplorerTreeLayout } from '@shared/explorer-trees.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { computed, type ComputedRef, ref, toRaw, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -10,13 +11,20 @@ import {
   type SettingsChangeSource,
 } from '@/settings/settings-history.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
-import { cloneSettings, normalizeAppSettings, settingsEqual } from '@/settings/settings-snapshots.ts'
+import {
+  cloneSettings,
+  normalizeAppSettings,
+  pickSettings,
+  SETTINGS_AUTOSAVE_DEBOUNCE_MS,
+  settingsEqual,
+} from '@/settings/settings-snapshots.ts'
+import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-conflicts.ts'
+import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
 import { recordError } from '../app/app-log.ts'
+import { createSettingsSaveQueue, type SaveJob } from './settings-save-queue.ts'
 
 export type SettingsSaveStatus = 'blocked' | 'stalled' | 'saving' | 'error' | 'pending' | 'saved'
-const AUTOSAVE_MS = 500
-const STALLED_MS = 30_000
 
 export interface SettingsSlice {
   /** Takes a record that the backend has stored. What the person is editing stays as it is. */
@@ -28,27 +36,41 @@ export interface SettingsSlice {
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
   /** Throws away edits that can't be saved. */
   syncSettingsDraftFromSaved: () => void
+  /** Arranges the explorer's trees at once and saves that alone, whatever is being edited. */
+  persistExplorerPanelLayout: (layout: ExplorerTreeLayout) => Promise<void>
   undoSettings: () => Promise<void>
   redoSettings: () => Promise<void>
   canUndoSettings: ComputedRef<boolean>
   canRedoSettings: ComputedRef<boolean>
   settingsLog: ComputedRef<readonly SettingsChange[]>
   settingsSaveStatus: ComputedRef<SettingsSaveStatus>
+  /** Forgets the history and every save under way; for when the whole state starts anew. */
+  resetSettingsSession: () => void
 }
 
 export function createSettingsSlice(state: AppState): SettingsSlice {
   const history = createSettingsHistory()
-  const saves = ref(0)
-  const stalled = ref(0)
+  const queue = createSettingsSaveQueue(settingsEqual)
   const failure = ref('')
-  let chain: Promise<void> = Promise.resolve()
-  let newest: { record: AppSettings; done: Promise<void> } | null = null
+  /** Where the change that is being saved comes from; null for a step through the history. */
+  let savingFor: SettingsChangeSource | null | undefined
 
   const projectIds = () => state.data.projects.map(({ id }) => id)
-  const blocked = computed(() => validateSettings(state.settingsDraft).length > 0)
+  const hasShortcutConflicts = computed(() => {
+    const { keyboardShortcuts } = state.settingsDraft
+    const { errors } = findSettingsShortcutConflicts(
+      keyboardShortcuts,
+      getShortcutEnvironment(state.settingsDraft),
+    )
+    return Object.keys(errors).length > 0
+  })
+  const blocked = computed(
+    () => validateSettings(state.settingsDraft).length > 0 || hasShortcutConflicts.value,
+  )
   const submitted = computed(() =>
     settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
   )
+  const dirty = computed(() => !settingsEqual(submitted.value, state.settings))
 
   function commit(next: AppSettings): void {
     state.settings = next
@@ -59,102 +81,109 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     const before = toRaw(state.settings)
     const changed = changedSettingsKeys(settingsSchema, before, next)
     if (!changed.length) return
-    if (options.recordHistory !== false) history.recordTransition(before, next, options.source ?? 'user')
-    const copy = cloneSettings(next)
+    if (options.recordHistory !== false && savingFor !== null)
+      history.recordTransition(before, next, options.source ?? savingFor ?? 'user')
     const untouched = changed.filter(key => settingValuesEqual(state.settingsDraft[key], before[key]))
-    Object.assign(state.settingsDraft, Object.fromEntries(untouched.map(key => [key, copy[key]])))
+    Object.assign(state.settingsDraft, pickSettings(next, untouched))
     commit(next)
   }
 
-  /** One save after the other, in the order in which they were asked for. */
-  function save(record: AppSettings, apply: (stored: unknown) => void): Promise<void> {
-    saves.value++
-    const done = chain
-      .then(async () => {
-        failure.value = ''
-        apply(await invokeBackend('save_settings', { settings: record }))
-      })
-      .finally(() => {
-        saves.value--
-        if (newest?.done === done) newest = null
-      })
-    chain = done.catch(() => {})
-    newest = { record, done }
-    return done
-  }
-  function fail(error: unknown): void {
-    failure.value = toErrorMessage(error)
-    recordError(state, 'settings', error)
-  }
-  /** A backend that hangs must not hold up whoever waits, such as a dialog that closes. */
-  async function notForEver(done: Promise<void>): Promise<void> {
-    let late = false
-    const timer = new Promise<void>(resolve => setTimeout(resolve, STALLED_MS)).then(() => {
-      late = true
-      stalled.value++
-    })
-    const settled = done
-      .catch(() => {})
-      .then(() => {
-        if (late) stalled.value--
-      })
-    await Promise.race([settled, timer])
+  /** One save: what it is for, what it sends, and what becomes of a failure. */
+  function createSave(
+    source: SettingsChangeSource | null,
+    payload: () => AppSettings,
+    undo: () => void = () => {},
+  ): SaveJob {
+    return async isCurrent => {
+      savingFor = source
+      failure.value = ''
+      try {
+        const stored = await invokeBackend('save_settings', { settings: payload() })
+        if (isCurrent()) applyCommittedSettings(stored, { source: source ?? undefined })
+      } catch (error) {
+        if (!isCurrent()) return
+        undo()
+        failure.value = toErrorMessage(error)
+        recordError(state, 'settings', error)
+      } finally {
+        if (isCurrent()) savingFor = undefined
+      }
+    }
   }
 
+  let autosave: ReturnType<typeof setTimeout> | undefined
   async function flushSettingsAutosave({ source = 'user' as SettingsChangeSource } = {}): Promise<void> {
     clearTimeout(autosave)
     if (!state.ready || blocked.value) return
-    const record = submitted.value
-    if (!newest && settingsEqual(record, state.settings)) {
+    if (!dirty.value && !queue.pending.value) {
       failure.value = ''
       return
     }
+    const record = cloneSettings(submitted.value)
     if (!hasBackend()) return applyCommittedSettings(record, { source })
-    if (newest && settingsEqual(newest.record, record)) return notForEver(newest.done)
-    const done = save(cloneSettings(record), stored => applyCommittedSettings(stored, { source }))
-    done.catch(fail)
-    await notForEver(done)
+    await queue.enqueue(
+      createSave(source, () => record),
+      record,
+    )
   }
-  let autosave: ReturnType<typeof setTimeout> | undefined
+  function scheduleAutosave(): void {
+    clearTimeout(autosave)
+    autosave = setTimeout(() => void flushSettingsAutosave(), SETTINGS_AUTOSAVE_DEBOUNCE_MS)
+  }
+  watch(() => state.settingsDraft, scheduleAutosave, { deep: true })
+  // What a backend that ended has not stored is given to the next one.
   watch(
-    () => state.settingsDraft,
-    () => {
-      clearTimeout(autosave)
-      autosave = setTimeout(() => void flushSettingsAutosave(), AUTOSAVE_MS)
-    },
-    { deep: true },
+    () => state.settingsHydrated,
+    hydrated => hydrated && scheduleAutosave(),
   )
-  if (typeof window !== 'undefined') window.addEventListener('pagehide', () => void flushSettingsAutosave())
+  // The entries of a removed project go at once, or the draft would seem to differ for ever.
+  watch(
+    () => projectIds().join('\n'),
+    () => applyCommittedSettings(state.settings, { recordHistory: false }),
+  )
+  // No answer reaches a page that goes, so what waits for one is sent without it.
+  function saveBeforeLeaving(): void {
+    if (!state.ready || blocked.value || !hasBackend() || (!dirty.value && !queue.pending.value)) return
+    invokeBackend('save_settings', { settings: submitted.value }).catch(() => {})
+  }
+  if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)
 
-  async function step(direction: 'undo' | 'redo'): Promise<void> {
-    const before = cloneSettings(state.settings)
+  async function step(direction: 'Undo' | 'Redo'): Promise<void> {
+    // What was edited last is the step to take back; what could not be saved never became one.
+    if (dirty.value || queue.pending.value) await flushSettingsAutosave()
+    if (direction === 'Undo' && (blocked.value || dirty.value)) {
+      state.settingsDraft = cloneSettings(state.settings)
+      return
+    }
+    const before = toRaw(state.settings)
     const draft = cloneSettings(state.settingsDraft)
-    const snapshot = history.step(direction, before)
+    const snapshot = history[`pop${direction}`](before)
     if (!snapshot) return
     const { explorerPanelLayout, aiModelRecents } = before
     const target = normalizeAppSettings({ ...snapshot, explorerPanelLayout, aiModelRecents }, projectIds())
     commit(cloneSettings(target))
     state.settingsDraft = cloneSettings(target)
     if (!hasBackend()) return
-    try {
-      await save(target, stored => applyCommittedSettings(stored, { recordHistory: false }))
-    } catch (error) {
+    const takeBack = () => {
       // Everything goes back, but for what was edited while the save ran.
       const edited = changedSettingsKeys(settingsSchema, target, state.settingsDraft)
-      const edits = Object.fromEntries(edited.map(key => [key, state.settingsDraft[key]]))
+      state.settingsDraft = { ...draft, ...pickSettings(state.settingsDraft, edited) }
       commit(before)
-      state.settingsDraft = { ...draft, ...edits }
-      history.unstep(direction, snapshot)
-      fail(error)
+      history[`unpop${direction}`](snapshot)
     }
+    await queue.enqueue(
+      createSave(null, () => target, takeBack),
+      target,
+      false,
+    )
   }
 
   const settingsSaveStatus = computed<SettingsSaveStatus>(() => {
     if (blocked.value) return 'blocked'
-    if (stalled.value > 0) return 'stalled'
-    if (saves.value > 0) return 'saving'
+    if (queue.stalled.value) return 'stalled'
+    if (queue.pending.value) return 'saving'
     if (failure.value) return 'error'
-    return settingsEqual(submitted.value, state.settings) ? 'saved' : 'pending'
+    return dirty.value ? 'pending' : 'saved'
   })
   return {
     applyCommittedSettings,
@@ -163,11 +192,24 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       if (settingsSaveStatus.value === 'saved' || settingsSaveStatus.value === 'blocked')
         state.settingsDraft = cloneSettings(state.settings)
     },
-    undoSettings: () => step('undo'),
-    redoSettings: () => step('redo'),
-    canUndoSettings: computed(() => history.undo.value.length > 0),
-    canRedoSettings: computed(() => history.redo.value.length > 0),
+    async persistExplorerPanelLayout(layout) {
+      const withLayout = () => cloneSettings({ ...toRaw(state.settings), explorerPanelLayout: layout })
+      applyCommittedSettings(withLayout())
+      // Saves that are still under way end first, so this one is put together when its turn comes.
+      if (hasBackend()) await queue.enqueue(createSave('user', withLayout), withLayout(), false)
+    },
+    undoSettings: () => step('Undo'),
+    redoSettings: () => step('Redo'),
+    canUndoSettings: history.canUndo,
+    canRedoSettings: history.canRedo,
     settingsLog: computed(() => history.log.value),
     settingsSaveStatus,
+    resetSettingsSession() {
+      clearTimeout(autosave)
+      history.reset()
+      queue.reset()
+      failure.value = ''
+      savingFor = undefined
+    },
   }
 }

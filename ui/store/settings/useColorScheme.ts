@@ -1,40 +1,41 @@
 import type { ColorScheme } from '@shared/settings/app-settings.ts'
-import { useColorMode, usePreferredDark } from '@vueuse/core'
+import { useColorMode, useLocalStorage } from '@vueuse/core'
 import { computed, type ComputedRef, effectScope, watch, type WritableComputedRef } from 'vue'
-import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { normalizeColorScheme, resolveColorScheme } from '@/settings/setting-options.ts'
 import { state } from '../app/state.ts'
+import { type PaintedScheme, useSystemColorScheme } from './useSystemColorScheme.ts'
 
 export interface ColorSchemeState {
-  /** What the operating system asks for. */
-  system: ComputedRef<'dark' | 'light'>
+  /** What the operating system asks for; null while that is not known. */
+  system: ComputedRef<PaintedScheme | null>
   preference: WritableComputedRef<ColorScheme>
-  resolved: ComputedRef<'dark' | 'light'>
+  resolved: ComputedRef<PaintedScheme>
   isDark: ComputedRef<boolean>
 }
 
 function create(): ColorSchemeState {
-  const systemIsDark = usePreferredDark()
+  const remote = isRemoteControlClient()
   const mode = useColorMode({ storageKey: 'velmora:color-scheme' })
-  const preference = computed({
-    get: () => state.settingsDraft.colorScheme,
-    set: scheme => (state.settingsDraft.colorScheme = scheme),
-  })
-  const system = computed(() => (systemIsDark.value ? ('dark' as const) : ('light' as const)))
-  const resolved = computed(() => (preference.value === 'system' ? system.value : preference.value))
-  // Until the settings are there the page keeps the paint of last time.
-  watch([resolved, () => state.ready], ([scheme, ready]) => ready && (mode.value = scheme), {
-    immediate: true,
-  })
-  watch(
-    [preference, () => state.ready],
-    ([scheme, ready]) => {
-      if (ready)
-        getDesktopWindowBridge()
-          ?.setNativeColorScheme(scheme)
-          .catch(error => console.error('[color-scheme] native host theme unavailable:', error))
+  // A phone that drives this computer has a scheme of its own.
+  const own = remote ? useLocalStorage('velmora-color-scheme', 'system') : null
+  const preference = computed<ColorScheme>({
+    get: () => (own ? normalizeColorScheme(own.value) : state.settingsDraft.colorScheme),
+    set(scheme) {
+      if (own) own.value = scheme
+      else state.settingsDraft.colorScheme = scheme
     },
-    { immediate: true },
+  })
+  const ready = computed(() => remote || state.ready)
+  const system = useSystemColorScheme({
+    active: computed(() => ready.value && preference.value === 'system'),
+    useBackend: !remote,
+  })
+  const resolved = computed(() =>
+    resolveColorScheme(preference.value, system.value, mode.value === 'light' ? 'light' : 'dark'),
   )
+  // Until the settings are there the page keeps the paint of last time.
+  watch([resolved, ready], ([scheme, isReady]) => isReady && (mode.value = scheme), { immediate: true })
   return { system, preference, resolved, isDark: computed(() => resolved.value === 'dark') }
 }
 

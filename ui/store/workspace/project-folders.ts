@@ -1,5 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { getActivePlatformAdapter, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
 
 type FolderPresenter = (defaultPath: string | null) => Promise<string | null>
 let askForPath: FolderPresenter = () => Promise.resolve(null)
@@ -13,7 +14,8 @@ export async function pickFolder(defaultPath: string | null = null): Promise<str
   try {
     return await getActivePlatformAdapter().dialog.openFolder({ defaultPath: defaultPath ?? undefined })
   } catch (error) {
-    if (!(error as Error).message.includes('DialogUnavailableError')) throw error
+    // The name of an error from the host stands in its message.
+    if (!String(error).includes('DialogUnavailableError')) throw error
     return askForPath(defaultPath)
   }
 }
@@ -25,15 +27,15 @@ export function createFolderWatch(state: AppState): { check: () => Promise<void>
     newest++
     state.missingProjectIds = ids
   }
+  /** A check that fails is made up for by the next one. */
   async function check(): Promise<void> {
+    const isCurrent = createStaleResultGuard(state)
     const asked = newest
-    const ids = await invokeBackend('check_project_folders')
+    const ids = await invokeBackend('check_project_folders').catch(() => null)
     // What was reported meanwhile is newer than this answer.
-    if (asked === newest) apply(ids)
+    if (ids && isCurrent() && asked === newest) apply(ids)
   }
   void subscribeBackendEvent('projects:folders', apply)
-  getActivePlatformAdapter().window.onFocusChanged(focused => {
-    if (focused) check().catch(() => {})
-  })
+  getActivePlatformAdapter().window.onFocusChanged(focused => void (focused && state.ready && check()))
   return { check }
 }

@@ -1,13 +1,24 @@
 import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
-import { normalizeAppSettings } from '@/settings/settings-snapshots.ts'
+import { followAppData } from '@/model/explorer/stored-explorer.ts'
+import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stored-data.ts'
+import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { settingsForSubmit } from '@/settings/schema-engine.ts'
+import { settingsSchema } from '@/settings/settings-schema.ts'
+import { normalizeAppSettings, settingsEqual } from '@/settings/settings-snapshots.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { UiStateSlice } from '../app/ui-state-slice.ts'
+import type { ProjectSettingsPanelsSlice } from '../settings/project-settings-panels-slice.ts'
+import type { SettingsSlice } from '../settings/settings-slice.ts'
+import { applyAppData, changeAppData } from './app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
+import type { ProjectSetupSlice } from './project-setup.ts'
 
 export type AddProjectResult =
   | { kind: 'cancelled' }
@@ -19,8 +30,11 @@ export type RelocateProjectResult =
   | { ok: false; error: string }
 
 export interface ProjectsSlice {
-  /** Loads everything that is stored; used at the start and after the backend was replaced. */
-  refreshFromBackend: () => Promise<void>
+  /**
+   * Loads everything that is stored; used at the start and after the backend was replaced. False when the answer came
+   * too late to be used.
+   */
+  refreshFromBackend: () => Promise<boolean>
   isProjectFolderMissing: (projectId: string) => boolean
   /** `onRegistered` runs as soon as the folder is a project, before its scripts are read. */
   addProjectFromDialog: (onRegistered?: (projectId: string) => void) => Promise<AddProjectResult>
@@ -31,37 +45,44 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
+type Others = UiStateSlice & SettingsSlice & ProjectSettingsPanelsSlice & ProjectSetupSlice
 
-export function createProjectsSlice(state: AppState, ui: UiStateSlice): ProjectsSlice {
+export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
   const folders = createFolderWatch(state)
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
-  function takeData(data: AppData): void {
-    state.data = data
-    const known = data.projects.map(({ id }) => id)
-    const order = state.explorer.projectOrder.filter(id => known.includes(id))
-    state.explorer.projectOrder = [...new Set([...order, ...known])]
+  const change = (answer: Promise<AppData>) => changeAppData(state, answer)
+
+  async function keepSettings(stored: AppSettings): Promise<void> {
+    if (settingsEqual(stored, state.settings)) return
+    await invokeBackend('save_settings', { settings: settingsForSubmit(settingsSchema, state.settings) })
   }
 
-  async function refreshFromBackend(): Promise<void> {
+  async function refreshFromBackend(): Promise<boolean> {
     const isCurrent = createStaleResultGuard(state)
     const { data, settings, workspace, explorer } = await invokeBackend('get_app_state')
-    if (!isCurrent()) return
-    takeData(data)
-    const ids = data.projects.map(({ id }) => id)
-    state.settings = normalizeAppSettings(settings, ids)
-    state.settingsDraft = normalizeAppSettings(settings, ids)
-    state.settingsHydrated = true
+    if (!isCurrent()) return false
+    state.data = normalizeAppData(data)
+    const projectIds = state.data.projects.map(({ id }) => id)
     // After a restart of the backend, what is on screen is newer than what was stored.
-    if (!state.ready) ui.restorePersistedState({ workspace, explorer })
-    takeData(data)
-    await folders.check()
+    if (state.ready) await keepSettings(normalizeAppSettings(settings, projectIds))
+    else {
+      others.applyCommittedSettings(settings, { recordHistory: false })
+      others.restorePersistedState({ workspace, explorer }, new Set(projectIds))
+    }
+    if (!isCurrent()) return false
+    state.settingsHydrated = true
+    state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
+    followAppData(state.explorer, state.data)
+    void folders.check()
+    const dashboards = repairDashboardLayouts(state.data.dashboards, state.tabs)
+    if (dashboards) await change(invokeBackend('save_dashboards', { dashboards }))
+    return true
   }
 
   async function register(path: string): Promise<{ projectId: string; existed: boolean }> {
     const before = new Set(state.data.projects.map(({ id }) => id))
-    takeData(await invokeBackend('add_project', { path }))
-    const { projects } = state.data
+    const { projects } = await change(invokeBackend('add_project', { path }))
     const added =
       projects.find(project => project.path === path) ?? projects.find(({ id }) => !before.has(id))
     if (!added) throw new Error('The selected folder was not registered as a project.')
@@ -70,15 +91,23 @@ export function createProjectsSlice(state: AppState, ui: UiStateSlice): Projects
   async function scan(projectId: string): Promise<void> {
     state.scanningProjectIds.add(projectId)
     try {
-      takeData(await invokeBackend('scan_project', { projectId }))
+      await change(invokeBackend('scan_project', { projectId }))
     } finally {
       state.scanningProjectIds.delete(projectId)
     }
   }
   void subscribeBackendEvent('scan:completed', ({ project }: { project: Project }) => {
-    const index = state.data.projects.findIndex(({ id }) => id === project.id)
-    if (index >= 0) state.data.projects[index] = project
+    const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
+    applyAppData(state, { ...state.data, projects })
   })
+
+  /** Panes that stand for something that was not found in the project, and now never will be. */
+  function dropUnresolvedPanes(projectId: string): void {
+    for (const tab of state.tabs)
+      for (const { id, binding } of listLayoutPanes(tab.root))
+        if (binding?.kind === 'unresolvedBinding' && binding.projectId === projectId)
+          tab.root = removeLayoutNode(tab.root, id)
+  }
 
   return {
     refreshFromBackend,
@@ -94,6 +123,7 @@ export function createProjectsSlice(state: AppState, ui: UiStateSlice): Projects
         onRegistered?.(projectId)
         if (existed) return { kind: 'existing', projectId }
         await scan(projectId)
+        if (state.addProject.host !== 'setup') await others.queueProjectSetupPrompt(projectId, 'folder')
         return { kind: 'added', projectId }
       } catch (error) {
         // By now nobody looks at the place where the folder was chosen.
@@ -136,16 +166,20 @@ export function createProjectsSlice(state: AppState, ui: UiStateSlice): Projects
         }))
       if (!confirmed) return
       try {
-        takeData(await invokeBackend('remove_project', { projectId }))
+        await change(invokeBackend('remove_project', { projectId }))
+        others.closeProjectPanelsOf(projectId)
+        dropUnresolvedPanes(projectId)
       } catch (error) {
         recordError(state, 'projects', error)
       }
     },
     async relocateProject(projectId) {
+      // The dialog would open on the desktop, where nobody may be.
+      if (isRemoteControlClient()) return { ok: false, cancelled: true }
       try {
         const chosen = await pickFolder(await invokeBackend('get_nearest_existing_folder', { projectId }))
         if (!chosen) return { ok: false, cancelled: true }
-        takeData(await invokeBackend('relocate_project', { projectId, path: chosen }))
+        await change(invokeBackend('relocate_project', { projectId, path: chosen }))
         state.missingProjectIds = state.missingProjectIds.filter(id => id !== projectId)
         return { ok: true, path: findProject(projectId)?.path ?? chosen }
       } catch (error) {

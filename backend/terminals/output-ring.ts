@@ -1,0 +1,71 @@
+const LIMIT = 2 * 1024 * 1024
+const ESCAPE = 0x1b
+
+/** Modes that a program switched on and that a fresh view must know of, though the bytes that did it are gone. */
+const KEPT_MODES = new Set(['1', '7', '25', '1000', '1002', '1003', '1004', '1006', '1047', '1049', '2004'])
+
+/**
+ * The end of a terminal's raw output. Offsets count every byte since the stream began, so a view can join what it
+ * holds with what comes next.
+ */
+export class OutputRing {
+  private chunks: Buffer[] = []
+  private size = 0
+  /** Of what was dropped: each mode's last state. */
+  private readonly modes = new Map<string, boolean>()
+  endOffset = 0
+
+  constructor(seed?: Buffer, endOffset = seed?.length ?? 0) {
+    if (seed?.length) {
+      this.chunks = [seed]
+      this.size = seed.length
+    }
+    this.endOffset = endOffset
+  }
+
+  push(bytes: Buffer): void {
+    this.chunks.push(bytes)
+    this.size += bytes.length
+    this.endOffset += bytes.length
+    while (this.size - this.chunks[0]!.length >= LIMIT) {
+      const dropped = this.chunks.shift()!
+      this.size -= dropped.length
+      this.noteModes(dropped)
+    }
+  }
+  private noteModes(bytes: Buffer): void {
+    if (!bytes.includes(ESCAPE)) return
+    for (const [, numbers, end] of bytes.toString('latin1').matchAll(/\x1b\[\?([\d;]+)([hl])/g))
+      for (const mode of numbers!.split(';')) if (KEPT_MODES.has(mode)) this.modes.set(mode, end === 'h')
+  }
+
+  /**
+   * What a new view replays. Questions that programs once asked the terminal are blanked out, else the view would
+   * answer them again, into the shell. Offsets stay true: nothing changes its length.
+   */
+  seed(): Buffer {
+    const seed = Buffer.concat(this.chunks)
+    blankQuestions(seed)
+    if (this.endOffset > this.size) {
+      // Begin on a new line, and put the modes of what is gone where the cut line was.
+      const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
+      const modes = [...this.modes].map(([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`).join('')
+      seed.fill(0, 0, line)
+      if (modes.length <= line) seed.write(modes, 0, 'latin1')
+    }
+    return seed
+  }
+  tail(bytes: number): Buffer {
+    return Buffer.concat(this.chunks).subarray(-bytes)
+  }
+}
+
+// Device attributes, status and cursor reports, mode and colour questions, terminal names.
+const QUESTIONS =
+  /\x1b\[[>=?]?[\d;]*c|\x1b\[\??[56]n|\x1b\[\?[\d;]*\$p|\x1b\[>[\d;]*q|\x1b\[1[48]t|\x1b\][\d;]*\?(?:\x07|\x1b\\)|\x1bP[+$]q[^\x1b]*\x1b\\/g
+
+export function blankQuestions(bytes: Buffer): void {
+  if (!bytes.includes(ESCAPE)) return
+  for (const { index, 0: question } of bytes.toString('latin1').matchAll(QUESTIONS))
+    bytes.fill(0, index, index + question.length)
+}

@@ -1,0 +1,67 @@
+import { stat } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { prepareShell } from './shell-integration.ts'
+
+export type TerminalBinding = Extract<PaneBinding, { kind: 'script' | 'shell' | 'customScript' }>
+
+export interface ResolvedCommand {
+  file: string
+  args: string[]
+  cwd: string
+  env: Record<string, string>
+}
+
+export function isTerminalBinding(binding: PaneBinding | null): binding is TerminalBinding {
+  return binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
+}
+
+/** The person's environment without what is ours alone. */
+function personalEnvironment(): Record<string, string> {
+  const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
+  return { ...Object.fromEntries(own), TERM_PROGRAM: 'Orvo', COLORTERM: 'truecolor' } as Record<
+    string,
+    string
+  >
+}
+
+function findScript(projects: Project[], scriptId: string) {
+  for (const project of projects)
+    for (const group of project.scriptGroups)
+      for (const script of group.scripts) if (script.id === scriptId) return { project, script }
+  throw new Error('This script no longer exists in its project.')
+}
+
+/** Where a binding works, also for a copy of the project in another folder. */
+export function workingFolder(binding: TerminalBinding, projects: Project[]): string {
+  if (binding.kind !== 'script') return binding.cwd
+  const { project, script } = findScript(projects, binding.scriptId)
+  const inside = relative(project.path, script.cwd)
+  const moves = binding.envRootPath && inside !== '..' && !inside.startsWith(`..${sep}`)
+  return moves ? join(binding.envRootPath!, inside) : script.cwd
+}
+
+/** What to start for a pane. */
+export async function resolveCommand(
+  binding: TerminalBinding,
+  projects: Project[],
+  folder: string,
+): Promise<ResolvedCommand> {
+  const env = personalEnvironment()
+  const cwd = workingFolder(binding, projects)
+  if (!(await stat(cwd).catch(() => null))?.isDirectory()) throw new Error(`The folder ${cwd} is missing.`)
+  if (binding.kind === 'shell') {
+    const shell = prepareShell(folder, env)
+    return { ...shell, cwd, env: { ...env, ...shell.env } }
+  }
+  if (binding.kind === 'customScript' && binding.program)
+    return { file: binding.program, args: binding.args ?? [], cwd, env: { ...env, ...binding.env } }
+  const command =
+    binding.kind === 'script' ? findScript(projects, binding.scriptId).script.command : binding.command
+  if (!command.trim()) throw new Error('There is no command to run.')
+  if (process.platform === 'win32') return { file: 'cmd.exe', args: ['/d', '/s', '/c', command], cwd, env }
+  // A login shell knows the tools that the person has added to their path.
+  const shell = /\/(bash|zsh)$/.test(env.SHELL ?? '') ? env.SHELL! : '/bin/sh'
+  return { file: shell, args: ['-lc', command], cwd, env }
+}

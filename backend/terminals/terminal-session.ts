@@ -1,0 +1,259 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  DisplayStatus,
+  ScriptRuntimeStatus,
+  TerminalHealthState,
+  TerminalPaneState,
+} from '@shared/contract/terminals.ts'
+import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
+import { OutputFrames } from './output-frames.ts'
+import { OutputRing } from './output-ring.ts'
+import { PseudoTerminal } from './pseudo-terminal.ts'
+import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
+import { ShellMarkScanner, unescapeMarkText } from './shell-marks.ts'
+
+const READ_BUDGET = 256 * 1024
+
+/** What is kept of a session over a restart of the backend, beside its output. */
+export interface StoredSession {
+  key: string
+  binding: TerminalBinding
+  cwd: string
+  status: ScriptRuntimeStatus
+  exitCode: number | null
+  lastExitSuccess: boolean | null
+  epoch: number
+}
+export interface SessionEvents {
+  output: (session: TerminalSession, offset: number, bytes: Buffer) => void
+  /** `only` tells that nothing but the amount of output has changed. */
+  changed: (session: TerminalSession, only?: 'output') => void
+  ended: (session: TerminalSession) => void
+}
+
+let stateSeq = Date.now()
+
+/** One runtime: a shell or a script, with its last output, whether it runs now or not. */
+export class TerminalSession {
+  readonly key: string
+  readonly binding: TerminalBinding
+  readonly kind: 'shell' | 'command'
+  id: string | null = null
+  status: ScriptRuntimeStatus = 'idle'
+  exitCode: number | null = null
+  lastExitSuccess: boolean | null = null
+  display: DisplayStatus = 'idle'
+  health: TerminalHealthState = 'notStarted'
+  lastError: string | null = null
+  epoch = 1
+  cwd: string
+  liveCwd: string
+  integrated = false
+  ring = new OutputRing()
+  size = { cols: 80, rows: 24 }
+
+  private pty: PseudoTerminal | null = null
+  private frames: OutputFrames
+  private marks = new ShellMarkScanner(() => {})
+  private starting: Promise<void> | null = null
+  private stopping = false
+  private budget = READ_BUDGET
+  private exit: Promise<void> = Promise.resolve()
+
+  constructor(
+    { key, binding, cwd }: Pick<StoredSession, 'key' | 'binding' | 'cwd'>,
+    private readonly events: SessionEvents,
+  ) {
+    this.key = key
+    this.binding = binding
+    this.kind = binding.kind === 'shell' ? 'shell' : 'command'
+    this.cwd = cwd
+    this.liveCwd = cwd
+    this.frames = this.newFrames()
+  }
+
+  get running(): boolean {
+    return this.pty !== null
+  }
+  get pid(): number | undefined {
+    return this.pty?.pid
+  }
+
+  private newFrames(): OutputFrames {
+    let offset = this.ring.endOffset
+    return new OutputFrames(bytes => {
+      this.events.output(this, offset, bytes)
+      offset += bytes.length
+    })
+  }
+  /** A new stream: views that hold the old one ask for what there is now. */
+  private beginStream(seed = Buffer.alloc(0)): void {
+    this.frames.flush()
+    this.epoch++
+    this.ring = new OutputRing(seed)
+    this.frames = this.newFrames()
+  }
+
+  /** Joins in when a start is under way. */
+  start(resolve: () => Promise<ResolvedCommand>): Promise<void> {
+    if (this.pty) return Promise.resolve()
+    return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
+  }
+  private async startNow(resolve: () => Promise<ResolvedCommand>): Promise<void> {
+    this.health = 'starting'
+    this.lastError = null
+    try {
+      const { file, args, cwd, env } = await resolve()
+      this.beginStream()
+      this.stopping = false
+      this.cwd = this.liveCwd = cwd
+      this.integrated = false
+      this.marks = new ShellMarkScanner(mark => this.takeMark(mark.letter, mark.rest))
+      let ended = () => {}
+      this.exit = new Promise(done => (ended = done))
+      this.pty = new PseudoTerminal({
+        file,
+        args,
+        cwd,
+        env,
+        ...this.size,
+        onData: bytes => this.take(bytes),
+        onExit: code => {
+          this.finish(code)
+          ended()
+        },
+      })
+      this.id = randomUUID()
+      this.exitCode = null
+      this.lastExitSuccess = null
+      this.setStatus('running', 'ready')
+    } catch (error) {
+      this.lastError = (error as Error).message
+      this.setStatus('error', 'error')
+      throw error
+    }
+  }
+
+  private take(bytes: Buffer): void {
+    this.ring.push(bytes)
+    if (this.kind === 'shell') this.marks.push(bytes)
+    this.frames.push(bytes)
+    this.events.changed(this, 'output')
+    // A program that prints without end must leave time for everybody else.
+    this.budget -= bytes.length + 2048
+    if (this.budget > 0) return
+    const { pty } = this
+    pty?.pause()
+    setTimeout(() => {
+      this.budget = READ_BUDGET
+      pty?.resume()
+    }, 4)
+  }
+
+  private takeMark(letter: string, rest: string): void {
+    this.integrated = true
+    if (letter === 'P') {
+      this.liveCwd = unescapeMarkText(/^OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
+      this.events.changed(this)
+    } else if (letter === 'C') {
+      this.lastExitSuccess = null
+      this.display = 'running'
+      this.events.changed(this)
+    } else if (letter === 'D') {
+      this.exitCode = Number(rest.split(';')[0])
+      this.lastExitSuccess = this.exitCode === 0
+      this.display = deriveDisplayStatus('shell', this.status, this.lastExitSuccess)
+      this.events.changed(this)
+    }
+  }
+
+  private finish(code: number | null): void {
+    this.frames.flush()
+    this.pty = null
+    this.exitCode = code
+    this.lastExitSuccess = this.stopping ? null : code === 0
+    this.setStatus(this.stopping ? 'stopped' : 'exited', this.stopping ? 'stopped' : 'exited')
+    this.events.ended(this)
+  }
+  private setStatus(status: ScriptRuntimeStatus, health: TerminalHealthState): void {
+    this.status = status
+    this.health = health
+    const shellResult = this.kind === 'shell' && status !== 'error' ? null : this.lastExitSuccess
+    this.display = deriveDisplayStatus(this.kind, status, shellResult)
+    this.events.changed(this)
+  }
+
+  /** Done when everything that it had started has ended. */
+  async stop(): Promise<void> {
+    await this.starting?.catch(() => {})
+    if (!this.pty) return
+    this.stopping = true
+    const { exit } = this
+    await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM')
+    await exit
+  }
+
+  write(data: string): boolean {
+    return this.pty?.write(data) ?? false
+  }
+  resize(cols: number, rows: number): void {
+    if (this.size.cols === cols && this.size.rows === rows) return
+    this.size = { cols, rows }
+    this.pty?.resize(cols, rows)
+  }
+  /** Full-screen programs draw themselves anew only when their size changes. */
+  redraw(): void {
+    const { cols, rows } = this.size
+    this.pty?.resize(cols, Math.max(1, rows - 1))
+    setTimeout(() => this.pty?.resize(cols, rows), 50)
+  }
+  /** Forgets the output but for the line that is being written. */
+  clear(): void {
+    const tail = this.ring.tail(16 * 1024)
+    this.beginStream(this.pty ? Buffer.from(tail.subarray(tail.lastIndexOf(10) + 1)) : undefined)
+    this.events.changed(this)
+  }
+  flush(): void {
+    this.frames.flush()
+  }
+
+  restore(stored: StoredSession, output: Buffer | null): void {
+    const lost = stored.status === 'running'
+    this.epoch = stored.epoch
+    this.exitCode = stored.exitCode
+    this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
+    if (output) this.ring = new OutputRing(output)
+    this.frames = this.newFrames()
+    this.status = lost ? 'error' : stored.status
+    this.health = deriveHealthState(this.status, 'notStarted')
+    this.lastError = lost ? 'Backend restarted; live process was lost.' : null
+    this.display = deriveDisplayStatus(this.kind, this.status, this.lastExitSuccess)
+  }
+  store(): StoredSession {
+    const { key, binding, cwd, status, exitCode, lastExitSuccess, epoch } = this
+    return { key, binding, cwd, status, exitCode, lastExitSuccess, epoch }
+  }
+
+  paneState(paneId: string): TerminalPaneState {
+    return {
+      paneId,
+      key: this.key,
+      sessionId: this.id,
+      accessKind: this.kind,
+      status: this.status,
+      exitCode: this.exitCode,
+      lastExitSuccess: this.lastExitSuccess,
+      displayStatus: this.display,
+      health: { state: this.health, writable: this.running, lastError: this.lastError },
+      epoch: this.epoch,
+      stateSeq: ++stateSeq,
+      cwd: this.cwd,
+      liveCwd: this.liveCwd,
+      detectedLinks: [],
+      endOffset: this.ring.endOffset,
+      shellIntegration: this.integrated,
+      hasOutput: this.ring.endOffset > 0,
+      promptGit: null,
+    }
+  }
+}

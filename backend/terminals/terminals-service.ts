@@ -1,0 +1,275 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { Backend, Service } from '../service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import { isTerminalBinding, resolveCommand, workingFolder } from './resolve-command.ts'
+import { type StoredSession, TerminalSession } from './terminal-session.ts'
+
+const STATE_MS = 150
+const SAVE_MS = 3000
+const IDLE_SHELL_MS = 60_000
+
+/** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
+export function createTerminalsService(backend: Backend): Service {
+  const sessions = new Map<string, TerminalSession>()
+  /** Pane id to runtime key. */
+  const panes = new Map<string, string>()
+  /** View id to its pane. */
+  const views = new Map<string, string>()
+  const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
+  const outputFolder = join(backend.folder, 'terminals')
+  const outputFile = (key: string) => join(outputFolder, createHash('sha1').update(key).digest('hex'))
+  const projects = () => listProjects(backend.database.documents)
+
+  const panesOf = (key: string) => [...panes].filter(([, shown]) => shown === key).map(([paneId]) => paneId)
+  const statusOf = (session: TerminalSession): PaneStatus => ({
+    key: session.key,
+    source: 'terminal',
+    displayStatus: session.display,
+    detail: session.lastError,
+    updatedAt: new Date().toISOString(),
+  })
+
+  const waiting = new Map<TerminalSession, NodeJS.Timeout>()
+  const shown = new Map<string, string>()
+  function publish(session: TerminalSession): void {
+    clearTimeout(waiting.get(session))
+    waiting.delete(session)
+    for (const paneId of panesOf(session.key))
+      backend.emit('terminal:state', { state: session.paneState(paneId) })
+    if (shown.get(session.key) === session.display) return
+    shown.set(session.key, session.display)
+    backend.emit('pane-status:changed', { status: statusOf(session) })
+  }
+
+  const dirty = new Set<TerminalSession>()
+  function store(session: TerminalSession): void {
+    backend.database.documents.put('terminal', session.key, session.store())
+    dirty.add(session)
+  }
+  async function saveOutputs(): Promise<void> {
+    const changed = [...dirty]
+    dirty.clear()
+    if (!changed.length) return
+    mkdirSync(outputFolder, { recursive: true, mode: 0o700 })
+    await Promise.all(
+      changed.map(({ key, ring }) =>
+        writeFile(outputFile(key), ring.seed(), { mode: 0o600 }).catch(error =>
+          console.error('[terminal] output not stored:', error),
+        ),
+      ),
+    )
+  }
+  const saving = setInterval(() => void saveOutputs(), SAVE_MS)
+  saving.unref()
+
+  function create(key: string, binding: TerminalSession['binding'], cwd: string): TerminalSession {
+    const session = new TerminalSession(
+      { key, binding, cwd },
+      {
+        output(from, offset, bytes) {
+          dirty.add(from)
+          const wanted = panesOf(key).filter(id => interest.paneIds.has(id) || interest.runtimeKeys.has(key))
+          if (!wanted.length) return
+          const dataBase64 = bytes.toString('base64')
+          for (const paneId of wanted)
+            backend.emit('terminal:data', {
+              paneId,
+              sessionId: from.id ?? '',
+              epoch: from.epoch,
+              offset,
+              dataBase64,
+              blocks: null,
+            })
+        },
+        changed(from, only) {
+          if (only !== 'output') publish(from)
+          else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
+        },
+        ended(from) {
+          store(from)
+          backend.emit('session:exit', {
+            sessionId: from.id!,
+            code: from.exitCode,
+            success: from.exitCode === 0,
+          })
+        },
+      },
+    )
+    sessions.set(key, session)
+    return session
+  }
+
+  let loaded = false
+  /** What was there before the backend was started anew. */
+  function load(): void {
+    if (loaded) return
+    loaded = true
+    for (const stored of backend.database.documents.list<StoredSession>('terminal')) {
+      if (sessions.has(stored.key)) continue
+      let output: Buffer | null = null
+      try {
+        output = readFileSync(outputFile(stored.key))
+      } catch {
+        // It never printed anything, or the disk was full.
+      }
+      create(stored.key, stored.binding, stored.cwd).restore(stored, output)
+    }
+    for (const { paneId, key } of backend.database.documents.list<{ paneId: string; key: string }>(
+      'terminal-pane',
+    ))
+      if (sessions.has(key)) panes.set(paneId, key)
+  }
+
+  function ensure(paneId: string, binding: PaneBinding | null): TerminalSession {
+    load()
+    if (!isTerminalBinding(binding)) {
+      const known = sessions.get(panes.get(paneId) ?? '')
+      if (known) return known
+      throw new Error('This pane shows no terminal.')
+    }
+    const key = getBindingRuntimeKey(binding, paneId)
+    const session = sessions.get(key) ?? create(key, binding, workingFolder(binding, projects()))
+    if (panes.get(paneId) !== key) {
+      panes.set(paneId, key)
+      backend.database.documents.put('terminal-pane', paneId, { paneId, key })
+    }
+    return session
+  }
+  const sessionOf = (paneId: string) => ensure(paneId, null)
+
+  async function start(session: TerminalSession): Promise<void> {
+    if (session.running) return
+    await session.start(() => resolveCommand(session.binding, projects(), backend.folder))
+    store(session)
+    const { id, status, key, kind } = session
+    backend.emit('session:registered', { session: { id: id!, status, spec: { key, kind } } })
+  }
+  async function forEach(
+    paneIds: string[],
+    work: (session: TerminalSession) => Promise<void>,
+  ): Promise<TerminalPaneState[]> {
+    const wanted = new Set(paneIds.map(sessionOf))
+    // One that can't be started says so in its pane; the others start all the same.
+    await Promise.all(
+      [...wanted].map(session => work(session).catch(error => console.error('[terminal]', error))),
+    )
+    return paneIds.map(id => sessionOf(id).paneState(id))
+  }
+  function isIdleAndUnseen(session: TerminalSession): boolean {
+    return (
+      session.kind === 'shell' &&
+      session.running &&
+      session.display !== 'running' &&
+      !panesOf(session.key).length
+    )
+  }
+
+  return {
+    handlers: {
+      set_terminal_interest({ paneIds, runtimeKeys }) {
+        interest.paneIds = new Set(paneIds)
+        interest.runtimeKeys = new Set(runtimeKeys)
+        return null
+      },
+      list_terminal_pane_states() {
+        load()
+        return [...panes].map(([paneId, key]) => sessions.get(key)!.paneState(paneId))
+      },
+      list_pane_statuses() {
+        load()
+        return [...sessions.values()].map(statusOf)
+      },
+
+      ensure_terminal_pane: ({ request }) =>
+        ensure(request.paneId, request.binding).paneState(request.paneId),
+      start_terminal_panes: ({ paneIds }) => forEach(paneIds, start),
+      stop_terminal_panes: ({ paneIds }) => forEach(paneIds, session => session.stop()),
+      restart_terminal_panes: ({ paneIds }) =>
+        forEach(paneIds, async session => {
+          await session.stop()
+          await start(session)
+        }),
+      drop_terminal_pane({ paneId }) {
+        load()
+        const session = sessions.get(panes.get(paneId) ?? '')
+        panes.delete(paneId)
+        backend.database.documents.delete('terminal-pane', paneId)
+        // A shell that does nothing is of no use to anybody once its pane is gone for good.
+        if (session && isIdleAndUnseen(session))
+          setTimeout(() => isIdleAndUnseen(session) && void session.stop(), IDLE_SHELL_MS).unref()
+        return null
+      },
+      clear_terminal_pane({ paneId }) {
+        const session = sessionOf(paneId)
+        session.clear()
+        return session.paneState(paneId)
+      },
+      clear_terminal_history({ key }) {
+        load()
+        const session = sessions.get(key)
+        if (session && !session.running) {
+          sessions.delete(key)
+          backend.database.documents.delete('terminal', key)
+          rmSync(outputFile(key), { force: true })
+        } else session?.clear()
+        return null
+      },
+      async stop_session({ sessionId }) {
+        await [...sessions.values()].find(({ id }) => id === sessionId)?.stop()
+        return null
+      },
+
+      async terminal_attach({ paneId, viewId, binding, cols, rows }) {
+        const session = ensure(paneId, binding)
+        views.set(viewId, paneId)
+        session.resize(cols, rows)
+        if (session.kind === 'shell' && !session.running) await start(session)
+        else if (session.running) session.redraw()
+        // What still waits to be sent belongs to the seed.
+        session.flush()
+        return {
+          epoch: session.epoch,
+          sessionId: session.id,
+          seedBase64: session.ring.seed().toString('base64'),
+          seedEndOffset: session.ring.endOffset,
+          blocks: null,
+          state: session.paneState(paneId),
+        }
+      },
+      write_terminal_input({ paneId, viewId, data }) {
+        if (views.get(viewId) !== paneId) return { accepted: false, reason: 'notAttached' }
+        const session = sessionOf(paneId)
+        if (!session.running) return { accepted: false, reason: 'notRunning' }
+        return session.write(data) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
+      },
+      resize_terminal_view({ paneId, viewId, cols, rows }) {
+        if (views.get(viewId) === paneId) sessionOf(paneId).resize(cols, rows)
+        return null
+      },
+      detach_terminal_view({ viewId }) {
+        views.delete(viewId)
+        return null
+      },
+    },
+    async close() {
+      clearInterval(saving)
+      // The list keeps what ran as running, so that the next start can say what was lost.
+      for (const session of sessions.values()) dirty.add(session)
+      await saveOutputs()
+      for (const { pid } of sessions.values())
+        if (pid !== undefined) {
+          try {
+            process.kill(-pid, 'SIGHUP')
+          } catch {
+            // Gone already.
+          }
+        }
+    },
+  }
+}

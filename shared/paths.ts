@@ -1,0 +1,17 @@
+/** The path from a folder to what lies in it, with slashes; empty for the folder itself, null for what lies elsewhere. */
+export function getRelativePath(path: string, root: string): string | null {
+  const [inner, outer] = [path, root].map(text => text.replace(/[/\\]+$/, '')) as [string, string]
+  if (!outer.trim()) return null
+  if (inner === outer) return ''
+  if (!inner.startsWith(outer) || !/[/\\]/.test(inner.charAt(outer.length))) return null
+  return inner.slice(outer.length + 1).replaceAll('\\', '/')
+}
+export function isPathInside(path: string, root: string): boolean {
+  return getRelativePath(path, root) !== null
+}
+/** Null when the path names no folder. */
+export function getParentPath(path: string): string | null {
+  const text = path.replace(/[/\\]+$/, '')
+  const end = Math.max(text.lastIndexOf('/'), text.lastIndexOf('\\'))
+  return end < 0 ? null : text.slice(0, end || 1)
+}

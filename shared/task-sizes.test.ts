@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { normalizeRetiredTaskSizes, normalizeTaskSizes } from './task-sizes.ts'
+
+test('the built-in sizes always exist, each at its place and with its shape', () => {
+  expect(normalizeTaskSizes(null).map(({ label }) => label)).toEqual(['S', 'M', 'L', 'XL'])
+  const sizes = normalizeTaskSizes([
+    { id: 'c', label: ' ' },
+    { id: 'xl', shape: 'singleThread' },
+    { id: 'c' },
+  ])
+  expect(sizes.map(({ id }) => id)).toEqual(['s', 'm', 'l', 'c', 'xl'])
+  expect(sizes[3]).toEqual({ id: 'c', label: 'C' })
+  expect(sizes[4]!.shape).toBe('slices')
+})
+
+test('a size may have the name of something that every object has', () => {
+  expect(normalizeTaskSizes([{ id: 'constructor' }]).at(-1)).toEqual({
+    id: 'constructor',
+    label: 'CONSTRUCTOR',
+  })
+})
+
+test('what a size sets is brought within its limits, and what says nothing is left out', () => {
+  const sizes = normalizeTaskSizes([
+    {
+      id: 'big',
+      label: 'A label of twenty chars',
+      shape: 'workstreams',
+      minWorkstreams: 9,
+      maxWorkstreams: 3,
+      minSlices: 0,
+      maxReviewIterations: 2.5,
+      reviewFocuses: [' a ', 'a', '', 3],
+      childSizes: ['xl', 'm', 'none', 'm'],
+      stepModes: { review: 'human', planning: 'robot' },
+      ai: { planning: { effort: 'low', model: ' ' }, review: {} },
+    },
+  ])
+  expect(sizes.at(-1)).toStrictEqual({
+    id: 'big',
+    label: 'A label of twent',
+    shape: 'workstreams',
+    minWorkstreams: 3,
+    maxWorkstreams: 3,
+    minSlices: 2,
+    maxReviewIterations: 3,
+    reviewFocuses: ['a'],
+    childSizes: ['m'],
+    stepModes: { review: 'human' },
+    ai: { planning: { effort: 'low' } },
+  })
+})
+
+test('removed sizes are remembered in the order of their removal', () => {
+  expect(normalizeRetiredTaskSizes(['s', 'c1', 'c2', 'c1', 3], [])).toEqual(['c2', 'c1'])
+  expect(normalizeRetiredTaskSizes(['s'], [])).toBeUndefined()
+})

@@ -1,0 +1,108 @@
+import { createLayoutNodeId } from '../ids.ts'
+import type {
+  LayoutLeaf,
+  LayoutNode,
+  LayoutSplit,
+  LayoutStack,
+  PaneRect,
+  SplitDirection,
+} from './layout-types.ts'
+import type { PaneBinding } from './pane-binding-types.ts'
+
+type Root = LayoutNode | null
+
+export function createSplitNode(
+  direction: SplitDirection,
+  first: LayoutNode,
+  second: LayoutNode,
+): LayoutSplit {
+  return { kind: 'split', id: createLayoutNodeId('split'), direction, ratio: 0.5, first, second }
+}
+export function clampStackIndex(index: number, count: number): number {
+  return Math.max(0, Math.min(count - 1, Math.trunc(index) || 0))
+}
+export function createStackNode(panes: LayoutLeaf[], activeIndex: number): LayoutStack {
+  return {
+    kind: 'stack',
+    id: createLayoutNodeId('stack'),
+    panes,
+    activeIndex: clampStackIndex(activeIndex, panes.length),
+  }
+}
+export function createBoundLeaf(binding: PaneBinding | null = null): LayoutLeaf {
+  return bindLeaf(
+    {
+      kind: 'terminal',
+      id: createLayoutNodeId('terminal'),
+      binding: null,
+      scriptId: null,
+      titleOverride: null,
+      envBindings: null,
+      pinnedEnvId: null,
+    },
+    binding,
+  )
+}
+/** The same pane with something else in it. */
+export function bindLeaf(leaf: LayoutLeaf, binding: PaneBinding | null): LayoutLeaf {
+  return { ...leaf, binding, scriptId: binding?.kind === 'script' ? binding.scriptId : null }
+}
+
+export function findLayoutNode(root: Root, id: string): LayoutNode | null {
+  if (!root || root.id === id) return root
+  if (root.kind === 'stack') return root.panes.find(pane => pane.id === id) ?? null
+  return root.kind === 'split' ? (findLayoutNode(root.first, id) ?? findLayoutNode(root.second, id)) : null
+}
+export function findLeaf(root: Root, id: string): LayoutLeaf | null {
+  const node = findLayoutNode(root, id)
+  return node?.kind === 'terminal' ? node : null
+}
+export function findStackOfPane(root: Root, paneId: string): LayoutStack | null {
+  if (root?.kind === 'stack') return root.panes.some(({ id }) => id === paneId) ? root : null
+  return root?.kind === 'split'
+    ? (findStackOfPane(root.first, paneId) ?? findStackOfPane(root.second, paneId))
+    : null
+}
+export function isEmptyLeaf(root: Root, node: LayoutNode | null): boolean {
+  return node?.kind === 'terminal' && !node.binding && !findStackOfPane(root, node.id)
+}
+
+/** Every pane, also those behind others in a stack. */
+export function listLayoutPanes(root: Root): LayoutLeaf[] {
+  if (!root) return []
+  if (root.kind === 'split') return [...listLayoutPanes(root.first), ...listLayoutPanes(root.second)]
+  return root.kind === 'stack' ? root.panes : [root]
+}
+export function shownPane({ panes, activeIndex }: LayoutStack): LayoutLeaf | undefined {
+  return panes[activeIndex] ?? panes[0]
+}
+export function listVisibleLayoutPanes(root: Root): LayoutLeaf[] {
+  if (!root) return []
+  if (root.kind === 'split')
+    return [...listVisibleLayoutPanes(root.first), ...listVisibleLayoutPanes(root.second)]
+  const shown = root.kind === 'stack' ? shownPane(root) : root
+  return shown ? [shown] : []
+}
+/** The pane on screen for one that may be hidden in a stack, or the first one there is. */
+export function resolveVisiblePaneId(root: Root, paneId?: string | null): string | null {
+  const stack = paneId ? findStackOfPane(root, paneId) : null
+  if (stack) return shownPane(stack)?.id ?? null
+  if (paneId && findLeaf(root, paneId)) return paneId
+  return listVisibleLayoutPanes(root)[0]?.id ?? null
+}
+
+type Rect = Pick<PaneRect, 'left' | 'top' | 'right' | 'bottom'>
+const UNIT: Rect = { left: 0, top: 0, right: 1, bottom: 1 }
+
+export function listPaneRects(root: Root, rect = UNIT): PaneRect[] {
+  if (!root) return []
+  const { left, top, right, bottom } = rect
+  if (root.kind === 'split') {
+    const x = left + (right - left) * root.ratio
+    const y = top + (bottom - top) * root.ratio
+    const [a, b] = root.direction === 'horizontal' ? [{ right: x }, { left: x }] : [{ bottom: y }, { top: y }]
+    return [...listPaneRects(root.first, { ...rect, ...a }), ...listPaneRects(root.second, { ...rect, ...b })]
+  }
+  const pane = root.kind === 'stack' ? shownPane(root) : root
+  return pane ? [{ ...rect, paneId: pane.id, centerX: (left + right) / 2, centerY: (top + bottom) / 2 }] : []
+}

@@ -1,0 +1,120 @@
+import { spawnSync } from 'node:child_process'
+import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+
+let app: OpenApp | undefined
+afterEach(async () => {
+  await app?.quit()
+  if (app) rmSync(app.folder, { recursive: true, force: true })
+  app = undefined
+})
+
+function makeProject(folder: string): string {
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  writeFileSync(join(path, 'package.json'), '{"name":"shop","scripts":{"dev":"vite"}}')
+  return path
+}
+async function addProject(page: Page, path: string): Promise<void> {
+  await page.getByRole('button', { name: 'Add project' }).first().click()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByLabel('Folder').fill(path)
+  await page.keyboard.press('Enter')
+}
+const explorer = (page: Page) => page.getByLabel('Project explorer')
+const width = async (page: Page) => Math.round((await explorer(page).boundingBox())!.width)
+
+test('a project, its place and the colours are as left after a restart', async () => {
+  const folder = makeTestFolder()
+  app = await openApp({ folder })
+  await addProject(app.page, makeProject(folder))
+  await explorer(app.page).getByText('dev', { exact: true }).waitFor()
+
+  const divider = app.page.getByRole('separator', { name: 'Resize' })
+  const before = await width(app.page)
+  const at = (await divider.boundingBox())!
+  const center = [at.x + at.width / 2, 400] as const
+  await app.page.mouse.move(...center)
+  await app.page.mouse.down()
+  await app.page.mouse.move(center[0] + 200, 400, { steps: 5 })
+  await app.page.keyboard.press('Escape')
+  await app.page.mouse.up()
+  expect(await width(app.page)).toBe(before)
+  await app.page.mouse.move(...center)
+  await app.page.mouse.down()
+  await app.page.mouse.move(center[0] + 200, 400, { steps: 5 })
+  await app.page.mouse.up()
+  await divider.press('ArrowLeft')
+  const after = await width(app.page)
+  expect(after).toBeGreaterThan(before + 100)
+
+  const color = () =>
+    app!.page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--ui-primary'))
+  const light = await color()
+  await app.page.evaluate(async () => {
+    const settings = { colorScheme: 'dark', primaryColor: 'teal', neutralTone: 'warm', brandMigration: 1 }
+    await window.sidecar!.invoke('save_settings', { settings })
+  })
+  await expect.poll(() => app!.page.evaluate(() => document.documentElement.className)).toContain('dark')
+  await expect.poll(color).not.toBe(light)
+  const dark = await color()
+  // Closed by the system's own button: what was changed last must not be lost.
+  await divider.press('ArrowLeft')
+  const last = await width(app.page)
+  await app.page.close()
+  await new Promise(ended => app!.host.once('exit', ended))
+
+  app = await openApp({ folder })
+  await explorer(app.page).getByText('shop').first().waitFor()
+  expect(Math.abs((await width(app.page)) - last)).toBeLessThan(2)
+  await expect.poll(color).toBe(dark)
+})
+
+test('says that the backend cannot be started, and loads by itself once it can', async () => {
+  const folder = makeTestFolder()
+  const program = resolve(import.meta.dirname, '..', 'target', 'debug', 'velmora-sidecar')
+  const elsewhere = join(folder, 'bin', 'velmora-sidecar')
+  mkdirSync(join(folder, 'bin'))
+  writeFileSync(elsewhere, 'half an installation')
+  app = await openApp({ folder, env: { SIDECAR_PATH: elsewhere } })
+  await app.page.getByText('Sidecar failed to start').waitFor({ timeout: 12_000 })
+  writeFileSync(`${elsewhere}.new`, `#!/bin/sh\nexec '${program}'\n`)
+  chmodSync(`${elsewhere}.new`, 0o755)
+  renameSync(`${elsewhere}.new`, elsewhere)
+  await explorer(app.page).getByText('Add a project folder').waitFor({ timeout: 12_000 })
+  expect(await app.page.getByText('Sidecar failed to start').count()).toBe(0)
+})
+
+test('a killed backend is named, and everything is back after it', async () => {
+  const folder = makeTestFolder()
+  app = await openApp({ folder })
+  await addProject(app.page, makeProject(folder))
+  await explorer(app.page).getByText('shop').first().waitFor()
+  spawnSync('pkill', ['-KILL', '-P', String(app.host.pid), '-f', 'velmora-sidecar'])
+  await app.page.getByText('Backend reconnecting.').waitFor()
+  await app.page.getByText('Backend reconnecting.').waitFor({ state: 'detached' })
+  await explorer(app.page).getByText('shop').first().waitFor()
+
+  rmSync(join(folder, 'home', 'shop'), { recursive: true })
+  const missing = explorer(app.page).getByLabel('The folder of this project is missing.')
+  await expect.poll(() => missing.count(), { timeout: 12_000 }).toBe(1)
+})
+
+test('a failure is told in a lasting toast whose details can be copied', async () => {
+  app = await openApp()
+  await app.page.getByText('Add a project folder').waitFor()
+  const path = makeProject(app.folder)
+  await addProject(app.page, path)
+  await explorer(app.page).getByText('shop').first().waitFor()
+  rmSync(path, { recursive: true })
+  await explorer(app.page).getByText('shop').first().click({ button: 'right' })
+  await app.page.getByText('Scan for scripts').click()
+  await app.page.getByRole('button', { name: 'Show error details' }).click()
+  const dialog = app.page.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Copy' }).click()
+  await app.page.getByText('Copied', { exact: true }).first().waitFor()
+  expect(await app.page.evaluate(() => window.sidecar!.clipboard.readText())).toContain(path)
+})

@@ -1,0 +1,132 @@
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { BackendClient } from './backend-client.ts'
+
+let folder: string
+let backend: BackendClient
+const start = (env: NodeJS.ProcessEnv = {}) =>
+  (backend = new BackendClient(join(folder, 'data'), { HOME: folder, SHELL: '/bin/bash', ...env }))
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-term-'))
+  start()
+})
+afterEach(async () => {
+  await backend.end()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const run = (command: string): PaneBinding => ({ kind: 'customScript', command, cwd: folder })
+const shell: PaneBinding = {
+  kind: 'shell',
+  scope: 'project',
+  projectId: 'p',
+  groupId: null,
+  label: 'Shell',
+  cwd: '',
+}
+
+async function show(paneId: string, binding: PaneBinding) {
+  await backend.invoke('set_terminal_interest', { paneIds: [paneId], runtimeKeys: [] })
+  return backend.invoke('terminal_attach', { paneId, viewId: `${paneId}:1`, binding, cols: 80, rows: 24 })
+}
+const type = (paneId: string, data: string) =>
+  backend.invoke('write_terminal_input', { paneId, viewId: `${paneId}:1`, data })
+const ended = (fits: (state: TerminalPaneState) => boolean) =>
+  backend.event('terminal:state', ({ state }) => fits(state)).then(({ state }) => state)
+/** Everything that a view which attached before the start has received. */
+const received = (epoch: number) =>
+  Buffer.concat(
+    backend.events
+      .filter(({ event }) => event === 'terminal:data')
+      .map(({ payload }) => payload as { epoch: number; dataBase64: string })
+      .filter(chunk => chunk.epoch === epoch)
+      .map(chunk => Buffer.from(chunk.dataBase64, 'base64')),
+  )
+
+test('not a byte is lost of programs that print much and end at once', async () => {
+  const file = join(folder, 'big')
+  writeFileSync(file, Buffer.alloc(300_000, 'x'))
+  await show('p', run(`cat big; printf 'the end'`))
+  for (let n = 0; n < 25; n++) {
+    const [state] = await backend.invoke('restart_terminal_panes', { paneIds: ['p'] })
+    const { exitCode, displayStatus } = await ended(s => s.epoch === state!.epoch && s.status === 'exited')
+    expect([exitCode, displayStatus]).toEqual([0, 'succeeded'])
+    const output = received(state!.epoch)
+    expect([output.length, output.subarray(-7).toString()]).toEqual([300_007, 'the end'])
+  }
+})
+
+test('stopping ends everything that a script has started, also what ignores the request', async () => {
+  await show('p', run(`trap '' TERM; sleep 4321 & (trap '' TERM; sleep 4322) & echo up; wait; sleep 4323`))
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await backend.event('terminal:data')
+  const [state] = await backend.invoke('stop_terminal_panes', { paneIds: ['p'] })
+  expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })
+  expect(spawnSync('pgrep', ['-f', 'sleep 432[123]']).stdout.toString()).toBe('')
+})
+
+test('a flood and a program that never reads leave the backend answering', async () => {
+  await show('flood', run('yes'))
+  await show('deaf', run('sleep 100'))
+  await backend.invoke('start_terminal_panes', { paneIds: ['flood', 'deaf'] })
+  let refused = 0
+  for (let n = 0; n < 12; n++) {
+    const { reason } = await type('deaf', 'x'.repeat(1_000_000))
+    if (reason === 'queueFull') refused++
+  }
+  expect(refused).toBeGreaterThan(0)
+  const times: number[] = []
+  for (let n = 0; n < 30; n++) {
+    const asked = performance.now()
+    await backend.invoke('health_check', null)
+    times.push(performance.now() - asked)
+    await new Promise(resolve => setTimeout(resolve, 20))
+  }
+  expect(Math.max(...times)).toBeLessThan(1000)
+})
+
+test.each([
+  ['bash', '/bin/bash', '.bashrc', `PS1='> '; set -u; PROMPT_COMMAND='true;'`],
+  ['bash with a list of hooks', '/bin/bash', '.bashrc', `PROMPT_COMMAND=(true 'PS1="[$?] "')`],
+  ['zsh', '/usr/bin/zsh', '.zshrc', `PROMPT='%~ > '; precmd() { PS1="new> " }`],
+])('%s tells how each command went, and where it is', async (_, file, rc, text) => {
+  await backend.end()
+  writeFileSync(join(folder, rc), `${text}\nexport FROM_RC=yes\n`)
+  mkdirSync(join(folder, 'sub dir'))
+  start({ SHELL: file })
+  await show('p', { ...shell, cwd: folder })
+  const atPrompt = () => backend.event('terminal:state', ({ state }) => state.shellIntegration)
+  await atPrompt()
+  await type('p', 'cd "sub dir"; test $FROM_RC = yes\r')
+  expect(await ended(s => s.lastExitSuccess === true)).toMatchObject({ displayStatus: 'succeeded' })
+  await ended(s => s.liveCwd === join(folder, 'sub dir'))
+  await type('p', '(exit 3)\r')
+  expect(await ended(s => s.lastExitSuccess === false)).toMatchObject({
+    exitCode: 3,
+    displayStatus: 'failed',
+  })
+  await type('p', 'sleep 0.3\r')
+  await ended(s => s.displayStatus === 'running')
+})
+
+test('after a kill the panes are there with their output, say what was lost, and run again', async () => {
+  const binding = run('echo hello; sleep 1000')
+  await show('p', binding)
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await backend.event('terminal:data')
+  await new Promise(resolve => setTimeout(resolve, 3300))
+  await backend.end('SIGKILL')
+  start()
+  const [state] = await backend.invoke('list_terminal_pane_states', null)
+  expect(state).toMatchObject({ paneId: 'p', status: 'error', displayStatus: 'failed' })
+  expect(state!.health.lastError).toContain('live process was lost')
+  const { seedBase64 } = await show('p', binding)
+  expect(Buffer.from(seedBase64, 'base64').toString()).toContain('hello')
+  const [again] = await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  expect(again).toMatchObject({ status: 'running', displayStatus: 'running' })
+})

@@ -1,0 +1,17 @@
+// `npm run bench`: prints how fast and how large the application is, each beside something to compare it with.
+// Nothing here fails: the figures are for people.
+import { readdirSync } from 'node:fs'
+import { build } from './build.mjs'
+import { installPackages } from './install.mjs'
+
+installPackages()
+await build()
+const only = process.argv[2]
+const folder = new URL('./bench/', import.meta.url)
+for (const file of readdirSync(folder).toSorted()) {
+  if (only && !file.includes(only)) continue
+  const { title, measure } = await import(new URL(file, folder).href)
+  console.log(`\n${title}`)
+  for (const [what, figure] of await measure()) console.log(`  ${what.padEnd(58)} ${figure}`)
+}
+process.exit()

@@ -1,0 +1,134 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { root } from '../install.mjs'
+
+export const title = 'Start, requests and memory'
+
+export const median = list => list.toSorted((a, b) => a - b)[Math.floor(list.length / 2)]
+const ms = value => `${value.toFixed(value < 10 ? 2 : 0)} ms`
+
+/** The built application in a profile of its own; `ready` is when its shell can be used. */
+export async function openApp(folder) {
+  const endpoint = join(folder, 'endpoint')
+  rmSync(endpoint, { force: true })
+  const started = performance.now()
+  const host = spawn(process.execPath, [join(root, 'dist', 'app', 'main.js')], {
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      HOME: folder,
+      XDG_RUNTIME_DIR: folder,
+      ORVO_PROFILE: join(folder, 'profile'),
+      ORVO_HEADLESS: '1',
+      ORVO_TEST_ENDPOINT: endpoint,
+    },
+  })
+  let address = ''
+  while (!address) {
+    await new Promise(done => setTimeout(done, 5))
+    try {
+      address = readFileSync(endpoint, 'utf8')
+    } catch {
+      // Not open yet.
+    }
+  }
+  const browser = await chromium.connectOverCDP(address)
+  const page = browser.contexts()[0].pages()[0]
+  await page.getByLabel('Project explorer').waitFor()
+  const shown = await page.evaluate(
+    () => performance.timeOrigin + performance.getEntriesByName('orvo-shell')[0].startTime,
+  )
+  return {
+    page,
+    host,
+    ready: shown - performance.timeOrigin - started,
+    async quit() {
+      await browser.close().catch(() => {})
+      const ended = new Promise(done => host.once('exit', done))
+      host.kill()
+      await ended
+    },
+  }
+}
+
+/** The same browser with a page that only says when it was drawn. */
+async function openBare(folder, port, drawn) {
+  const started = performance.now()
+  const child = spawn(
+    process.env.ORVO_BROWSER ?? 'chromium',
+    [
+      `--app=http://127.0.0.1:${port}/`,
+      `--user-data-dir=${join(folder, 'bare')}`,
+      '--headless=new',
+      '--no-first-run',
+      '--disable-background-networking',
+      '--remote-debugging-port=0',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
+    { stdio: 'ignore' },
+  )
+  await new Promise(done => (drawn.done = done))
+  const time = performance.now() - started
+  const ended = new Promise(done => child.once('exit', done))
+  child.kill()
+  await ended
+  return time
+}
+
+export async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
+  const drawn = { done: () => {} }
+  const server = createServer((request, response) => {
+    if (request.url === '/drawn') drawn.done()
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(
+        '<body>Hello<script>requestAnimationFrame(()=>requestAnimationFrame(()=>fetch("/drawn")))</script>',
+      )
+  })
+  await new Promise(done => server.listen(0, '127.0.0.1', done))
+
+  const bare = []
+  const ours = []
+  let app
+  for (let n = 0; n < 6; n++) {
+    bare.push(await openBare(folder, server.address().port, drawn))
+    await app?.quit()
+    app = await openApp(folder)
+    ours.push(app.ready)
+  }
+  server.close()
+  // The first of each fills the profile.
+  const [static_, shell] = [median(bare.slice(1)), median(ours.slice(1))]
+
+  const requests = await app.page.evaluate(async () => {
+    const times = []
+    for (let n = 0; n < 500; n++) {
+      const asked = performance.now()
+      await window.sidecar.invoke('health_check')
+      times.push(performance.now() - asked)
+    }
+    return times
+  })
+  const memory = pid =>
+    Number(/Pss:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))[1]) / 1024
+  const backend = spawnSync('pgrep', ['-P', String(app.host.pid), '-f', 'velmora-sidecar'])
+    .stdout.toString()
+    .trim()
+  const [host, sidecar] = process.platform === 'linux' ? [memory(app.host.pid), memory(backend)] : [NaN, NaN]
+  await app.quit()
+  rmSync(folder, { recursive: true, force: true })
+  return [
+    ['browser alone with a static page', ms(static_)],
+    [
+      'from start to a usable shell (aim: at most twice that)',
+      `${ms(shell)}, ${(shell / static_).toFixed(2)} times`,
+    ],
+    ['page to backend and back, median (aim: under 2 ms)', ms(median(requests))],
+    ['memory of host and backend (aim: under 150 MB)', `${host.toFixed(0)} + ${sidecar.toFixed(0)} MB`],
+  ]
+}

@@ -1,0 +1,44 @@
+import { onScopeDispose, ref, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
+
+/** Asked for by the full-screen command while no pane is in full screen. */
+export const windowFullscreenRequested = ref(false)
+
+/** A pane in full screen takes the whole screen; the window leaves full screen only if it was put there by us. */
+export function usePaneFullscreenWindowSync(state: Pick<AppState, 'fullscreenPane'>): void {
+  let newest = 0
+  let requested: boolean | null = null
+  let switchedOn = false
+
+  async function request(on: boolean): Promise<void> {
+    const sequence = ++newest
+    await Promise.resolve()
+    if (sequence !== newest || requested === on) return
+    const host = getDesktopWindowBridge()
+    if (!host?.supported) return
+    requested = on
+    try {
+      await host.setFullscreen(on)
+    } catch (error) {
+      console.error('Failed to sync pane fullscreen with host window fullscreen.', error)
+      if (sequence === newest) requested = null
+    }
+  }
+  function leave(): void {
+    if (!switchedOn) return
+    switchedOn = false
+    void request(false)
+  }
+
+  watch(
+    () => state.fullscreenPane !== null || windowFullscreenRequested.value,
+    wanted => {
+      if (!wanted) return leave()
+      switchedOn = true
+      void request(true)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(leave)
+}

@@ -1,0 +1,66 @@
+import { useOverlay } from '@nuxt/ui/composables'
+import { watch } from 'vue'
+import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
+import ToastErrorDetailsModal from './ToastErrorDetailsModal.vue'
+
+export interface ToastErrorDetails {
+  title: string
+  message: string
+}
+
+const MARKER = 'data-toast-error-details'
+
+/** What an error toast can show at length; null for every other toast. */
+export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | null {
+  if (toast.color !== 'error' || typeof toast.description !== 'string' || !toast.description) return null
+  return {
+    title: typeof toast.title === 'string' && toast.title ? toast.title : 'Error',
+    message: toast.description,
+  }
+}
+
+/** Gives every error toast the action "Show error details", before the toaster draws it. */
+export function useToastErrorDetails(): void {
+  const queue = useToastQueue()
+  const details = useOverlay().create(ToastErrorDetailsModal, { destroyOnClose: true })
+
+  function open(id: Toast['id']): void {
+    const toast = queue.toasts.value.find(shown => shown.id === id)
+    const shown = toast && toastErrorDetails(toast)
+    if (shown) void details.open(shown).result
+  }
+
+  function decorated(toast: Toast): Toast {
+    const actions = toast.actions ?? []
+    const hasDetails = actions.some(action => MARKER in action)
+    const wanted =
+      toastErrorDetails(toast) && !hasDetails
+        ? [
+            ...actions,
+            {
+              [MARKER]: '',
+              icon: 'i-lucide-text-search',
+              'aria-label': 'Show error details',
+              color: 'neutral' as const,
+              variant: 'ghost' as const,
+              onClick: (event?: Event) => {
+                event?.stopPropagation()
+                open(toast.id)
+              },
+            },
+          ]
+        : actions
+    const allGhost = wanted.every(action => action.variant === 'ghost')
+    if (wanted === actions && allGhost) return toast
+    return { ...toast, actions: wanted.map(action => ({ ...action, variant: 'ghost' as const })) }
+  }
+
+  watch(
+    queue.toasts,
+    toasts => {
+      const next = toasts.map(decorated)
+      if (next.some((toast, index) => toast !== toasts[index])) queue.toasts.value = next
+    },
+    { flush: 'sync', immediate: true },
+  )
+}

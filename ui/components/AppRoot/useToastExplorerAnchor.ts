@@ -1,0 +1,77 @@
+import { onScopeDispose, onUpdated, onMounted, ref, watchPostEffect, type Ref, readonly } from 'vue'
+
+export interface ToastAnchor {
+  center: number
+  bottom: number
+  width: number
+}
+
+const anchored = ref(false)
+let owner: symbol | null = null
+
+/** Whether the toaster stands over the explorer column. */
+export const isToastAnchored = readonly(anchored)
+
+/** Where the toaster stands over an element: centred, above what already stands at its foot. */
+export function toastAnchorOver(
+  box: DOMRect,
+  statusTop: number | null,
+  windowHeight: number,
+): ToastAnchor | null {
+  if (box.width <= 0 || box.height <= 0) return null
+  return {
+    center: box.left + box.width / 2,
+    bottom: windowHeight - (statusTop ?? box.bottom - 8),
+    width: Math.min(576, box.width - 16),
+  }
+}
+
+function setProperty(name: string, value: number | null): void {
+  const { style } = document.documentElement
+  const text = value === null ? '' : `${value}px`
+  if (style.getPropertyValue(name) === text) return
+  if (text) style.setProperty(name, text)
+  else style.removeProperty(name)
+}
+
+function apply(anchor: ToastAnchor | null): void {
+  anchored.value = anchor !== null
+  setProperty('--app-toast-center', anchor?.center ?? null)
+  setProperty('--app-toast-bottom', anchor?.bottom ?? null)
+  setProperty('--app-toast-width', anchor?.width ?? null)
+}
+
+/** Lets the toaster stand over `element` while `when` holds. */
+export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: () => boolean): void {
+  const self = Symbol('toast anchor')
+  function release(): void {
+    if (owner !== self) return
+    owner = null
+    apply(null)
+  }
+  function place(): void {
+    if (!element.value || !when()) return release()
+    const status = element.value.querySelector('[data-system-status-toasts]')
+    const statusBox = status?.getBoundingClientRect()
+    owner = self
+    apply(
+      toastAnchorOver(
+        element.value.getBoundingClientRect(),
+        statusBox?.height ? statusBox.top : null,
+        window.innerHeight,
+      ),
+    )
+  }
+  onMounted(place)
+  onUpdated(place)
+  watchPostEffect(place)
+  const observer = new ResizeObserver(place)
+  watchPostEffect(() => {
+    observer.disconnect()
+    if (element.value) observer.observe(element.value)
+  })
+  onScopeDispose(() => {
+    observer.disconnect()
+    release()
+  })
+}

@@ -1,0 +1,42 @@
+/** What reacts to a click by itself inside a clickable card or row. */
+export const interactiveElementSelector = [
+  'button',
+  'a',
+  'input',
+  'select',
+  'textarea',
+  'summary',
+  'label',
+  ...[
+    'button',
+    'link',
+    'tab',
+    'menuitem',
+    'menuitemcheckbox',
+    'menuitemradio',
+    'option',
+    'checkbox',
+    'switch',
+    'textbox',
+  ].map(role => `[role="${role}"]`),
+  '[contenteditable="true"]',
+  '[data-no-activate]',
+].join(', ')
+
+/** Whether a click on a card's body should activate the card: not a drag over text, not on a control inside it. */
+export function isPlainCardClick(
+  event: MouseEvent,
+  { selection, card }: { selection: Selection | null; card: Element },
+): boolean {
+  if (event.button !== 0 || event.detail > 1 || event.defaultPrevented) return false
+  if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return false
+  if (event.target instanceof Element && event.target.closest(interactiveElementSelector)) return false
+  const selectsText =
+    selection !== null &&
+    !selection.isCollapsed &&
+    selection.rangeCount > 0 &&
+    selection.toString().trim() !== '' &&
+    selection.anchorNode !== null &&
+    card.contains(selection.anchorNode)
+  return !selectsText
+}

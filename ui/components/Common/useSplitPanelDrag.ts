@@ -1,0 +1,96 @@
+import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { pxToSplitSize, snapSplitSize, type SplitMetrics, splitSizeToPx } from '@/model/app/split-size.ts'
+
+const SNAP_PX = 12
+
+interface Drag {
+  /** From the divider's centre to the pointer, so that the divider doesn't jump. */
+  offset: number
+  /** What letting go would apply. */
+  ghostSize: number
+}
+export interface SplitPanelDrag {
+  drag: Readonly<Ref<Drag | null>>
+  startDrag: (event: PointerEvent) => void
+  /** Centre of the divider for a size, in pixels from the start. */
+  centerOf: (size: number) => number
+}
+
+/** While the pointer moves only a ghost line does; the panes change once, when it is let go. */
+export function useSplitPanelDrag(options: {
+  metrics: () => SplitMetrics
+  panel: Readonly<Ref<HTMLElement | null>>
+  vertical: () => boolean
+  primaryEnd: () => boolean
+  size: () => number
+  apply: (size: number) => void
+}): SplitPanelDrag {
+  const drag = shallowRef<Drag | null>(null)
+  let end = () => {}
+
+  function centerOf(size: number): number {
+    const { axis, divider } = options.metrics()
+    const px = splitSizeToPx(size, options.metrics())
+    return options.primaryEnd() ? axis - px - divider / 2 : px + divider / 2
+  }
+  function pointerAt(event: PointerEvent): number {
+    const box = options.panel.value!.getBoundingClientRect()
+    return options.vertical() ? event.clientY - box.top : event.clientX - box.left
+  }
+  function sizeAt(center: number): number {
+    const { axis, divider } = options.metrics()
+    const inside = Math.min(axis - divider / 2, Math.max(divider / 2, center))
+    const px = (options.primaryEnd() ? axis - inside : inside) - divider / 2
+    return snapSplitSize(pxToSplitSize(px, options.metrics()), SNAP_PX, options.metrics())
+  }
+
+  function startDrag(event: PointerEvent): void {
+    if (event.button !== 0 || options.metrics().axis <= 0) return
+    event.preventDefault()
+    const offset = pointerAt(event) - centerOf(options.size())
+    drag.value = { offset, ghostSize: options.size() }
+
+    const listening = new AbortController()
+    const root = document.documentElement
+    const { cursor, userSelect } = root.style
+    root.style.cursor = options.vertical() ? 'row-resize' : 'col-resize'
+    root.style.userSelect = 'none'
+    end = () => {
+      listening.abort()
+      Object.assign(root.style, { cursor, userSelect })
+      drag.value = null
+      end = () => {}
+    }
+    const { signal } = listening
+    const on = { signal, capture: true }
+    window.addEventListener(
+      'pointermove',
+      move => (drag.value = { offset, ghostSize: sizeAt(pointerAt(move) - offset) }),
+      on,
+    )
+    window.addEventListener(
+      'pointerup',
+      () => {
+        const size = drag.value?.ghostSize
+        end()
+        if (size !== undefined && size !== options.size()) options.apply(size)
+      },
+      on,
+    )
+    window.addEventListener('pointercancel', () => end(), on)
+    window.addEventListener('blur', () => end(), on)
+    window.addEventListener(
+      'keydown',
+      key => {
+        if (key.key !== 'Escape') return
+        key.preventDefault()
+        key.stopImmediatePropagation()
+        end()
+      },
+      on,
+    )
+  }
+  watch(options.vertical, () => end())
+  onScopeDispose(() => end())
+  return { drag, startDrag, centerOf }
+}

@@ -1,0 +1,83 @@
+import { onMounted, onScopeDispose, reactive, toRefs, type ToRefs } from 'vue'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
+
+interface WindowChromeState {
+  /** The page runs in a desktop window that it can act on. */
+  isDesktop: boolean
+  isFocused: boolean
+  isMaximized: boolean
+  isFullscreen: boolean
+  hostPlatform: string
+}
+export interface WindowChrome extends ToRefs<WindowChromeState> {
+  handleClose: () => Promise<void>
+  handleMinimize: () => Promise<void>
+  handleToggleMaximize: () => Promise<void>
+}
+
+/** "macos", "windows", "linux" or "unknown". */
+export function getHostPlatform(): string {
+  try {
+    return getActivePlatformAdapter().app.hostPlatform || 'unknown'
+  } catch {
+    return 'unknown'
+  }
+}
+
+/** Follows the host window while the calling component is mounted. */
+export function useWindowChrome(): WindowChrome {
+  const state = reactive<WindowChromeState>({
+    isDesktop: false,
+    isFocused: true,
+    isMaximized: false,
+    isFullscreen: false,
+    hostPlatform: getHostPlatform(),
+  })
+  const supportedWindow = () => {
+    const bridge = getDesktopWindowBridge()
+    return bridge?.supported ? bridge : null
+  }
+
+  let newest = 0
+  async function refresh(): Promise<void> {
+    const request = ++newest
+    const host = supportedWindow()
+    if (!host) return
+    const [maximized, fullscreen] = await Promise.all([host.isMaximized(), host.isFullscreen()])
+    if (request !== newest) return
+    state.isMaximized = maximized
+    state.isFullscreen = fullscreen
+  }
+
+  const releases: (() => void)[] = []
+  onMounted(async () => {
+    state.hostPlatform = getHostPlatform()
+    const host = supportedWindow()
+    if (!host) return
+    state.isDesktop = true
+    const onResize = () => void refresh()
+    window.addEventListener('resize', onResize)
+    releases.push(
+      () => window.removeEventListener('resize', onResize),
+      host.onResized(onResize),
+      host.onFocusChanged(focused => (state.isFocused = focused)),
+    )
+    void refresh()
+    state.isFocused = await host.isFocused()
+  })
+  onScopeDispose(() => {
+    newest++
+    for (const release of releases) release()
+  })
+
+  return {
+    ...toRefs(state),
+    handleClose: async () => supportedWindow()?.close(),
+    handleMinimize: async () => supportedWindow()?.minimize(),
+    handleToggleMaximize: async () => {
+      await supportedWindow()?.toggleMaximize()
+      await refresh()
+    },
+  }
+}

@@ -1,0 +1,34 @@
+import type { ScriptStatus } from '../settings/status-colors.ts'
+
+export type StatusFaceMood = 'running' | 'done' | 'failed' | 'waiting' | 'idle' | 'plan' | 'brand'
+/** Tells apart how something ended or stopped; shown by the simple icons alone. */
+export type StatusFaceKind = 'cancelled' | 'declined' | 'interrupted'
+
+export const MOOD_LABELS: Record<StatusFaceMood, string> = {
+  brand: 'Orvo',
+  idle: 'Idle',
+  running: 'Running',
+  waiting: 'Needs you',
+  done: 'Done',
+  failed: 'Failed',
+  plan: 'Plan ready',
+}
+export const STATUS_FACE_ICONS: Record<StatusFaceMood | StatusFaceKind, string> = {
+  running: 'i-lucide-loader-circle',
+  done: 'i-lucide-check',
+  failed: 'i-lucide-x',
+  waiting: 'i-lucide-triangle-alert',
+  idle: 'i-lucide-dot',
+  plan: 'i-lucide-map',
+  brand: 'i-lucide-cat',
+  cancelled: 'i-lucide-slash',
+  declined: 'i-lucide-octagon-x',
+  interrupted: 'i-lucide-pause',
+}
+export const SCRIPT_STATUS_MOODS: Record<ScriptStatus, StatusFaceMood> = {
+  idle: 'idle',
+  running: 'running',
+  succeeded: 'done',
+  failed: 'failed',
+  stopped: 'idle',
+}

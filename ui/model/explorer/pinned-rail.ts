@@ -1,0 +1,45 @@
+import { isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
+import { filterKnownIds, toggleListMember } from '../app/lists.ts'
+import type { ExplorerState } from './state.ts'
+
+/** Views of the explorer column that can also stand in a column of their own. */
+export const PINNABLE_RAIL_VIEWS = ['ai', 'gettingStarted'] as const
+export type PinnableRailView = (typeof PINNABLE_RAIL_VIEWS)[number]
+export type PinnedRailState = Pick<
+  ExplorerState,
+  'pinnedRailViews' | 'pinnedRailActive' | 'pinnedRailHidden' | 'pinnedRailSizes'
+>
+
+export function isPinnableRailView(value: unknown): value is PinnableRailView {
+  return PINNABLE_RAIL_VIEWS.includes(value as PinnableRailView)
+}
+
+export function normalizePinnedRailState(raw: unknown): PinnedRailState {
+  const source = isPlainRecord(raw) ? raw : {}
+  const pinnedRailViews = filterKnownIds(source.pinnedRailViews, isPinnableRailView)
+  const active = source.pinnedRailActive
+  return {
+    pinnedRailViews,
+    pinnedRailActive: pinnedRailViews.find(view => view === active) ?? pinnedRailViews.at(-1) ?? null,
+    pinnedRailHidden: source.pinnedRailHidden === true && pinnedRailViews.length > 0,
+    pinnedRailSizes: mapRecord(source.pinnedRailSizes, (size, view) =>
+      pinnedRailViews.includes(view) && typeof size === 'number' && Number.isFinite(size) && size > 0
+        ? Math.round(size)
+        : undefined,
+    ),
+  }
+}
+
+export function activatePinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
+  rail.pinnedRailActive = view
+  rail.pinnedRailHidden = false
+}
+export function addPinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
+  if (!rail.pinnedRailViews.includes(view)) rail.pinnedRailViews.push(view)
+  activatePinnedRailView(rail, view)
+}
+export function removePinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
+  rail.pinnedRailViews = toggleListMember(rail.pinnedRailViews, view, false)
+  if (rail.pinnedRailActive === view) rail.pinnedRailActive = rail.pinnedRailViews.at(-1) ?? null
+  if (!rail.pinnedRailViews.length) rail.pinnedRailHidden = false
+}

@@ -1,0 +1,83 @@
+import type { AppData } from '@shared/contract/workspace.ts'
+import { isPlainRecord, textMap } from '@shared/value-coercers.ts'
+import { filterKnownIds, mergeOrder } from '../app/lists.ts'
+import { completeExplorerTreeOrder } from './explorer-trees.ts'
+import { normalizePinnedRailState } from './pinned-rail.ts'
+import { defaultExplorerState, type ExplorerState, type PanelChipSnooze } from './state.ts'
+
+const MAX_TIMESTAMPS = 500
+const PULL_REQUEST_SORTS = ['updated', 'number', 'title'] as const
+
+const texts = (raw: unknown): string[] => filterKnownIds(raw, () => true)
+
+/** Scripts that run anew are shown anew: their part is not kept. */
+function restoreSnooze(raw: unknown): PanelChipSnooze {
+  const { aiSessionKeys, pullRequestKeys } = isPlainRecord(raw) ? raw : {}
+  return { aiSessionKeys: texts(aiSessionKeys), scriptItemIds: [], pullRequestKeys: texts(pullRequestKeys) }
+}
+
+/** The newest entries of a map of times. */
+export function keepNewestTimestamps(raw: unknown): Record<string, string> {
+  const newestFirst = Object.entries(textMap(raw)).toSorted(
+    ([a, at], [b, bt]) => (at < bt ? 1 : at > bt ? -1 : 0) || (a < b ? 1 : -1),
+  )
+  return Object.fromEntries(newestFirst.slice(0, MAX_TIMESTAMPS))
+}
+
+/** A complete record, whatever was stored; what is missing or broken has its initial value. */
+export function restoreExplorer(
+  raw: Record<string, unknown>,
+  projectIds: ReadonlySet<string>,
+): ExplorerState {
+  const fallback = defaultExplorerState()
+  const { sidebarView, scrollTop, activePanel } = raw
+  const sort = PULL_REQUEST_SORTS.find(known => known === raw.pullRequestSort)
+  return {
+    ...normalizePinnedRailState(raw),
+    sidebarView: sidebarView === 'ai' || sidebarView === 'gettingStarted' ? sidebarView : 'explorer',
+    expandedItemIds: texts(raw.expandedItemIds),
+    expandedListIds: texts(raw.expandedListIds),
+    collapsedEnvProjectIds: filterKnownIds(raw.collapsedEnvProjectIds, id => projectIds.has(id)),
+    ...(Array.isArray(raw.expandedPullRequestIds) && {
+      expandedPullRequestIds: filterKnownIds(raw.expandedPullRequestIds, key =>
+        projectIds.has(key.split(':')[0]!),
+      ),
+    }),
+    ...(sort && { pullRequestSort: sort }),
+    ...(isPlainRecord(raw.pullRequestLastViewedAt) && {
+      pullRequestLastViewedAt: keepNewestTimestamps(raw.pullRequestLastViewedAt),
+    }),
+    scrollTop: typeof scrollTop === 'number' ? scrollTop : fallback.scrollTop,
+    projectOrder: texts(raw.projectOrder),
+    dashboardOrder: texts(raw.dashboardOrder),
+    pinnedGroupIds: texts(raw.pinnedGroupIds),
+    pinnedScriptIds: texts(raw.pinnedScriptIds),
+    savedShellIds: texts(raw.savedShellIds),
+    pinnedShellIds: texts(raw.pinnedShellIds),
+    shellLabels: textMap(raw.shellLabels),
+    activePanel: typeof activePanel === 'string' ? activePanel : fallback.activePanel,
+    panelOrder: completeExplorerTreeOrder(raw.panelOrder),
+    panelChipSnooze: restoreSnooze(raw.panelChipSnooze),
+  }
+}
+
+/** Forgets what the explorer keeps of projects, groups, scripts and dashboards that no longer exist. */
+export function followAppData(explorer: ExplorerState, { projects, dashboards }: AppData): void {
+  const projectIds = projects.map(({ id }) => id)
+  const groups = projects.flatMap(({ scriptGroups }) => scriptGroups)
+  const groupIds = groups.map(({ id }) => id)
+  const scriptIds = groups.flatMap(({ scripts }) => scripts.map(({ id }) => id))
+  const keep = (list: string[], known: readonly string[]) => {
+    const ids = new Set(known)
+    return filterKnownIds(list, id => ids.has(id))
+  }
+  explorer.projectOrder = mergeOrder(explorer.projectOrder, projectIds)
+  explorer.dashboardOrder = mergeOrder(
+    explorer.dashboardOrder,
+    dashboards.map(({ id }) => id),
+  )
+  explorer.collapsedEnvProjectIds = keep(explorer.collapsedEnvProjectIds, projectIds)
+  explorer.expandedListIds = keep(explorer.expandedListIds, [...projectIds, ...groupIds])
+  explorer.pinnedGroupIds = keep(explorer.pinnedGroupIds, groupIds)
+  explorer.pinnedScriptIds = keep(explorer.pinnedScriptIds, scriptIds)
+}

@@ -1,0 +1,10 @@
+const PREFIX = 'script:'
+
+/** A script's id as it is, and in its other spelling: with or without the prefix of runtime keys. */
+export function scriptIdAliases(id: string): [string, string] {
+  return [id, id.startsWith(PREFIX) ? id.slice(PREFIX.length) : PREFIX + id]
+}
+/** The spelling under which a map holds the script; the given one when it doesn't. */
+export function findScriptKey(map: Readonly<Record<string, unknown>>, id: string): string {
+  return scriptIdAliases(id).find(alias => Object.hasOwn(map, alias)) ?? id
+}

@@ -1,0 +1,59 @@
+import type { DisplayStatus, PaneStatus, ScriptRuntimeStatus } from '@shared/contract/terminals.ts'
+import { findScriptKey } from './script-ids.ts'
+import type { ScriptRuntimeEntry, TerminalsAreaState } from './state.ts'
+
+/** The runtime of a script, moved to this spelling of its key or made when there is none. */
+export function ensureScriptRuntimeEntry(
+  { scriptRuntime }: Pick<TerminalsAreaState, 'scriptRuntime'>,
+  key: string,
+): ScriptRuntimeEntry {
+  const stored = findScriptKey(scriptRuntime, key)
+  if (stored !== key) {
+    scriptRuntime[key] = { ...scriptRuntime[stored]!, key }
+    delete scriptRuntime[stored]
+  }
+  scriptRuntime[key] ??= {
+    key,
+    sessionKind: null,
+    status: 'idle',
+    exitCode: null,
+    lastExitSuccess: null,
+    ownerPaneId: null,
+  }
+  return scriptRuntime[key]
+}
+
+export function normalizeSessionStatus(value: unknown): ScriptRuntimeStatus {
+  const known: readonly ScriptRuntimeStatus[] = ['running', 'stopped', 'exited', 'error']
+  return known.find(status => status === value) ?? 'idle'
+}
+/** A shell shows how its last command went even while it runs on. */
+export function scriptRuntimeDisplayStatus(entry: ScriptRuntimeEntry | null | undefined): DisplayStatus {
+  if (!entry) return 'idle'
+  const { sessionKind, status, lastExitSuccess } = entry
+  if (status === 'running' && (sessionKind !== 'shell' || lastExitSuccess === null)) return 'running'
+  if (status === 'error' || lastExitSuccess === false) return 'failed'
+  if (lastExitSuccess) return 'succeeded'
+  return status === 'stopped' ? 'stopped' : 'idle'
+}
+
+export function paneStatusEntry(
+  { paneStatuses }: Pick<TerminalsAreaState, 'paneStatuses'>,
+  key: string,
+): PaneStatus | null {
+  return paneStatuses[findScriptKey(paneStatuses, key)] ?? null
+}
+/** What the backend says of the pane, or else what its runtime shows. */
+export function paneDisplayStatus(
+  state: Pick<TerminalsAreaState, 'paneStatuses' | 'scriptRuntime'>,
+  key: string,
+): string {
+  const { scriptRuntime } = state
+  const runtime = scriptRuntime[findScriptKey(scriptRuntime, key)]
+  return paneStatusEntry(state, key)?.displayStatus ?? scriptRuntimeDisplayStatus(runtime)
+}
+/** The status of a group: what calls for attention first. */
+export function aggregateScriptStatus(statuses: readonly string[]): DisplayStatus {
+  const order = ['running', 'failed', 'succeeded', 'stopped'] as const
+  return order.find(status => statuses.includes(status)) ?? 'idle'
+}

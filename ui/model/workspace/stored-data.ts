@@ -1,0 +1,79 @@
+import type {
+  AppData,
+  ProjectTemplateDefault,
+  SavedDashboard,
+  WorkspaceTab,
+} from '@shared/contract/workspace.ts'
+import { isPlainRecord, mapRecord, trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
+import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { knownIdOrNull } from '../app/lists.ts'
+import { DEFAULT_DASHBOARD_ICON } from './state.ts'
+
+export function isProjectTemplateDefault(value: unknown): value is ProjectTemplateDefault {
+  if (!isPlainRecord(value)) return false
+  if (value.kind === 'none') return true
+  return value.kind === 'template' && typeof value.templateId === 'string' && value.templateId !== ''
+}
+
+function normalizeSavedDashboard(dashboard: SavedDashboard, projectIds: ReadonlySet<string>): SavedDashboard {
+  return {
+    ...dashboard,
+    icon: trimmedOrAbsent(dashboard.icon) ?? DEFAULT_DASHBOARD_ICON,
+    attachedProjectId: knownIdOrNull(trimmedOrNull(dashboard.attachedProjectId), projectIds),
+    root: normalizeLayoutTree(dashboard.root),
+  }
+}
+
+/** A complete record in which nothing points at a project that is gone. */
+export function normalizeAppData(raw: Partial<AppData>): AppData {
+  const list = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : [])
+  const projects = list(raw.projects)
+  const projectIds = new Set(projects.map(({ id }) => id))
+  return {
+    ...raw,
+    projects,
+    dashboards: list(raw.dashboards).map(dashboard => normalizeSavedDashboard(dashboard, projectIds)),
+    automations: list(raw.automations),
+    libraryItems: list(raw.libraryItems),
+    templates: list(raw.templates),
+    defaultTemplateId: typeof raw.defaultTemplateId === 'string' ? raw.defaultTemplateId : null,
+    projectTemplateDefaults: mapRecord(raw.projectTemplateDefaults, (value, id) =>
+      projectIds.has(id) && isProjectTemplateDefault(value) ? value : undefined,
+    ),
+  }
+}
+
+/** The template from which a new workspace of the project starts. */
+export function getDefaultTemplateId(
+  { data }: { data: Pick<AppData, 'defaultTemplateId' | 'projectTemplateDefaults'> },
+  projectId: string,
+): string | null {
+  const own = data.projectTemplateDefaults[projectId]
+  if (own) return own.kind === 'template' ? own.templateId : null
+  return data.defaultTemplateId || null
+}
+
+const hasBoundPane = (root: LayoutNode | null) => listLayoutPanes(root).some(({ binding }) => binding)
+
+/** Dashboards whose layout was lost from storage, with the one of a tab that still shows them; null when none was. */
+export function repairDashboardLayouts(
+  dashboards: readonly SavedDashboard[],
+  tabs: readonly WorkspaceTab[],
+): SavedDashboard[] | null {
+  let repaired = false
+  const result = dashboards.map(dashboard => {
+    const open = tabs.findLast(
+      ({ kind, dashboardId }) => kind === 'dashboard' && dashboardId === dashboard.id,
+    )
+    if (!open || hasBoundPane(dashboard.root) || !hasBoundPane(open.root)) return dashboard
+    repaired = true
+    return {
+      ...dashboard,
+      root: normalizeLayoutTree(open.root),
+      activeEnvByProject: dashboard.activeEnvByProject ?? open.activeEnvByProject,
+    }
+  })
+  return repaired ? result : null
+}

@@ -1,0 +1,30 @@
+import { useAppConfig } from '@nuxt/ui/runtime/vue/composables/useAppConfig.js'
+import { nextTick, watch } from 'vue'
+import { lightColorStepsCss } from '@/model/app/light-colors.ts'
+import { state } from '@/store/app/state.ts'
+import { useColorScheme } from '@/store/settings/useColorScheme.ts'
+import { installSettingsEffects, type KitColors } from '@/store/settings/settings-effects.ts'
+
+/** The system's window buttons stand over the page's corner and take their colour from here. */
+async function colorWindowButtons(): Promise<void> {
+  await nextTick()
+  const probe = document.createElement('canvas').getContext('2d')
+  const meta = document.querySelector<HTMLMetaElement>('meta[name="theme-color"]')
+  if (!probe || !meta) return
+  probe.fillStyle = getComputedStyle(document.documentElement).getPropertyValue('--ui-bg')
+  probe.fillRect(0, 0, 1, 1)
+  const [r, g, b] = probe.getImageData(0, 0, 1, 1).data
+  meta.content = `rgb(${r}, ${g}, ${b})`
+}
+
+/** Paints the interface kit in the person's colours. */
+export function installColors(): void {
+  const colors = useAppConfig().ui.colors as KitColors & Record<string, string>
+  const style = document.head.appendChild(document.createElement('style'))
+  watch(colors, now => (style.textContent = lightColorStepsCss(now)), { immediate: true })
+  installSettingsEffects(state, colors)
+  const { isDark } = useColorScheme()
+  watch([isDark, () => state.settings.neutralTone, () => state.ready], colorWindowButtons, {
+    immediate: true,
+  })
+}

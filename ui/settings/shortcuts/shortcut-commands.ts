@@ -1,0 +1,100 @@
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { getShortcutPlatform, normalizeShortcutBinding, type ShortcutPlatform } from './binding-text.ts'
+import table from './shortcut-commands.json'
+import type { ShortcutScopeName } from './shortcut-scopes.ts'
+
+export type ShortcutProfile = 'desktop' | 'web'
+/** Something that a key can do. An empty binding is none. */
+export interface ShortcutCommand {
+  id: string
+  group: 'global' | 'app' | 'execution' | 'navigation' | 'ai' | 'git' | 'automation'
+  scope: ShortcutScopeName
+  defaultBinding: string
+  macDefaultBinding?: string
+  /** In a browser, which keeps some keys for itself. */
+  webDefaultBinding?: string
+  /** "app": stays ours while a terminal gets the plain Control keys. */
+  terminal?: 'app'
+  label?: string
+}
+export const shortcutCommands = table as readonly ShortcutCommand[]
+
+export type ShortcutBindings = Record<string, string | null>
+
+const mapCommands = <T>(valueOf: (command: ShortcutCommand) => T): Record<string, T> =>
+  Object.fromEntries(shortcutCommands.map(command => [command.id, valueOf(command)]))
+
+export function getDefaultShortcutBindings(
+  profile: ShortcutProfile = 'desktop',
+  platform: ShortcutPlatform = getShortcutPlatform(),
+): Record<string, string> {
+  return mapCommands(({ defaultBinding, macDefaultBinding, webDefaultBinding }) => {
+    const own = profile === 'web' ? webDefaultBinding : platform === 'mac' ? macDefaultBinding : undefined
+    return own ?? defaultBinding
+  })
+}
+
+/** The person's own bindings of known commands; null is a command without a key. */
+export function normalizeShortcutOverrides(raw: unknown): ShortcutBindings {
+  const source = isPlainRecord(raw) ? raw : {}
+  const entries = shortcutCommands.flatMap(({ id }) => {
+    if (!Object.hasOwn(source, id) || source[id] === undefined) return []
+    const value = source[id]
+    return [[id, typeof value === 'string' ? normalizeShortcutBinding(value) : null] as const]
+  })
+  return Object.fromEntries(entries)
+}
+/** What each command is bound to now. */
+export function resolveEffectiveShortcutBindings(
+  overrides: unknown,
+  profile: ShortcutProfile = 'desktop',
+  platform: ShortcutPlatform = getShortcutPlatform(),
+): ShortcutBindings {
+  return { ...getDefaultShortcutBindings(profile, platform), ...normalizeShortcutOverrides(overrides) }
+}
+
+/** Parts of the application that are not always there, and their commands with them. */
+export type ShortcutFeature =
+  | 'inbox'
+  | 'aiRailPane'
+  | 'environmentsExplorer'
+  | 'environmentsSidePane'
+  | 'terminalBlocks'
+  | 'windowZoom'
+  | 'windowFullscreen'
+  | 'windowReload'
+  | 'windowDevTools'
+  | 'appQuit'
+  | 'screenshots'
+export type ShortcutFeatureGating = Record<ShortcutFeature, boolean>
+
+const GATED_COMMANDS: readonly [ShortcutFeature, readonly string[]][] = [
+  ['aiRailPane', ['aiRailNewThread', 'aiRailThreadList', 'aiRailOpenInPane']],
+  ['inbox', ['openInbox']],
+  ['environmentsExplorer', ['focusExplorerEnvsTree']],
+  ['environmentsSidePane', ['toggleEnvSidePane']],
+  ['screenshots', ['captureAnnotatedScreenshot', 'captureAiPromptScreenshot']],
+  ['windowZoom', ['zoomInInterface', 'zoomInInterfaceAlt', 'zoomOutInterface', 'resetInterfaceZoom']],
+  ['windowFullscreen', ['toggleWindowFullscreen']],
+  ['windowReload', ['reloadWindow']],
+  ['windowDevTools', ['toggleDevTools']],
+  ['appQuit', ['quitApp']],
+  ['terminalBlocks', ['peekTerminalBlocks', 'terminalHistorySearch', 'toggleTerminalRawMode']],
+]
+const GATED_SCOPES: Partial<Record<ShortcutScopeName, ShortcutFeature>> = {
+  inbox: 'inbox',
+  screenshotAnnotator: 'screenshots',
+}
+export const shortcutFeatureGates: ReadonlyMap<string, ShortcutFeature> = new Map([
+  ...shortcutCommands.flatMap(({ id, scope }) => {
+    const feature = GATED_SCOPES[scope]
+    return feature ? [[id, feature] as const] : []
+  }),
+  ...GATED_COMMANDS.flatMap(([feature, ids]) => ids.map(id => [id, feature] as const)),
+])
+export function isShortcutFeatureEnabled(id: string, gating: Partial<ShortcutFeatureGating>): boolean {
+  const feature = shortcutFeatureGates.get(id)
+  return !feature || gating[feature] === true
+}
+/** Registered with the operating system as well, where that is possible. */
+export const globalShortcutCommandIds: readonly string[] = ['captureAnnotatedScreenshot']

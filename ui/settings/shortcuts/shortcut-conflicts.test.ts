@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { normalizeShortcutBinding, normalizeShortcutBindingForPlatform } from './binding-text.ts'
+import { type ShortcutFeatureGating, resolveEffectiveShortcutBindings } from './shortcut-commands.ts'
+import { detectShortcutConflicts } from './shortcut-conflicts.ts'
+
+const desktop = { profile: 'desktop', platform: 'other' } as const
+const check = (overrides: Record<string, string>, gating?: ShortcutFeatureGating) =>
+  detectShortcutConflicts(resolveEffectiveShortcutBindings(overrides, 'desktop', 'other'), {
+    ...desktop,
+    gating,
+  })
+
+// One error among them would keep every settings change from being saved.
+test.each([
+  ['desktop', 'mac'],
+  ['desktop', 'other'],
+  ['web', 'mac'],
+  ['web', 'other'],
+] as const)('the default keys of %s on %s do not clash', (profile, platform) => {
+  const bindings = resolveEffectiveShortcutBindings({}, profile, platform)
+  expect(Object.keys(bindings)).toHaveLength(357)
+  expect(detectShortcutConflicts(bindings, { profile, platform })).toEqual({ errors: {}, warnings: {} })
+})
+
+test('tells a clash from a key that another command takes away', () => {
+  expect(check({ openInbox: 'Ctrl+K' }).errors).toEqual({
+    commandPalette: ['openInbox'],
+    openInbox: ['commandPalette'],
+  })
+  const { errors, warnings } = check({ focusAiPrompt: 'Mod+Enter' })
+  expect(errors.focusAiPrompt).toEqual(['acceptAiNextStep'])
+  expect(warnings.focusAiPrompt).toEqual(
+    expect.arrayContaining([
+      { actionId: 'runCurrentPane', relation: 'shadows' },
+      ...['sendAiPrompt', 'submitAiQuestion', 'mergeGitWorktree'].map(actionId => ({
+        actionId,
+        relation: 'shadowedBy',
+      })),
+    ]),
+  )
+  expect(warnings.focusAiPrompt).toHaveLength(4)
+  const workspace = check({ toggleExplorer: 'Mod+Enter' })
+  expect(workspace.errors).toEqual({})
+  expect(workspace.warnings.toggleExplorer).toHaveLength(15)
+})
+
+test('a command whose feature is off clashes with nothing', () => {
+  const off = {} as ShortcutFeatureGating
+  expect(check({ openInbox: 'Mod+K' }, off).errors).toEqual({})
+  expect(check({ openInbox: 'Mod+K' }, { ...off, inbox: true }).errors).toHaveProperty('openInbox')
+})
+
+test.each([
+  ['cmd + shift + p', 'Mod+Shift+P'],
+  ['Control+Option+esc', 'Ctrl+Alt+Escape'],
+  ['Shift+ISO_Left_Tab', 'Shift+Tab'],
+  ['Mod+-', 'Mod+-'],
+  ['Alt+å', 'Alt+A'],
+  ['Alt+Shift+å', 'Alt+Shift+å'],
+  ['f123', 'f123'],
+  ['Cmd+Mod+K', null],
+  ['A+B', null],
+  ['Mod+Shift', null],
+  ['Mod++', null],
+  ['', null],
+])('the binding %j is written %j', (text, written) => {
+  expect(normalizeShortcutBinding(text)).toBe(written)
+})
+
+test.each([
+  ['Mod+Ctrl+K', 'Mod+K', 'Mod+Ctrl+K'],
+  ['Meta+K', 'Meta+K', 'Mod+K'],
+  ['Ctrl+Tab', 'Mod+Tab', 'Ctrl+Tab'],
+])('%s means %s, and %s on a Mac', (text, other, mac) => {
+  expect(normalizeShortcutBindingForPlatform(text, 'other')).toBe(other)
+  expect(normalizeShortcutBindingForPlatform(text, 'mac')).toBe(mac)
+})

@@ -1,0 +1,75 @@
+import {
+  getShortcutPlatform,
+  normalizeShortcutBindingForPlatform,
+  type ShortcutPlatform,
+} from './binding-text.ts'
+import {
+  getDefaultShortcutBindings,
+  isShortcutFeatureEnabled,
+  globalShortcutCommandIds,
+  resolveEffectiveShortcutBindings,
+  type ShortcutBindings,
+  type ShortcutCommand,
+  shortcutCommands,
+  type ShortcutFeatureGating,
+  type ShortcutProfile,
+} from './shortcut-commands.ts'
+import type { ShortcutEnvironment } from './shortcut-environment.ts'
+import { areShortcutScopesRelated, compareShortcutScopes } from './shortcut-scopes.ts'
+
+export interface ShortcutConflictReport {
+  /** Commands of one scope on one key, each with the others: which of them runs is left to chance. */
+  errors: Record<string, string[]>
+  /** Commands of which one takes the key from the other, and which. */
+  warnings: Record<string, { actionId: string; relation: 'shadows' | 'shadowedBy' }[]>
+}
+
+function recordShortcutConflict(
+  { errors, warnings }: ShortcutConflictReport,
+  a: ShortcutCommand,
+  b: ShortcutCommand,
+  checkShadowing: boolean,
+): void {
+  if (a.scope === b.scope) {
+    ;(errors[a.id] ??= []).push(b.id)
+    ;(errors[b.id] ??= []).push(a.id)
+  } else if (checkShadowing && areShortcutScopesRelated(a.scope, b.scope)) {
+    const wins = compareShortcutScopes(a.scope, b.scope) < 0
+    ;(warnings[a.id] ??= []).push({ actionId: b.id, relation: wins ? 'shadows' : 'shadowedBy' })
+    ;(warnings[b.id] ??= []).push({ actionId: a.id, relation: wins ? 'shadowedBy' : 'shadows' })
+  }
+}
+
+/** Shadowing between commands that both have their default keys is meant so, and not reported. */
+export function detectShortcutConflicts(
+  bindings: ShortcutBindings,
+  {
+    gating,
+    platform = getShortcutPlatform(),
+    profile = 'desktop',
+  }: { gating?: ShortcutFeatureGating; platform?: ShortcutPlatform; profile?: ShortcutProfile } = {},
+): ShortcutConflictReport {
+  const defaults = getDefaultShortcutBindings(profile, platform)
+  const byKeys = new Map<string, { command: ShortcutCommand; changed: boolean }[]>()
+  for (const command of shortcutCommands) {
+    const keys = normalizeShortcutBindingForPlatform(bindings[command.id], platform)
+    if (!keys || (gating && !isShortcutFeatureEnabled(command.id, gating))) continue
+    const changed = keys !== normalizeShortcutBindingForPlatform(defaults[command.id], platform)
+    byKeys.set(keys, [...(byKeys.get(keys) ?? []), { command, changed }])
+  }
+  const report: ShortcutConflictReport = { errors: {}, warnings: {} }
+  for (const group of byKeys.values())
+    for (const [index, a] of group.entries())
+      for (const b of group.slice(index + 1))
+        recordShortcutConflict(report, a.command, b.command, a.changed || b.changed)
+  return report
+}
+
+export function findSettingsShortcutConflicts(
+  keyboardShortcuts: unknown,
+  { profile, systemManagedGlobalShortcuts, gating }: ShortcutEnvironment,
+): ShortcutConflictReport {
+  const bindings = resolveEffectiveShortcutBindings(keyboardShortcuts, profile)
+  if (systemManagedGlobalShortcuts) for (const id of globalShortcutCommandIds) bindings[id] = null
+  return detectShortcutConflicts(bindings, { gating, profile })
+}

@@ -1,0 +1,91 @@
+export interface ShortcutScope {
+  /** Marked scopes stand on elements; implicit ones follow from where the focus is. */
+  kind: 'implicit' | 'marker'
+  /** Lies inside a pane of the workspace, so that a dialog cuts it off. */
+  inPane: boolean
+  /** Works while a text field has the focus. */
+  editable: 'fires' | 'skips'
+  editorKeys?: 'skips'
+  /** Its commands may have a key without modifiers. */
+  bareKeys?: true
+  parents: readonly string[]
+}
+
+const implicit = { kind: 'implicit', inPane: false, editable: 'fires', parents: [] } as const
+const marker = { kind: 'marker', inPane: false, editable: 'fires', parents: [] } as const
+const paneMarker = { ...marker, inPane: true } as const
+
+/** Where a key must be pressed for a command to hear it. */
+export const shortcutScopes = {
+  global: implicit,
+  workspace: { ...implicit, editable: 'skips' },
+  emptyPane: { ...marker, editable: 'skips', bareKeys: true },
+  paneNavigation: { ...implicit, inPane: true, editorKeys: 'skips', parents: ['glance', 'paneOverlay'] },
+  pane: { ...implicit, inPane: true, editable: 'skips', parents: ['paneNavigation'] },
+  terminalPane: paneMarker,
+  terminalPrompt: { ...paneMarker, parents: ['terminalPane'] },
+  terminalSearch: paneMarker,
+  aiPane: paneMarker,
+  aiPanePrompt: { ...marker, parents: ['aiPane'] },
+  aiPendingInput: { ...marker, parents: ['aiPane', 'appAiPrompt'] },
+  appAiPrompt: marker,
+  quickAiPrompt: marker,
+  automationPane: paneMarker,
+  gitPane: paneMarker,
+  gitDiff: { ...paneMarker, editable: 'skips', parents: ['gitPane'] },
+  gitChangeList: { ...paneMarker, editable: 'skips', parents: ['gitDiff', 'gitPane'] },
+  gitHistoryList: { ...paneMarker, editable: 'skips', parents: ['gitPane'] },
+  gitCommitMessage: { ...paneMarker, parents: ['gitChangeList', 'gitPane'] },
+  gitMergeMessage: { ...paneMarker, parents: ['aiPane', 'gitChangeList', 'gitPane'] },
+  gitConflictEditor: marker,
+  pullRequestComposer: { ...paneMarker, parents: ['pullRequestDiff', 'pullRequestPane'] },
+  pullRequestDiff: { ...paneMarker, parents: ['pullRequestPane'] },
+  pullRequestSemanticChanges: { ...paneMarker, parents: ['pullRequestDiff', 'pullRequestPane'] },
+  pullRequestPane: { ...paneMarker, editable: 'skips' },
+  pullRequestDialog: marker,
+  taskPane: paneMarker,
+  taskComposer: { ...paneMarker, parents: ['taskPane'] },
+  taskDraft: { ...paneMarker, parents: ['taskPane'] },
+  taskBoard: { ...paneMarker, editable: 'skips' },
+  explorerTree: { ...marker, editable: 'skips' },
+  inbox: { ...marker, editable: 'skips', bareKeys: true },
+  paneOverlay: marker,
+  glance: marker,
+  screenshotAnnotator: { ...marker, editable: 'skips', bareKeys: true },
+  libraryPane: { ...paneMarker, editable: 'skips' },
+  settingsModal: marker,
+  overviewMap: { ...marker, editable: 'skips', bareKeys: true },
+} as const satisfies Record<string, ShortcutScope>
+export type ShortcutScopeName = keyof typeof shortcutScopes
+
+const IMPLICIT_ORDER: readonly string[] = ['pane', 'paneNavigation', 'workspace', 'global']
+const scopeOf = (name: string): ShortcutScope => shortcutScopes[name as ShortcutScopeName]
+
+/** Everything that a scope lies in. */
+export function shortcutScopeAncestors(name: string): ReadonlySet<string> {
+  const found = new Set<string>()
+  const visit = (scope: string) => {
+    const { kind, inPane, parents } = scopeOf(scope)
+    for (const parent of kind === 'marker' && inPane ? [...parents, 'pane'] : parents)
+      if (!found.has(parent)) {
+        found.add(parent)
+        visit(parent)
+      }
+  }
+  visit(name)
+  return found
+}
+/** Whether both can hear one key press. */
+export function areShortcutScopesRelated(a: string, b: string): boolean {
+  return (
+    [a, b].some(scope => scope === 'global' || scope === 'workspace') ||
+    shortcutScopeAncestors(a).has(b) ||
+    shortcutScopeAncestors(b).has(a)
+  )
+}
+/** Negative when the command of `a` gets the key, positive when that of `b` does. */
+export function compareShortcutScopes(a: string, b: string): number {
+  const [orderA, orderB] = [IMPLICIT_ORDER.indexOf(a), IMPLICIT_ORDER.indexOf(b)]
+  if (orderA >= 0 || orderB >= 0) return orderA - orderB
+  return Number(shortcutScopeAncestors(b).has(a)) - Number(shortcutScopeAncestors(a).has(b))
+}

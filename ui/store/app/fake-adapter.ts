@@ -1,0 +1,125 @@
+import { vi } from 'vitest'
+import {
+  type BackendHealthSnapshot,
+  type BackendHealthStatus,
+  createInitialBackendHealthSnapshot,
+} from '@shared/backend-health.ts'
+import type { AppData, Project } from '@shared/contract/workspace.ts'
+import { defaultAppData } from '@/model/workspace/state.ts'
+import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
+import type { Velmora } from './store-slices.ts'
+
+type Answer = (payload: never) => unknown
+type Listener<T> = (payload: T) => void
+
+/** A backend with stored records, for tests of the store. It outlives the pages that `openPage` opens on it. */
+export class FakeBackend {
+  readonly stored = {
+    data: defaultAppData(),
+    settings: {} as object,
+    workspace: {} as object,
+    explorer: {} as object,
+  }
+  readonly calls: [command: string, payload: unknown][] = []
+  readonly answers: Record<string, Answer> = {
+    get_app_state: () => this.stored,
+    save_ui_state: (record: object) => void Object.assign(this.stored, record),
+    save_settings: ({ settings }: { settings: object }) => (this.stored.settings = settings),
+    check_project_folders: () => [],
+    analyze_project_setup: () => [],
+    list_builtin_workspace_templates: () => [],
+    list_pane_statuses: () => [],
+    list_terminal_pane_states: () => [],
+    add_project: ({ path }: { path: string }) => this.addProject(path),
+    scan_project: () => this.stored.data,
+    remove_project: ({ projectId }: { projectId: string }) =>
+      this.setProjects(this.stored.data.projects.filter(({ id }) => id !== projectId)),
+  }
+  health = createInitialBackendHealthSnapshot()
+  pickedFolder: string | null = null
+  private readonly healthListeners = new Set<Listener<BackendHealthSnapshot>>()
+  private readonly listeners = new Map<string, Set<Listener<never>>>()
+
+  constructor(status: BackendHealthStatus = 'ready', generation = 1) {
+    Object.assign(this.health, { status, generation })
+  }
+
+  report(status: BackendHealthStatus, generation = this.health.generation): void {
+    this.health = { ...this.health, status, generation }
+    for (const listener of this.healthListeners) listener(this.health)
+  }
+  emit(event: string, payload: unknown): void {
+    for (const listener of this.listeners.get(event) ?? []) listener(payload as never)
+  }
+  countCalls(command: string): number {
+    return this.calls.filter(([name]) => name === command).length
+  }
+  setProjects(projects: Project[]): AppData {
+    return (this.stored.data = { ...this.stored.data, projects })
+  }
+  addProject(path: string): AppData {
+    const { projects } = this.stored.data
+    if (projects.some(project => project.path === path)) return this.stored.data
+    return this.setProjects([...projects, { id: `id:${path}`, name: path, path, scriptGroups: [] }])
+  }
+  /** Lets the next answer to a command wait until the returned function is called. */
+  hold(command: string): () => void {
+    const answer = this.answers[command]!
+    let release = () => {}
+    const released = new Promise<void>(resolve => (release = resolve))
+    this.answers[command] = async payload => {
+      this.answers[command] = answer
+      const result = structuredClone(answer(payload))
+      await released
+      return result
+    }
+    return release
+  }
+
+  private async invoke(command: string, payload: unknown): Promise<unknown> {
+    if (this.health.status !== 'ready') throw new Error('Backend is not ready.')
+    const sent = payload === undefined ? undefined : JSON.parse(JSON.stringify(payload))
+    this.calls.push([command, sent])
+    const answer = this.answers[command]
+    if (!answer) throw new Error(`Unknown command: ${command}`)
+    const result = await answer(sent as never)
+    return result === undefined ? null : structuredClone(result)
+  }
+
+  /** A page that has just been loaded, with a store of its own. */
+  async openPage(): Promise<Velmora> {
+    const isReady = () => this.health.status === 'ready'
+    this.healthListeners.clear()
+    this.listeners.clear()
+    vi.resetModules()
+    const { setActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
+    setActivePlatformAdapter({
+      app: {
+        get hasBackend() {
+          return isReady()
+        },
+        getVersion: async () => '1.2.3',
+      },
+      backend: { invoke: (command: string, payload: unknown) => this.invoke(command, payload) },
+      events: {
+        subscribe: async (event: string, listener: Listener<never>) => {
+          const own = this.listeners.get(event) ?? new Set()
+          this.listeners.set(event, own.add(listener))
+          return () => own.delete(listener)
+        },
+      },
+      backendHealth: {
+        getSnapshot: () => this.health,
+        subscribe: (listener: Listener<BackendHealthSnapshot>) => {
+          this.healthListeners.add(listener)
+          return () => this.healthListeners.delete(listener)
+        },
+      },
+      dialog: { openFolder: async () => this.pickedFolder },
+      window: { onFocusChanged: () => () => {} },
+      updater: { supported: false, check: async () => null },
+      opener: {},
+    } as unknown as PlatformAdapter)
+    return (await import('../useVelmora.ts')).useVelmora()
+  }
+}

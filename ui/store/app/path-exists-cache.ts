@@ -1,0 +1,64 @@
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { onAppStateReset } from './state-reset.ts'
+import { state } from './state.ts'
+
+/** A file that is missing may appear; one that exists is taken to stay. */
+const MISSING_MS = 15_000
+
+interface Answer {
+  exists: boolean
+  checkedAt: number
+}
+const answers = new Map<string, Map<string, Answer>>()
+const pending = new Map<string, Set<string>>()
+const listeners = new Set<() => void>()
+
+/** Null while it isn't known; `checkPathsExist` finds out. */
+export function cachedPathExists(cwd: string, path: string): boolean | null {
+  const answer = answers.get(cwd)?.get(path)
+  if (!answer || (!answer.exists && Date.now() - answer.checkedAt > MISSING_MS)) return null
+  return answer.exists
+}
+
+/** Asks for what isn't known in one request; one that fails leaves it unknown. */
+export async function checkPathsExist(cwd: string, paths: readonly string[]): Promise<void> {
+  if (!cwd || !hasBackend()) return
+  const asked = pending.get(cwd) ?? new Set()
+  const unknown = [...new Set(paths)].filter(path => !asked.has(path) && cachedPathExists(cwd, path) === null)
+  if (!unknown.length) return
+  pending.set(cwd, asked)
+  for (const path of unknown) asked.add(path)
+  const found = await invokeBackend('check_paths_exist', { cwd, paths: unknown }).catch(() => null)
+  // Cleared meanwhile: the answer belongs to what was there before.
+  if (pending.get(cwd) !== asked) return
+  const known = answers.get(cwd) ?? new Map<string, Answer>()
+  const checkedAt = Date.now()
+  for (const path of unknown) {
+    asked.delete(path)
+    if (found) known.set(path, { exists: found.includes(path), checkedAt })
+  }
+  answers.set(cwd, known)
+  tell()
+}
+function tell(): void {
+  for (const listener of new Set(listeners)) listener()
+}
+
+/** Called after every change of what is known. */
+export function onPathExistsChange(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+/** For when files may have been written, in one folder or anywhere. */
+export function forgetMissingPaths(cwd?: string): void {
+  for (const [folder, known] of answers) {
+    if (cwd !== undefined && folder !== cwd) continue
+    for (const [path, { exists }] of known) if (!exists) known.delete(path)
+  }
+  tell()
+}
+export function clearPathExistsCache(): void {
+  answers.clear()
+  pending.clear()
+}
+onAppStateReset(state, clearPathExistsCache, { detached: true })

@@ -1,0 +1,61 @@
+import { getCurrentScope, onScopeDispose, toRaw, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { bumpBackendEpoch } from './stale-results.ts'
+import { createAppState, state } from './state.ts'
+
+type Hook = () => void
+const hooks = new WeakMap<object, Set<Hook>>()
+
+/** Runs at every reset until the surrounding component or scope ends; detached, as long as the page lives. */
+export function onAppStateReset(owner: object, hook: Hook, { detached = false } = {}): void {
+  const entry = () => hook()
+  const own = hooks.get(toRaw(owner)) ?? new Set()
+  hooks.set(toRaw(owner), own.add(entry))
+  if (!detached && getCurrentScope()) onScopeDispose(() => own.delete(entry))
+}
+
+/** Repeats what was running before a reset as soon as the page is loaded again. */
+export function rerunAfterReset(owner: AppState, wasActive: () => boolean, rerun: () => void): void {
+  let due = false
+  onAppStateReset(owner, () => (due ||= wasActive()))
+  watch(
+    () => owner.ready,
+    ready => {
+      if (!ready || !due) return
+      due = false
+      rerun()
+    },
+  )
+}
+
+type Fields = Record<string, unknown>
+
+/** The new value in the old object where both are of one kind, so that whoever holds the object sees it. */
+export function assignInPlace(target: unknown, source: unknown): unknown {
+  if (target instanceof Set && source instanceof Set) {
+    target.clear()
+    for (const member of source) target.add(member)
+    return target
+  }
+  if (Array.isArray(target) && Array.isArray(source)) {
+    target.splice(0, target.length, ...(source as unknown[]))
+    return target
+  }
+  if (!isRecord(target) || !isRecord(source)) return source
+  for (const key of Object.keys(target)) if (!Object.hasOwn(source, key)) delete target[key]
+  for (const [key, value] of Object.entries(source)) target[key] = assignInPlace(target[key], value)
+  return target
+}
+function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Set)
+}
+
+/** Puts the page's state back to how it was when the page opened. */
+export function resetAppState(): void {
+  state.ready = false
+  bumpBackendEpoch()
+  for (const hook of new Set(hooks.get(toRaw(state)))) hook()
+  const fields = state as unknown as Fields
+  for (const [key, value] of Object.entries(toRaw(createAppState())))
+    fields[key] = assignInPlace(fields[key], value)
+}

@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FakeBackend } from './fake-adapter.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+const settle = () => vi.advanceTimersByTimeAsync(1000)
+
+test('everything that was arranged is there again in the next page', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const page = await backend.openPage()
+  await page.init()
+  page.state.explorerPane = { collapsed: true, size: 31 }
+  page.state.envSidePane = { collapsed: true, width: 300 }
+  page.state.tabs.push({ ...page.state.tabs[0]!, id: 'second', name: 'Second', spaceProjectId: 'id:/shop' })
+  page.state.activeTabId = 'second'
+  page.state.projectSpaces.active = 'id:/shop'
+  page.state.git.commitMessageDrafts['/shop'] = 'Fix the till'
+  page.markHintSeen('firstAgentEdit')
+  page.pinRailView('ai')
+  page.hideChecklist()
+  await settle()
+  const saves = backend.countCalls('save_ui_state')
+
+  const { state } = await backend.openPage().then(async next => (await next.init(), next))
+  expect(state).toMatchObject({
+    explorerPane: { collapsed: true, size: 31 },
+    envSidePane: { collapsed: true, width: 300 },
+    activeTabId: 'second',
+    projectSpaces: { active: 'id:/shop' },
+    git: { commitMessageDrafts: { '/shop': 'Fix the till' } },
+    onboarding: { checklistHidden: true, checklistDone: ['addProject'], hintsSeen: ['firstAgentEdit'] },
+    explorer: { pinnedRailViews: ['ai'], pinnedRailActive: 'ai' },
+  })
+  expect(state.tabs.map(({ name }) => name)).toEqual(['Workspace', 'Second'])
+  await settle()
+  expect(backend.countCalls('save_ui_state')).toBe(saves)
+})
+
+test('a page that never loaded overwrites nothing', async () => {
+  const backend = new FakeBackend()
+  backend.stored.workspace = { explorerPane: { size: 40 } }
+  backend.answers.get_app_state = () => {
+    throw new Error('no')
+  }
+  const { init, state, flushUiState } = await backend.openPage()
+  await init()
+  state.explorerPane.size = 12
+  flushUiState()
+  await settle()
+  expect(backend.countCalls('save_ui_state')).toBe(0)
+})
+
+test('only a draft that the backend names as dropped goes, and not when it was edited since', async () => {
+  const backend = new FakeBackend()
+  const { init, state } = await backend.openPage()
+  await init()
+  const drafts = state.git.commitMessageDrafts
+  const answer = (kept: object) => () => ({ workspace: { gitCommitMessageDrafts: kept } })
+
+  backend.answers.save_ui_state = answer({})
+  Object.assign(drafts, { a: 'one', b: 'two', c: 'three' })
+  await settle()
+  expect(Object.keys(drafts)).toEqual(['a', 'b', 'c'])
+
+  backend.answers.save_ui_state = answer({ a: 'one' })
+  const release = backend.hold('save_ui_state')
+  state.explorer.scrollTop = 10
+  await vi.advanceTimersByTimeAsync(200)
+  drafts.c = 'three, and more'
+  release()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(drafts).toEqual({ a: 'one', c: 'three, and more' })
+})
+
+test('a save that fails is told and made up for by the next change', async () => {
+  const backend = new FakeBackend()
+  const { init, state } = await backend.openPage()
+  await init()
+  const { save_ui_state } = backend.answers
+  backend.answers.save_ui_state = () => {
+    throw new Error('The disk is full.')
+  }
+  state.explorerPane.size = 33
+  await settle()
+  expect(state.error).toBe('The disk is full.')
+  backend.answers.save_ui_state = save_ui_state!
+  state.explorerPane.size = 34
+  await settle()
+  expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 34 } })
+})

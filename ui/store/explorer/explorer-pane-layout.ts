@@ -1,0 +1,107 @@
+import { useEventListener, useWindowFocus } from '@vueuse/core'
+import { computed, effectScope, ref, watch, type ComputedRef, type Ref, type WritableComputedRef } from 'vue'
+import { state } from '../app/state.ts'
+import { clampExplorerPaneSize } from '@/model/explorer/explorer-pane.ts'
+
+const CLOSE_DELAY_MS = 500
+/** What belongs to the floating explorer though it stands elsewhere in the page: menus, popovers, dialogs. */
+const RETAINED =
+  '[data-floating-explorer-retain], [role="menu"], [role="dialog"], [data-reka-popper-content-wrapper]'
+
+export interface ExplorerPaneLayout {
+  explorerCollapsed: WritableComputedRef<boolean>
+  /** Percent of the shell's width; 0 while collapsed. */
+  splitSidebarSize: WritableComputedRef<number>
+  floatingExplorerOpen: Readonly<Ref<boolean>>
+  floatingExplorerPanelRef: Ref<HTMLElement | null>
+  floatingExplorerStyle: ComputedRef<{ width: string }>
+  floatingExplorerHoverEnabled: ComputedRef<boolean>
+  toggleExplorerCollapsed: () => void
+  openFloatingExplorer: () => void
+  revealFloatingExplorer: () => void
+  closeFloatingExplorer: () => void
+  requestFloatingExplorerClose: (event: PointerEvent | FocusEvent) => void
+}
+
+function create(): ExplorerPaneLayout {
+  const open = ref(false)
+  const panel = ref<HTMLElement | null>(null)
+  const windowFocused = useWindowFocus()
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const belongs = (target: EventTarget | null) =>
+    target instanceof Element && (panel.value?.contains(target) || target.closest(RETAINED) !== null)
+  function cancelClose(): void {
+    clearTimeout(timer)
+    timer = undefined
+  }
+  function startClose(): void {
+    timer ??= setTimeout(() => {
+      timer = undefined
+      if (!belongs(document.activeElement)) open.value = false
+    }, CLOSE_DELAY_MS)
+  }
+  function close(): void {
+    cancelClose()
+    open.value = false
+  }
+  function show(): void {
+    cancelClose()
+    open.value = true
+  }
+  function follow(event: Event): void {
+    if (!open.value) return
+    if (belongs(event.target)) cancelClose()
+    else startClose()
+  }
+  useEventListener(document, 'pointerover', follow)
+  useEventListener(document, 'focusin', follow)
+
+  const explorerCollapsed = computed({
+    get: () => state.explorerPane.collapsed,
+    set: collapsed => (state.explorerPane.collapsed = collapsed),
+  })
+  const hoverEnabled = computed(() => explorerCollapsed.value && windowFocused.value)
+  watch([explorerCollapsed, windowFocused], ([collapsed, focused]) => {
+    if (!collapsed || !focused) close()
+  })
+
+  return {
+    explorerCollapsed,
+    splitSidebarSize: computed({
+      get: () => (explorerCollapsed.value ? 0 : state.explorerPane.size),
+      set: size => {
+        if (!explorerCollapsed.value) state.explorerPane.size = clampExplorerPaneSize(size)
+      },
+    }),
+    floatingExplorerOpen: open,
+    floatingExplorerPanelRef: panel,
+    floatingExplorerStyle: computed(() => ({
+      width: `clamp(280px, calc((100vw - var(--project-space-rail-width, 0px)) * ${state.explorerPane.size} / 100), 520px)`,
+    })),
+    floatingExplorerHoverEnabled: hoverEnabled,
+    toggleExplorerCollapsed: () => {
+      explorerCollapsed.value = !explorerCollapsed.value
+      close()
+    },
+    openFloatingExplorer: () => {
+      if (hoverEnabled.value) show()
+    },
+    revealFloatingExplorer: () => {
+      if (explorerCollapsed.value) show()
+    },
+    closeFloatingExplorer: close,
+    requestFloatingExplorerClose: event => {
+      if (!open.value) return
+      if (belongs(event.relatedTarget)) cancelClose()
+      else startClose()
+    },
+  }
+}
+
+let shared: ExplorerPaneLayout | undefined
+
+/** Whether the explorer column is docked, collapsed or floating over the workspace. */
+export function useExplorerPaneLayout(): ExplorerPaneLayout {
+  return (shared ??= effectScope(true).run(create)!)
+}

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { createAppState } from '../app/state.ts'
+import { createSidebarViewsSlice } from './sidebar-views-slice.ts'
+
+test('a view stands in the explorer column or in the column of its own, never in both', () => {
+  const state = createAppState()
+  const views = createSidebarViewsSlice(state)
+  const shown = () => [views.sidebarView.value, views.pinnedRailShown.value]
+
+  views.toggleRailView('ai')
+  expect(shown()).toEqual(['ai', null])
+  views.pinRailView('ai')
+  expect(shown()).toEqual(['explorer', 'ai'])
+  views.toggleRailView('ai')
+  expect(shown()).toEqual(['explorer', null])
+  views.setSidebarView('ai')
+  expect(shown()).toEqual(['explorer', 'ai'])
+  views.pinRailView('gettingStarted')
+  expect(shown()).toEqual(['explorer', 'gettingStarted'])
+  views.unpinRailView('gettingStarted')
+  expect(shown()).toEqual(['gettingStarted', 'ai'])
+
+  state.onboarding.checklistHidden = true
+  expect(shown()).toEqual(['explorer', 'ai'])
+  views.setSidebarView('gettingStarted')
+  expect(shown()).toEqual(['explorer', 'ai'])
+})

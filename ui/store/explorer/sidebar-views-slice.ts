@@ -1,0 +1,76 @@
+import { computed, type ComputedRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import {
+  activatePinnedRailView,
+  addPinnedRailView,
+  isPinnableRailView,
+  type PinnableRailView,
+  removePinnedRailView,
+} from '@/model/explorer/pinned-rail.ts'
+import { useExplorerPaneLayout } from './explorer-pane-layout.ts'
+
+export type SidebarView = 'explorer' | PinnableRailView
+
+export interface SidebarViewsSlice {
+  /** What the explorer column shows; a view that is pinned beside it doesn't show there too. */
+  sidebarView: ComputedRef<SidebarView>
+  /** What the pinned column shows. */
+  pinnedRailShown: ComputedRef<PinnableRailView | null>
+  isRailViewAvailable: (view: PinnableRailView) => boolean
+  isRailViewPinned: (view: PinnableRailView) => boolean
+  isRailViewShown: (view: PinnableRailView) => boolean
+  setSidebarView: (view: SidebarView) => void
+  toggleRailView: (view: PinnableRailView) => void
+  pinRailView: (view: PinnableRailView) => void
+  unpinRailView: (view: PinnableRailView) => void
+}
+
+export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
+  const isAvailable = (view: PinnableRailView) =>
+    view !== 'gettingStarted' || !state.onboarding.checklistHidden
+  const isPinned = (view: PinnableRailView) =>
+    isAvailable(view) && state.explorer.pinnedRailViews.includes(view)
+
+  const sidebarView = computed((): SidebarView => {
+    const view = state.explorer.sidebarView
+    return isPinnableRailView(view) && isAvailable(view) && !isPinned(view) ? view : 'explorer'
+  })
+  const pinnedRailShown = computed(() => {
+    const { pinnedRailActive: view, pinnedRailHidden } = state.explorer
+    return !pinnedRailHidden && isPinnableRailView(view) && isPinned(view) ? view : null
+  })
+  const isShown = (view: PinnableRailView) => sidebarView.value === view || pinnedRailShown.value === view
+
+  function setSidebarView(view: SidebarView): void {
+    if (view === 'explorer') state.explorer.sidebarView = view
+    else if (!isAvailable(view)) return
+    else if (isPinned(view)) activatePinnedRailView(state.explorer, view)
+    else {
+      state.explorer.sidebarView = view
+      useExplorerPaneLayout().revealFloatingExplorer()
+    }
+  }
+
+  return {
+    sidebarView,
+    pinnedRailShown,
+    isRailViewAvailable: isAvailable,
+    isRailViewPinned: isPinned,
+    isRailViewShown: isShown,
+    setSidebarView,
+    toggleRailView(view) {
+      if (pinnedRailShown.value === view) state.explorer.pinnedRailHidden = true
+      else setSidebarView(sidebarView.value === view ? 'explorer' : view)
+    },
+    pinRailView(view) {
+      if (!isAvailable(view)) return
+      addPinnedRailView(state.explorer, view)
+      if (state.explorer.sidebarView === view) state.explorer.sidebarView = 'explorer'
+    },
+    unpinRailView(view) {
+      if (!isPinned(view)) return
+      removePinnedRailView(state.explorer, view)
+      setSidebarView(view)
+    },
+  }
+}

@@ -1,0 +1,259 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, nextTick } from 'vue'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
+import { buildSettingsUndoPatch, cloneSettings, normalizeAppSettings } from '@/settings/settings-snapshots.ts'
+import { createAppState } from '../app/state.ts'
+import { createSettingsSlice } from './settings-slice.ts'
+
+interface Request {
+  settings: AppSettings
+  answer: () => Promise<void>
+  fail: (message: string) => Promise<void>
+}
+let requests: Request[] = []
+let scope = effectScope()
+/** Whether the backend answers by itself, as it does when nothing is wrong. */
+let answers = true
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  requests = []
+  answers = true
+  scope = effectScope()
+  const invoke = (_: string, payload: { settings: AppSettings }) =>
+    new Promise((resolve, reject) => {
+      const settings = JSON.parse(JSON.stringify(payload.settings)) as AppSettings
+      const settle = async (act: () => void) => {
+        act()
+        await vi.advanceTimersByTimeAsync(0)
+      }
+      requests.push({
+        settings,
+        answer: () => settle(() => resolve(settings)),
+        fail: message => settle(() => reject(new Error(message))),
+      })
+      if (answers) resolve(settings)
+    })
+  const adapter = { app: { hasBackend: true }, backend: { invoke } } as unknown as PlatformAdapter
+  setActivePlatformAdapter(adapter)
+})
+afterEach(() => {
+  scope.stop()
+  vi.useRealTimers()
+})
+
+function open() {
+  const state = createAppState()
+  state.settings = normalizeAppSettings({}, [])
+  state.settingsDraft = cloneSettings(state.settings)
+  state.ready = true
+  const slice = scope.run(() => createSettingsSlice(state))!
+  return { state, slice, draft: () => state.settingsDraft }
+}
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+test('saves once, half a second after the last change', async () => {
+  const { state, slice, draft } = open()
+  for (const prompt of ['a', 'ab', 'abc']) {
+    draft().aiSystemPrompt = prompt
+    await wait(300)
+  }
+  expect(requests).toHaveLength(0)
+  expect(slice.settingsSaveStatus.value).toBe('pending')
+  await wait(200)
+  expect(requests.map(({ settings }) => settings.aiSystemPrompt)).toEqual(['abc'])
+  expect(state.settings.aiSystemPrompt).toBe('abc')
+  expect(slice.settingsSaveStatus.value).toBe('saved')
+  await wait(5000)
+  expect(requests).toHaveLength(1)
+})
+
+test('what is edited while a save runs survives its answer', async () => {
+  const { state, slice, draft } = open()
+  answers = false
+  draft().aiSystemPrompt = 'first'
+  void slice.flushSettingsAutosave()
+  void slice.flushSettingsAutosave()
+  await wait(0)
+  expect(requests).toHaveLength(1)
+  draft().aiSystemPrompt = 'second'
+  // Another window changes something else meanwhile.
+  slice.applyCommittedSettings({ ...cloneSettings(state.settings), tabRailCollapsed: true })
+  expect(draft().tabRailCollapsed).toBe(true)
+  await requests[0]!.answer()
+  expect(draft().aiSystemPrompt).toBe('second')
+  expect(slice.settingsSaveStatus.value).toBe('pending')
+})
+
+test('an invalid or clashing draft is held back, and all of it is saved once it is mended', async () => {
+  const { slice, draft } = open()
+  draft().statusColors.idle = 'no colour'
+  draft().tabRailCollapsed = true
+  await wait(1000)
+  expect(slice.settingsSaveStatus.value).toBe('blocked')
+  draft().statusColors.idle = '#123456'
+  draft().keyboardShortcuts = { newWorkspace: 'Mod+K' }
+  await wait(1000)
+  expect(slice.settingsSaveStatus.value).toBe('blocked')
+  expect(requests).toHaveLength(0)
+  draft().keyboardShortcuts = {}
+  await wait(1000)
+  expect(requests.map(({ settings }) => settings.tabRailCollapsed)).toEqual([true])
+})
+
+test('undo takes back the last edit even before it was saved, and redo brings it again', async () => {
+  const { state, slice, draft } = open()
+  draft().aiSystemPrompt = 'one'
+  await wait(500)
+  draft().aiSystemPrompt = 'two'
+  draft().aiModelRecents = { a: ['m'] }
+  await nextTick()
+  await slice.undoSettings()
+  expect(state.settings.aiSystemPrompt).toBe('one')
+  expect(state.settings.aiModelRecents).toEqual({ a: ['m'] })
+  await slice.redoSettings()
+  expect([state.settings.aiSystemPrompt, draft().aiSystemPrompt]).toEqual(['two', 'two'])
+  expect(requests.at(-1)!.settings.aiSystemPrompt).toBe('two')
+  expect(slice.settingsLog.value.map(({ source }) => source)).toEqual(['user', 'user'])
+})
+
+test('undo of an edit that cannot be saved leaves the saved ones alone', async () => {
+  const { state, slice, draft } = open()
+  draft().aiSystemPrompt = 'one'
+  await wait(500)
+  draft().statusColors.idle = 'no colour'
+  await slice.undoSettings()
+  expect(draft()).toEqual(state.settings)
+  expect([state.settings.aiSystemPrompt, slice.settingsSaveStatus.value]).toEqual(['one', 'saved'])
+})
+
+test('an undo that cannot be saved leaves everything as it was', async () => {
+  const { state, slice, draft } = open()
+  draft().aiSystemPrompt = 'one'
+  await wait(500)
+  answers = false
+  const undone = slice.undoSettings()
+  await wait(0)
+  expect(state.settings.aiSystemPrompt).toBe('')
+  draft().tabRailCollapsed = true
+  await requests.at(-1)!.fail('disk full')
+  await undone
+  expect(state.settings.aiSystemPrompt).toBe('one')
+  expect([draft().aiSystemPrompt, draft().tabRailCollapsed]).toEqual(['one', true])
+  expect([slice.canUndoSettings.value, slice.canRedoSettings.value]).toEqual([true, false])
+  expect([slice.settingsSaveStatus.value, state.error]).toEqual(['error', 'disk full'])
+})
+
+test('a failed save keeps the edits; the next one saves them', async () => {
+  const { state, slice, draft } = open()
+  answers = false
+  draft().aiSystemPrompt = 'kept'
+  await wait(500)
+  await requests[0]!.fail('disk full')
+  expect([slice.settingsSaveStatus.value, draft().aiSystemPrompt]).toEqual(['error', 'kept'])
+  answers = true
+  await slice.flushSettingsAutosave({ source: 'import' })
+  expect([slice.settingsSaveStatus.value, state.settings.aiSystemPrompt]).toEqual(['saved', 'kept'])
+  expect(slice.settingsLog.value[0]).toMatchObject({ source: 'import', after: { aiSystemPrompt: 'kept' } })
+})
+
+test('a save that hangs is told, holds nobody up, and can be tried again', async () => {
+  const { slice, draft } = open()
+  answers = false
+  draft().aiSystemPrompt = 'slow'
+  const flushed = slice.flushSettingsAutosave()
+  await wait(30_000)
+  await flushed
+  expect(slice.settingsSaveStatus.value).toBe('stalled')
+  answers = true
+  await slice.flushSettingsAutosave()
+  expect(requests).toHaveLength(2)
+  await requests[0]!.answer()
+  expect(slice.settingsSaveStatus.value).toBe('saved')
+})
+
+test('the trees of the explorer are arranged beside a save under way and an unfinished edit', async () => {
+  const { state, slice, draft } = open()
+  answers = false
+  draft().aiSystemPrompt = 'edit'
+  void slice.flushSettingsAutosave()
+  await wait(0)
+  draft().aiSystemPrompt = 'unfinished'
+  const order = [...state.settings.explorerPanelLayout.order].reverse()
+  void slice.persistExplorerPanelLayout({ order, hidden: [] })
+  expect(state.explorer.panelOrder).toEqual(order)
+  await requests[0]!.answer()
+  await requests[1]!.answer()
+  expect(requests[1]!.settings).toMatchObject({
+    aiSystemPrompt: 'edit',
+    explorerPanelLayout: { order },
+  })
+  expect([state.explorer.panelOrder, draft().explorerPanelLayout.order]).toEqual([order, order])
+  expect(draft().aiSystemPrompt).toBe('unfinished')
+})
+
+test('an edit made just before the page goes is sent at once, even behind a save that runs', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  const { slice, draft } = open()
+  vi.unstubAllGlobals()
+  answers = false
+  draft().aiSystemPrompt = 'one'
+  void slice.flushSettingsAutosave()
+  await wait(0)
+  draft().aiSystemPrompt = 'two'
+  page.dispatchEvent(new Event('pagehide'))
+  expect(requests.map(({ settings }) => settings.aiSystemPrompt)).toEqual(['one', 'two'])
+})
+
+test('a removed project leaves no entry that waits to be saved', async () => {
+  const { state, slice, draft } = open()
+  state.data.projects = [{ id: 'p' } as Project]
+  await nextTick()
+  draft().projectAutoRescanOverrides = { p: false }
+  await wait(500)
+  state.data.projects = []
+  await wait(0)
+  expect(slice.settingsSaveStatus.value).toBe('saved')
+  expect(draft().projectAutoRescanOverrides).toEqual({})
+})
+
+test('a reset forgets the history, and an answer from before it changes nothing', async () => {
+  const { state, slice, draft } = open()
+  draft().aiSystemPrompt = 'one'
+  await wait(500)
+  answers = false
+  draft().aiSystemPrompt = 'two'
+  const flushed = slice.flushSettingsAutosave()
+  await wait(0)
+  slice.resetSettingsSession()
+  await flushed
+  await requests.at(-1)!.answer()
+  expect(state.settings.aiSystemPrompt).toBe('one')
+  expect(slice.canUndoSettings.value).toBe(false)
+  expect(slice.settingsLog.value).toEqual([])
+})
+
+test('keeps the newest hundred changes, and takes back one without those after it', async () => {
+  const { state, slice, draft } = open()
+  for (let count = 1; count <= 101; count++) {
+    draft().aiMaxRecentThreads = count + 10
+    await slice.flushSettingsAutosave()
+  }
+  expect(slice.settingsLog.value).toHaveLength(100)
+  const [change] = slice.settingsLog.value
+  expect(change!.id).toBe(101)
+  expect(buildSettingsUndoPatch(change!, state.settings)).toEqual({
+    patch: { aiMaxRecentThreads: 110 },
+    changedSince: [],
+  })
+  expect(buildSettingsUndoPatch(slice.settingsLog.value[1]!, state.settings)).toEqual({
+    patch: {},
+    changedSince: ['aiMaxRecentThreads'],
+  })
+  for (let count = 0; count < 101; count++) await slice.undoSettings()
+  expect(state.settings.aiMaxRecentThreads).toBe(11)
+})

@@ -1,0 +1,60 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { buildPaletteFromHex } from '@/model/app/color-palette.ts'
+import { lightAccentStep } from '@/model/app/light-colors.ts'
+import {
+  DEFAULT_PRIMARY_COLOR,
+  nearestPaletteColorName,
+  primaryColorHex,
+} from '@/model/app/theme-palettes.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+
+/** The colour roles that the interface kit paints with. */
+export interface KitColors {
+  primary: string
+  neutral: string
+}
+
+/** A palette around a colour that has no name; null when it is no colour. */
+export function buildPrimaryColorCss(hex: string): string | null {
+  const palette = buildPaletteFromHex(hex)
+  if (!palette) return null
+  const steps = Object.entries(palette).map(([step, color]) => `--ui-color-primary-${step}: ${color};`)
+  const light = `--ui-primary: var(--ui-color-primary-${lightAccentStep(palette)});`
+  return `:root { ${steps.join(' ')} ${light} }\n:root.dark { --ui-primary: ${hex.trim().toLowerCase()}; }`
+}
+
+function findAccentStyle(): HTMLStyleElement | null {
+  return document.head.querySelector<HTMLStyleElement>('style[data-system-accent]')
+}
+/** Paints with a colour of the palette, or with one beside it. */
+function setResolvedPrimaryColor(
+  state: AppState,
+  colors: KitColors,
+  name: string,
+  accent: { hex: string; css: string } | null,
+): void {
+  let style = findAccentStyle()
+  if (accent) {
+    if (!style) {
+      style = document.head.appendChild(document.createElement('style'))
+      style.dataset.systemAccent = ''
+    }
+    if (style.textContent !== accent.css) style.textContent = accent.css
+  } else style?.remove()
+  state.resolvedPrimaryColor = name
+  state.resolvedPrimaryColorHex = accent?.hex ?? primaryColorHex(name)
+  colors.primary = name
+}
+export function applyPaletteColor(state: AppState, colors: KitColors, name: string): void {
+  setResolvedPrimaryColor(state, colors, name, null)
+}
+
+/** Takes the accent colour of the operating system; without one, our own. */
+export async function applySystemAccentColor(state: AppState, colors: KitColors): Promise<void> {
+  const answer = hasBackend() ? await invokeBackend('get_system_accent_color').catch(() => null) : null
+  if (state.settings.primaryColor !== 'system') return
+  const hex = answer?.trim().toLowerCase() ?? ''
+  const css = buildPrimaryColorCss(hex)
+  const name = (css && nearestPaletteColorName(hex)) ?? DEFAULT_PRIMARY_COLOR
+  setResolvedPrimaryColor(state, colors, name, css ? { hex, css } : null)
+}

@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope, ref } from 'vue'
+import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
+import { useSystemColorScheme } from './useSystemColorScheme.ts'
+
+test("the backend's word counts, the latest one, and else the page's own", async () => {
+  const answers: ((scheme: unknown) => void)[] = []
+  const invoke = () => new Promise(resolve => answers.push(resolve))
+  setActivePlatformAdapter({ app: { hasBackend: true }, backend: { invoke } } as unknown as PlatformAdapter)
+  const active = ref(false)
+  const scope = effectScope()
+  const system = scope.run(() => useSystemColorScheme({ active, useBackend: true }))!
+  window.dispatchEvent(new Event('focus'))
+  expect(answers).toHaveLength(0)
+
+  active.value = true
+  expect(system.value).toBeNull()
+  window.dispatchEvent(new Event('focus'))
+  answers[1]!('dark')
+  await vi.waitFor(() => expect(system.value).toBe('dark'))
+  answers[0]!('light')
+  await new Promise(resolve => setTimeout(resolve))
+  expect(system.value).toBe('dark')
+
+  window.dispatchEvent(new Event('focus'))
+  answers[2]!('purple')
+  const own = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'
+  await vi.waitFor(() => expect(system.value).toBe(own))
+  scope.stop()
+  window.dispatchEvent(new Event('focus'))
+  expect(answers).toHaveLength(3)
+})

@@ -1,0 +1,37 @@
+import type { PaneStatus } from '@shared/contract/terminals.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+
+export interface PaneStatusesSlice {
+  loadPaneStatuses: () => Promise<void>
+  handlePaneStatusChanged: (event: { status: PaneStatus }) => void
+}
+
+/** How everything that runs is doing, by runtime key, whether a pane shows it or not. */
+export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
+  /** What was reported while a list was on its way; it is newer than the list. */
+  const reported = new Set<Map<string, PaneStatus>>()
+  let newest: Map<string, PaneStatus>
+
+  return {
+    handlePaneStatusChanged({ status }) {
+      state.paneStatuses[status.key] = status
+      for (const load of reported) load.set(status.key, status)
+    },
+    async loadPaneStatuses() {
+      const isCurrent = createStaleResultGuard(state)
+      const during = new Map<string, PaneStatus>()
+      newest = during
+      reported.add(during)
+      try {
+        const listed = await invokeBackend('list_pane_statuses')
+        if (!isCurrent() || newest !== during) return
+        const statuses = [...listed, ...during.values()].map(status => [status.key, status] as const)
+        state.paneStatuses = Object.fromEntries(statuses)
+      } finally {
+        reported.delete(during)
+      }
+    },
+  }
+}

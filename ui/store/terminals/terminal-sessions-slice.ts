@@ -1,0 +1,168 @@
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { markRaw } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { ensureScriptRuntimeEntry } from '@/model/terminals/script-status.ts'
+import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+
+export interface TerminalSessionsSlice {
+  loadTerminalHistories: () => Promise<void>
+  /** Takes over what the backend says of a pane, unless something newer is known. */
+  handleTerminalState: (event: { state: TerminalPaneState }) => void
+  /** Makes the pane known to the backend; starts nothing. */
+  ensureTerminalPane: (paneId: string) => Promise<void>
+  runScript: (paneId: string) => Promise<void>
+  restartScript: (paneId: string) => Promise<void>
+  /** Ends when everything that the script started has ended. */
+  stopScript: (paneId: string) => Promise<void>
+  runAllInActiveTab: () => Promise<void>
+  restartAllInActiveTab: () => Promise<void>
+  stopAllInActiveTab: () => Promise<void>
+  clearTerminalPane: (paneId: string) => Promise<void>
+  /** Forgets panes that are gone for good; what runs in them runs on. */
+  detachRemovedPanes: (paneIds: readonly string[]) => Promise<void>
+  /** For when the backend's process has been replaced. */
+  markBackendRuntimesLost: (message: string) => void
+}
+type Command = 'start_terminal_panes' | 'restart_terminal_panes' | 'stop_terminal_panes'
+
+/** The number of a state only says something within one session. */
+export function isStaleTerminalPaneState(next: TerminalPaneState, held: TerminalPaneState): boolean {
+  if (next.key !== held.key || next.sessionId !== held.sessionId) return false
+  return next.epoch < held.epoch || (next.epoch === held.epoch && next.stateSeq <= held.stateSeq)
+}
+
+/** The page's mirror of the terminals and scripts that the backend runs. */
+export function createTerminalSessionsSlice(state: AppState): TerminalSessionsSlice {
+  const ensuring = new Map<string, Promise<void>>()
+  const starting = new Map<string, Promise<void>>()
+
+  function forget(paneId: string): void {
+    const key = state.terminalPanes[paneId]?.key
+    delete state.terminalPanes[paneId]
+    if (key && !Object.values(state.terminalPanes).some(pane => pane.key === key))
+      delete state.scriptRuntime[key]
+  }
+  function apply(next: TerminalPaneState): void {
+    const held = state.terminalPanes[next.paneId]
+    if (held && isStaleTerminalPaneState(next, held)) return
+    if (held && held.key !== next.key) forget(next.paneId)
+    state.terminalPanes[next.paneId] = markRaw(next)
+    Object.assign(ensureScriptRuntimeEntry(state, next.key), {
+      sessionId: next.sessionId ?? undefined,
+      sessionKind: next.accessKind,
+      status: next.status,
+      exitCode: next.exitCode,
+      lastExitSuccess: next.lastExitSuccess,
+      ownerPaneId: next.paneId,
+    })
+  }
+
+  /** One call at a time for each pane; who asks meanwhile waits for the same. */
+  function once(
+    running: Map<string, Promise<void>>,
+    paneId: string,
+    work: () => Promise<void>,
+  ): Promise<void> {
+    const known = running.get(paneId)
+    if (known) return known
+    const call = work().finally(() => running.delete(paneId))
+    running.set(paneId, call)
+    return call
+  }
+  const ensureTerminalPane = (paneId: string) =>
+    once(ensuring, paneId, async () => {
+      const binding = findPane(state, paneId)?.leaf.binding
+      if (binding?.kind !== 'script' && binding?.kind !== 'shell' && binding?.kind !== 'customScript') return
+      const isCurrent = createStaleResultGuard(state)
+      const pane = await invokeBackend('ensure_terminal_pane', { request: { paneId, binding } })
+      if (isCurrent()) apply(pane)
+    })
+  async function send(command: Command, paneId: string): Promise<void> {
+    const isCurrent = createStaleResultGuard(state)
+    const panes = await invokeBackend(command, { paneIds: [paneId] })
+    if (isCurrent()) panes.forEach(apply)
+  }
+
+  const runScript = (paneId: string) =>
+    once(starting, paneId, async () => {
+      await ensureTerminalPane(paneId)
+      await send('start_terminal_panes', paneId)
+    })
+  async function restartScript(paneId: string): Promise<void> {
+    await ensureTerminalPane(paneId)
+    await send('restart_terminal_panes', paneId)
+  }
+  async function stopScript(paneId: string): Promise<void> {
+    if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId)
+  }
+  /** Panes that show the same session count once. */
+  const forActiveTab = (work: (paneId: string) => Promise<void>) => async () => {
+    const panes = new Map<string, string>()
+    for (const { id, binding } of listLayoutPanes(getTab(state, state.activeTabId).root)) {
+      const key = getBindingRuntimeKey(binding, id)
+      const runs = binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
+      if (runs && key && !panes.has(key)) panes.set(key, id)
+    }
+    for (const paneId of panes.values()) await work(paneId)
+  }
+
+  return {
+    ensureTerminalPane,
+    runScript,
+    restartScript,
+    stopScript,
+    runAllInActiveTab: forActiveTab(runScript),
+    restartAllInActiveTab: forActiveTab(restartScript),
+    stopAllInActiveTab: forActiveTab(stopScript),
+    handleTerminalState: event => apply(event.state),
+
+    async loadTerminalHistories() {
+      const isCurrent = createStaleResultGuard(state)
+      const known = Object.keys(state.terminalPanes)
+      const panes = await invokeBackend('list_terminal_pane_states')
+      if (!isCurrent()) return
+      const listed = new Set(panes.map(({ paneId }) => paneId))
+      known.filter(paneId => !listed.has(paneId)).forEach(forget)
+      panes.forEach(apply)
+    },
+    async clearTerminalPane(paneId) {
+      const isCurrent = createStaleResultGuard(state)
+      const pane = await invokeBackend('clear_terminal_pane', { paneId })
+      if (isCurrent()) apply(pane)
+    },
+    async detachRemovedPanes(paneIds) {
+      const known = paneIds.filter(paneId => state.terminalPanes[paneId])
+      known.forEach(forget)
+      const results = await Promise.allSettled(
+        known.map(paneId => invokeBackend('drop_terminal_pane', { paneId })),
+      )
+      const failed = results.find(result => result.status === 'rejected')
+      if (failed) throw failed.reason
+    },
+    markBackendRuntimesLost(message) {
+      for (const entry of Object.values(state.scriptRuntime))
+        if (entry.status === 'running')
+          Object.assign(entry, {
+            status: 'error',
+            exitCode: null,
+            lastExitSuccess: false,
+            sessionId: undefined,
+          })
+      for (const [paneId, pane] of Object.entries(state.terminalPanes))
+        if (pane.status === 'running')
+          state.terminalPanes[paneId] = markRaw<TerminalPaneState>({
+            ...pane,
+            status: 'error',
+            displayStatus: 'failed',
+            exitCode: null,
+            lastExitSuccess: false,
+            sessionId: null,
+            health: { state: 'error', writable: false, lastError: message },
+          })
+    },
+  }
+}
