@@ -43,10 +43,14 @@ function writeAhead(sql: Sqlite.Database): void {
   }
 }
 
-export function connect(path: string): Sqlite.Database {
-  // Created here, the file is never readable by anybody else; its companions take over the rights.
+/** Created here, the file is never readable by anybody else; its companions take over the rights. */
+export function openPrivately(path: string): Sqlite.Database {
   closeSync(openSync(path, 'a', 0o600))
-  const sql = new Sqlite(path)
+  return new Sqlite(path)
+}
+
+function connect(path: string): Sqlite.Database {
+  const sql = openPrivately(path)
   try {
     sql.pragma(`busy_timeout = ${BUSY_MS}`)
     writeAhead(sql)

@@ -1,7 +1,8 @@
-import { existsSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, linkSync, renameSync, rmSync, statSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { setImmediate as letOthersRun } from 'node:timers/promises'
 import Sqlite from 'better-sqlite3'
-import { connect, databasePath } from './database.ts'
+import { databasePath, openPrivately } from './database.ts'
 
 const MAX_HOLD_MS = 20
 
@@ -29,6 +30,8 @@ async function copyTable(old: Sqlite.Database, fresh: Sqlite.Database, table: st
       if (row.done) return
       insert.run(row.value)
       if (performance.now() - since < MAX_HOLD_MS) continue
+      // Small steps also when it is written.
+      fresh.exec('COMMIT; BEGIN')
       await letOthersRun()
       since = performance.now()
     }
@@ -50,6 +53,15 @@ async function copyReadable(old: Sqlite.Database, fresh: Sqlite.Database): Promi
   for (const { type, sql } of parts) if (type !== 'table') fresh.exec(sql)
 }
 
+/** Gives the file a second name, so that there is always one at `path`, whenever we are stopped. */
+function keepUnder(path: string, kept: string): void {
+  try {
+    linkSync(path, kept)
+  } catch {
+    renameSync(path, kept) // Not every disk knows second names.
+  }
+}
+
 /**
  * Puts a sound database in the place of the damaged one, with every record that can still be read. Nobody may have it
  * open meanwhile. Answers where the damaged one was kept; nothing when another backend was faster.
@@ -59,7 +71,10 @@ export async function repairDatabase(folder: string): Promise<string | undefined
   const { ino } = statSync(path)
   const repaired = `${path}.repaired-${process.pid}`
   rmSync(repaired, { force: true })
-  const fresh = connect(repaired)
+  const fresh = openPrivately(repaired)
+  // It counts only once it is complete and on the disk.
+  fresh.pragma('journal_mode = OFF')
+  fresh.pragma('synchronous = OFF')
   try {
     const old = new Sqlite(path, { readonly: true })
     try {
@@ -70,12 +85,15 @@ export async function repairDatabase(folder: string): Promise<string | undefined
       old.close()
     }
     fresh.close()
+    const file = await open(repaired, 'r+')
+    await file.sync().finally(() => file.close())
     if (statSync(path).ino !== ino) {
       rmSync(repaired)
       return undefined
     }
     const kept = `${path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`
-    for (const end of ['', '-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, kept + end)
+    keepUnder(path, kept)
+    for (const end of ['-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, kept + end)
     renameSync(repaired, path)
     return kept
   } catch (error) {

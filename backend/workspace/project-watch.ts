@@ -35,11 +35,8 @@ export class ProjectWatch {
     const ids = projects.filter((_, index) => !there[index]).map(({ id }) => id)
     const isNew = ids.join() !== this.missing.join()
     this.missing = ids
-    if (isNew) {
-      // A folder that came back is another one for the system.
-      this.follow()
-      this.options.onMissing(ids)
-    }
+    this.follow()
+    if (isNew) this.options.onMissing(ids)
     return ids
   }
 
@@ -51,7 +48,10 @@ export class ProjectWatch {
     this.timer.unref()
   }
 
-  /** Watches the folders that hold script files, and no others. */
+  /**
+   * Watches the folders that hold script files, and no others; also none that is missing, as one that comes back is
+   * another one for the system.
+   */
   follow(): void {
     const projects = this.options.projects().filter(({ id }) => !this.missing.includes(id))
     const wanted = new Map(

@@ -30,7 +30,6 @@ export function createProjectService(backend: Backend): Service {
   })
   backend.onFocusChange(focused => watch.setActive(focused))
   watch.setActive(backend.focused)
-  setImmediate(() => watch.follow())
 
   /** Reads the scripts anew; answers the project if that changed anything. */
   async function scan(projectId: string): Promise<Project | null> {
