@@ -2,7 +2,6 @@ import type { Backend, Service } from '../service.ts'
 import { createCustomScriptHandlers } from './custom-scripts.ts'
 import { createDashboardHandlers } from './dashboards.ts'
 import { createProjectService } from './projects.ts'
-import { createTabHandlers } from './tab-answers.ts'
 
 /** Projects, their scripts, dashboards, and what the page asks about its tabs. */
 export function createWorkspaceService(backend: Backend): Service {
@@ -12,7 +11,6 @@ export function createWorkspaceService(backend: Backend): Service {
       ...projects.handlers,
       ...createCustomScriptHandlers(backend),
       ...createDashboardHandlers(backend),
-      ...createTabHandlers(backend),
       // Until there are templates, none is offered and none waits for what is dropped.
       list_builtin_workspace_templates: () => [],
       fill_workspace_template_placeholder: () => null,

@@ -115,7 +115,6 @@ export interface ProjectLogoView {
 }
 
 type Root = LayoutNode | null
-type PaneAddress = { tabId: string; paneId: string }
 
 export interface WorkspaceCommands {
   add_project: Command<{ path: string }, AppData>
@@ -135,20 +134,6 @@ export interface WorkspaceCommands {
   read_project_logo: Command<
     { projectId: string },
     { revision: string; mimeType: string; dataBase64: string } | null
-  >
-
-  get_next_workspace_name: Command<{ tabs: WorkspaceTab[]; excludeTabId: string | null }, string>
-  get_workspace_tab_cwd: Command<{ root: Root }, string>
-  get_default_custom_script_cwd: Command<{ root: Root; paneId: string | null }, string>
-  find_reusable_git_pane: Command<
-    {
-      tabs: WorkspaceTab[]
-      activeTabId: string | null
-      focusedPaneByTab: Record<string, string | null>
-      binding: PaneBinding
-      reuseMode: string
-    },
-    PaneAddress | null
   >
 
   upsert_dashboard: Command<

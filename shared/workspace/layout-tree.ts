@@ -106,3 +106,15 @@ export function listPaneRects(root: Root, rect = UNIT): PaneRect[] {
   const pane = root.kind === 'stack' ? shownPane(root) : root
   return pane ? [{ ...rect, paneId: pane.id, centerX: (left + right) / 2, centerY: (top + bottom) / 2 }] : []
 }
+
+/** The tree with every pane as `edit` gives it back; the same tree when nothing changed. */
+export function mapLayoutPanes(root: LayoutNode, edit: (pane: LayoutLeaf) => LayoutLeaf): LayoutNode {
+  if (root.kind === 'terminal') return edit(root)
+  if (root.kind === 'stack') {
+    const panes = root.panes.map(edit)
+    return panes.every((pane, i) => pane === root.panes[i]) ? root : { ...root, panes }
+  }
+  const first = mapLayoutPanes(root.first, edit)
+  const second = mapLayoutPanes(root.second, edit)
+  return first === root.first && second === root.second ? root : { ...root, first, second }
+}

@@ -13,6 +13,11 @@ export interface PaneAddress {
   tabId: string
   paneId: string
 }
+/** A tab and, if it has panes, the pane in which the person was. */
+export interface WorkspaceLocation {
+  tabId: string
+  paneId: string | null
+}
 /** An overlay over the workspace that holds a tab of its own. */
 export interface TransientTabHolder {
   id: string
@@ -45,7 +50,7 @@ export interface WorkspaceAreaState {
   activeTabId: string
   /** The most recently active first. */
   recentTabIds: string[]
-  recentTabCycle: { ids: string[]; index: number } | null
+  recentTabCycle: { ids: string[]; index: number; expiresAt: number } | null
   focusedPaneByTab: Record<string, string | null>
   focusedTransientTabId: string | null
   paneFocusRequest: { paneId: string; token: number } | null
@@ -54,7 +59,7 @@ export interface WorkspaceAreaState {
   glances: TransientTabHolder[]
   paneOverlays: TransientTabHolder[]
   inboxPreview: TransientTabHolder | null
-  navigationHistory: { back: PaneAddress[]; forward: PaneAddress[] }
+  navigationHistory: { back: WorkspaceLocation[]; forward: WorkspaceLocation[] }
   recentlyClosedWorkspaces: ClosedWorkspace[]
   projectSpaces: ProjectSpacesState
   draggingScriptId: string | null

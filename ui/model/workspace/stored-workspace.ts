@@ -3,6 +3,7 @@ import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
 import { knownIdOrNull } from '../app/lists.ts'
+import { layoutValue } from './tabs.ts'
 import { parseTemplateEdit } from './template-edit.ts'
 
 const MAX_CLOSED = 20
@@ -18,7 +19,7 @@ export function restoreTabs(raw: unknown, projectIds: ReadonlySet<string>): Work
       id,
       kind: tab.kind === 'dashboard' ? 'dashboard' : 'workspace',
       name: typeof tab.name === 'string' ? tab.name : 'Workspace',
-      root: normalizeLayoutTree(tab.root),
+      root: layoutValue(normalizeLayoutTree(tab.root)),
       dirty: tab.dirty === true,
       readOnly: tab.readOnly === true,
       activeEnvByProject: normalizeActiveEnvMap(tab.activeEnvByProject),
@@ -39,7 +40,7 @@ export function normalizeClosedWorkspaces(raw: unknown): ClosedWorkspace[] {
         id,
         name: typeof item.name === 'string' ? item.name : 'Workspace',
         ...(typeof item.icon === 'string' && { icon: item.icon }),
-        root: normalizeLayoutTree(item.root),
+        root: layoutValue(normalizeLayoutTree(item.root)),
         activeEnvByProject: isPlainRecord(item.activeEnvByProject)
           ? (item.activeEnvByProject as Record<string, string>)
           : null,

@@ -16,6 +16,7 @@ import {
 } from '../terminals/terminal-sessions-slice.ts'
 import { createProjectSetupSlice, type ProjectSetupSlice } from '../workspace/project-setup.ts'
 import { createProjectsSlice, type ProjectsSlice } from '../workspace/projects-slice.ts'
+import { createWorkspaceSlice, type WorkspaceSlice } from '../workspace/workspace-slice.ts'
 import { loadBuiltinWorkspaceTemplates } from '../workspace/template-calls.ts'
 import { wireBackendEvents } from './backend-events.ts'
 import type { BackendLoads } from './backend-loads.ts'
@@ -41,7 +42,8 @@ export interface Velmora
     ChecklistSlice,
     KillPortSlice,
     PaneStatusesSlice,
-    TerminalSessionsSlice {
+    TerminalSessionsSlice,
+    WorkspaceSlice {
   state: AppState
 }
 
@@ -50,6 +52,7 @@ export function buildStore(): Velmora {
   const settings = createSettingsSlice(state)
   const panels = createProjectSettingsPanelsSlice(state, settings)
   const setup = createProjectSetupSlice(state)
+  const sessions = createTerminalSessionsSlice(state)
   const slices = {
     ...ui,
     ...settings,
@@ -63,7 +66,8 @@ export function buildStore(): Velmora {
     ...createChecklistSlice(state),
     ...createKillPortSlice(state),
     ...createPaneStatusesSlice(state),
-    ...createTerminalSessionsSlice(state),
+    ...sessions,
+    ...createWorkspaceSlice(state, sessions),
   }
   wireBackendEvents(state, slices)
   onAppStateReset(state, settings.resetSettingsSession, { detached: true })

@@ -1,10 +1,8 @@
-import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { isPathInside } from '@shared/paths.ts'
-import { findLeaf, listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
-import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import type { Backend, Handlers } from '../service.ts'
-import { listProjects } from './app-data.ts'
+import type { Project, WorkspaceTab } from '../contract/workspace.ts'
+import { isPathInside } from '../paths.ts'
+import { listLayoutPanes, listVisibleLayoutPanes } from './layout-tree.ts'
+import type { LayoutLeaf, LayoutNode } from './layout-types.ts'
+import type { PaneBinding } from './pane-binding-types.ts'
 
 export function nameNextWorkspace(tabs: WorkspaceTab[], excludeTabId: string | null): string {
   const taken = new Set(tabs.filter(({ id }) => id !== excludeTabId).map(({ name }) => name))
@@ -86,19 +84,8 @@ export function findReusableGitPane(
   return null
 }
 
-/** What the page asks about tabs and their panes. */
-export function createTabHandlers(backend: Backend): Handlers {
-  const projects = () => listProjects(backend.database.documents)
-  return {
-    get_next_workspace_name: ({ tabs, excludeTabId }) => nameNextWorkspace(tabs, excludeTabId),
-    get_workspace_tab_cwd: ({ root }) => findTabFolder(root, projects()),
-    get_default_custom_script_cwd({ root, paneId }) {
-      const known = projects()
-      const binding = (paneId && findLeaf(root, paneId)?.binding) || null
-      if (binding?.kind === 'script') return findFolder(binding, known) ?? ''
-      if (binding?.kind === 'shell' || binding?.kind === 'customScript') return binding.cwd
-      return known[0]?.path ?? ''
-    },
-    find_reusable_git_pane: request => findReusableGitPane(request, projects()),
-  }
+/** The folder in which a new command beside a pane is likely to run. */
+export function findPaneFolder(binding: PaneBinding | null, projects: Project[]): string {
+  const runs = binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
+  return (runs ? findFolder(binding, projects) : projects[0]?.path) ?? ''
 }

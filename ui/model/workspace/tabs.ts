@@ -1,0 +1,66 @@
+import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import { markRaw, toRaw } from 'vue'
+import type { WorkspaceAreaState } from './state.ts'
+
+type FindScript = (id: string) => ProjectScript | null
+
+/**
+ * A layout tree is a value: an edit makes a new tree that shares what it didn't touch. So the page's state holds it as it
+ * is, and a snapshot of it costs nothing.
+ */
+export function layoutValue(root: LayoutNode | null): LayoutNode | null {
+  return root && markRaw(toRaw(root))
+}
+
+/** The pane of a tab that takes the keyboard: the focused one, or what hides it in its stack. */
+export function getPreferredPaneId(
+  { focusedPaneByTab }: Pick<WorkspaceAreaState, 'focusedPaneByTab'>,
+  tab: Pick<WorkspaceTab, 'id' | 'root'>,
+): string | null {
+  return resolveVisiblePaneId(tab.root, focusedPaneByTab[tab.id])
+}
+
+export function findScriptIn(projects: readonly Project[], id: string): ProjectScript | null {
+  for (const { scriptGroups } of projects)
+    for (const { scripts } of scriptGroups) {
+      const script = scripts.find(known => known.id === id)
+      if (script) return script
+    }
+  return null
+}
+
+export function workspaceTabTitle(
+  { data }: Pick<WorkspaceAreaState, 'data'>,
+  tab: WorkspaceTab,
+  findScript: FindScript = id => findScriptIn(data.projects, id),
+): string {
+  if (tab.kind === 'dashboard') return tab.name
+  if (tab.templateEdit) {
+    const template = data.templates.find(({ id }) => id === tab.templateEdit!.templateId)
+    return template ? `Editing: ${template.name}` : tab.name
+  }
+  const panes = listLayoutPanes(tab.root)
+  if (panes.length > 1) return `${panes.length} panes`
+  const pane = panes[0]
+  return pane ? pane.titleOverride?.trim() || getBindingTitle(pane.binding, findScript) : tab.name
+}
+
+/** The last empty tab stays: there is always one to work in. */
+export function canCloseTab(
+  tab: Pick<WorkspaceTab, 'id' | 'root'>,
+  visible: readonly WorkspaceTab[],
+): boolean {
+  return tab.root !== null || visible.some(({ id }) => id !== tab.id)
+}
+export function otherTabIds(visible: readonly WorkspaceTab[], tabId: string): string[] {
+  const ids = visible.map(({ id }) => id)
+  return ids.includes(tabId) ? ids.filter(id => id !== tabId) : []
+}
+export function tabIdsToTheRight(visible: readonly WorkspaceTab[], tabId: string): string[] {
+  const ids = visible.map(({ id }) => id)
+  const index = ids.indexOf(tabId)
+  return index < 0 ? [] : ids.slice(index + 1)
+}

@@ -1,0 +1,71 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { ToastQueue } from '@/platform/toast-queue.ts'
+import { onAppStateReset } from './state-reset.ts'
+
+const DURATION_MS = 10_000
+
+export interface UndoToast {
+  title: string
+  description: string
+  undo: () => unknown
+  /** Makes the change final when the toast has gone without being used. */
+  finalize: () => void
+}
+export type ShowUndoToast = (toast: UndoToast) => void
+
+/** Offers "Undo" for ten seconds after something was taken away. */
+export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
+  const pending = new Map<string, () => void>()
+  let watching = false
+
+  onAppStateReset(
+    state,
+    () => {
+      const ids = [...pending.keys()]
+      pending.clear()
+      for (const id of ids) toasts().remove(id)
+    },
+    { detached: true },
+  )
+  /** However a toast goes, by time, by hand or pushed out by others, its change is final then. */
+  function watchToasts(): void {
+    if (watching) return
+    watching = true
+    watch(toasts().toasts, shown => {
+      const ids = new Set(shown.map(({ id }) => id))
+      for (const [id, finalize] of pending)
+        if (!ids.has(id)) {
+          pending.delete(id)
+          finalize()
+        }
+    })
+  }
+
+  return ({ title, description, undo, finalize }) => {
+    const id = crypto.randomUUID()
+    async function takeBack(): Promise<void> {
+      const isPending = pending.delete(id)
+      toasts().remove(id)
+      try {
+        if (!isPending) throw new Error('Too late to undo: the change is already final.')
+        await undo()
+      } catch (error) {
+        const description = toErrorMessage(error)
+        toasts().add({ title: 'Undo failed', description, color: 'error', icon: 'lucide:triangle-alert' })
+      }
+    }
+    toasts().add({
+      id,
+      title,
+      description,
+      icon: 'lucide:undo-2',
+      color: 'primary',
+      duration: DURATION_MS,
+      actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],
+    })
+    pending.set(id, finalize)
+    watchToasts()
+  }
+}

@@ -1,0 +1,117 @@
+import type { AppData, SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { applyAppData } from './app-data.ts'
+
+const SAVE_DELAY_MS = 500
+
+type NewDashboard = Omit<SavedDashboard, 'id'> & { dashboardId: string | null }
+
+export interface DashboardSaves {
+  /** Gives the tab another tree; false when it is the same one. */
+  changeLayout: (tab: WorkspaceTab, root: LayoutNode | null) => boolean
+  /** After every change of what a tab holds: names a workspace, and saves a dashboard shortly after. */
+  markDashboardDirty: (tab: WorkspaceTab) => void
+  /** Whether all of the given tabs are saved now. */
+  flushDirtyDashboards: (tabs: readonly WorkspaceTab[]) => Promise<boolean>
+  upsertDashboard: (dashboard: NewDashboard) => Promise<SavedDashboard | null>
+  deleteSavedDashboard: (dashboardId: string) => Promise<boolean>
+  replaceSavedDashboards: (dashboards: SavedDashboard[]) => Promise<boolean>
+}
+
+/** Writes dashboards one after another, so that no save overtakes a rename or a deletion. */
+export function createDashboardSaves(state: AppState): DashboardSaves {
+  let queue: Promise<unknown> = Promise.resolve()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  onAppStateReset(state, () => clearTimeout(timer), { detached: true })
+
+  /** What the backend answered, or null when it failed or the page has started anew. */
+  function write<T>(request: () => Promise<T>, dataOf: (reply: T) => AppData): Promise<T | null> {
+    const isCurrent = createStaleResultGuard(state)
+    const run = async () => {
+      if (!isCurrent()) return null
+      try {
+        const reply = await request()
+        if (!isCurrent()) return null
+        applyAppData(state, dataOf(reply))
+        return reply
+      } catch (error) {
+        if (isCurrent()) recordError(state, 'workspace', error)
+        return null
+      }
+    }
+    const result = queue.then(run)
+    queue = result
+    return result
+  }
+  async function upsertDashboard(dashboard: NewDashboard): Promise<SavedDashboard | null> {
+    const request = { ...dashboard, activeEnvByProject: dashboard.activeEnvByProject ?? null }
+    const reply = await write(
+      () => invokeBackend('upsert_dashboard', request),
+      ({ data }) => data,
+    )
+    return reply && (state.data.dashboards.find(({ id }) => id === reply.dashboard.id) ?? reply.dashboard)
+  }
+
+  async function saveTab(tab: WorkspaceTab): Promise<void> {
+    const { root, dashboardId = null, name, icon = '', activeEnvByProject } = tab
+    const attachedProjectId =
+      state.data.dashboards.find(({ id }) => id === dashboardId)?.attachedProjectId ?? null
+    const saved = await upsertDashboard({
+      dashboardId,
+      name,
+      icon,
+      attachedProjectId,
+      activeEnvByProject: normalizeActiveEnvMap(activeEnvByProject),
+      root,
+    })
+    // What was changed while it was being saved has a save of its own.
+    if (saved && tab.dashboardId === saved.id && tab.root === root)
+      Object.assign(tab, { name: saved.name, icon: saved.icon, dirty: false, readOnly: true })
+  }
+  const saveDirty = () => Promise.all(state.tabs.filter(({ dirty }) => dirty).map(saveTab))
+
+  function markDashboardDirty(tab: WorkspaceTab): void {
+    if (isTransientTabId(tab.id)) return
+    if (tab.kind === 'workspace') {
+      tab.name = workspaceTabTitle(state, tab)
+      return
+    }
+    Object.assign(tab, { readOnly: false, dirty: true })
+    clearTimeout(timer)
+    timer = setTimeout(() => void saveDirty(), SAVE_DELAY_MS)
+  }
+
+  return {
+    markDashboardDirty,
+    upsertDashboard,
+    changeLayout(tab, root) {
+      const next = layoutValue(root)
+      if (tab.root === next) return false
+      tab.root = next
+      markDashboardDirty(tab)
+      return true
+    },
+    async flushDirtyDashboards(tabs) {
+      if (tabs.some(({ dirty }) => dirty)) await saveDirty()
+      return tabs.every(({ dirty }) => !dirty)
+    },
+    deleteSavedDashboard: async dashboardId =>
+      (await write(
+        () => invokeBackend('delete_dashboard', { dashboardId }),
+        data => data,
+      )) !== null,
+    replaceSavedDashboards: async dashboards =>
+      (await write(
+        () => invokeBackend('save_dashboards', { dashboards }),
+        data => data,
+      )) !== null,
+  }
+}

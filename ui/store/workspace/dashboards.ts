@@ -1,0 +1,229 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
+import { resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
+import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
+import { findTab, getTab } from '@/model/workspace/tab-lookup.ts'
+import { layoutValue } from '@/model/workspace/tabs.ts'
+import { askConfirmation } from '../app/confirmation.ts'
+import { createWorkspaceTab } from '../app/state.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+interface DashboardMeta {
+  name: string
+  icon?: string
+  attachedProjectId?: string | null
+}
+
+export interface Dashboards {
+  openDashboard: (dashboardId: string) => { tabId: string } | null
+  /** Saves the active tab: a dashboard at once, a workspace after asking for a name. */
+  promptSaveDashboard: () => void
+  confirmSaveDashboard: () => Promise<void>
+  cancelSaveDashboard: () => void
+  saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<void>
+  promptRenameDashboard: (tabId: string) => void
+  confirmRenameDashboard: () => Promise<void>
+  cancelRenameDashboard: () => void
+  renameDashboard: (tabId: string, name: string) => Promise<void>
+  promptDeleteDashboard: (tabId?: string) => Promise<void>
+  promptDeleteSavedDashboard: (dashboardId: string) => Promise<void>
+  /** Shows in the open tabs what their dashboards hold now. */
+  syncDashboardTabs: () => void
+}
+
+/** Layouts that the person keeps under a name. */
+export function createDashboards(context: WorkspaceContext): Dashboards {
+  const { state, commitHistoryMutation, commitHistoryMutationAsync, upsertDashboard } = context
+  const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
+  const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
+
+  async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<void> {
+    const { id, root, dashboardId = null, activeEnvByProject } = tab
+    if (!root) return
+    await commitHistoryMutationAsync(async () => {
+      const saved = await upsertDashboard({
+        dashboardId,
+        name: meta.name,
+        icon: dashboardIcon(meta.icon),
+        attachedProjectId: meta.attachedProjectId ?? null,
+        activeEnvByProject: normalizeActiveEnvMap(activeEnvByProject),
+        root,
+      })
+      const open = findTab(state, id)
+      if (!saved || !open) return
+      const isCurrent = open.root === root
+      Object.assign(open, {
+        kind: 'dashboard',
+        name: saved.name,
+        icon: saved.icon,
+        dashboardId: saved.id,
+        templateEdit: null,
+        dirty: !isCurrent,
+        readOnly: isCurrent,
+      })
+      if (!isCurrent) context.markDashboardDirty(open)
+    })
+  }
+  async function updateMeta(
+    dashboardId: string,
+    { name, icon, attachedProjectId }: DashboardMeta,
+  ): Promise<boolean> {
+    const known = findSaved(dashboardId)
+    if (!known) return false
+    const { root } = known
+    const saved = await upsertDashboard({
+      dashboardId,
+      name,
+      icon: dashboardIcon(icon),
+      attachedProjectId: attachedProjectId ?? null,
+      activeEnvByProject: null,
+      root,
+    })
+    if (!saved) return false
+    for (const tab of state.tabs)
+      if (tab.dashboardId === dashboardId) Object.assign(tab, { name: saved.name, icon: saved.icon })
+    return true
+  }
+
+  function cancelSaveDashboard(): void {
+    state.saveDashboardOpen = false
+    state.saveDashboardName = ''
+    state.saveDashboardIcon = DEFAULT_DASHBOARD_ICON
+    state.saveDashboardAttachedProjectId = null
+  }
+  function cancelRenameDashboard(): void {
+    state.renameDashboardOpen = false
+    state.renameDashboardId = null
+    state.renameDashboardName = ''
+    state.renameDashboardIcon = DEFAULT_DASHBOARD_ICON
+    state.renameDashboardAttachedProjectId = null
+  }
+
+  async function deleteDashboard(dashboardId: string, name: string): Promise<void> {
+    const removed = context.watchPaneRuntimes()
+    const step = await commitHistoryMutationAsync(async () => {
+      if (!(await context.deleteSavedDashboard(dashboardId))) return
+      const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
+      const tab = state.tabs[index]
+      if (!tab) return
+      state.tabs.splice(index, 1)
+      delete state.focusedPaneByTab[tab.id]
+      if (!state.tabs.length) state.tabs.push(createWorkspaceTab())
+      context.syncActiveTabAfterRemoval(tab.id, index)
+    })
+    if (step === null) return
+    const gone = removed()
+    context.showUndoToast({
+      title: 'Dashboard deleted',
+      description: name ? `"${name}" was deleted.` : 'The dashboard was deleted.',
+      undo: () => (context.isLastStep(step) ? context.undo() : undefined),
+      finalize: () => context.queuePaneDetach(gone),
+    })
+  }
+  async function promptDeleteSavedDashboard(dashboardId: string): Promise<void> {
+    const known = findOpenTab(dashboardId) ?? findSaved(dashboardId)
+    if (!known) return
+    const confirmed = await askConfirmation({
+      title: 'Delete dashboard',
+      description: known.name ? `Delete ${known.name}?` : 'Delete this dashboard?',
+      confirmLabel: 'Delete',
+      confirmColor: 'error',
+    })
+    if (confirmed === true) await deleteDashboard(dashboardId, known.name)
+  }
+
+  return {
+    saveWorkspaceAsDashboard,
+    cancelSaveDashboard,
+    cancelRenameDashboard,
+    promptDeleteSavedDashboard,
+    openDashboard(dashboardId) {
+      const saved = findSaved(dashboardId)
+      const tabId = findOpenTab(dashboardId)?.id ?? (saved && `dashboard-tab-${dashboardId}`)
+      if (!tabId) return null
+      commitHistoryMutation(() => {
+        if (!findTab(state, tabId))
+          state.tabs.push({
+            id: tabId,
+            kind: 'dashboard',
+            name: saved!.name,
+            icon: saved!.icon,
+            root: layoutValue(saved!.root),
+            dashboardId,
+            dirty: false,
+            readOnly: true,
+            activeEnvByProject: normalizeActiveEnvMap(saved!.activeEnvByProject),
+          })
+        context.activateTab(tabId)
+      })
+      return { tabId }
+    },
+    promptSaveDashboard() {
+      const tab = context.activeTab.value
+      if (!tab?.root) return
+      if (tab.dashboardId) {
+        const { name, icon, dashboardId } = tab
+        const attachedProjectId = findSaved(dashboardId)?.attachedProjectId
+        return void saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
+      }
+      cancelSaveDashboard()
+      state.saveDashboardName = `${context.getTabLabel(tab.id)} Dashboard`
+      state.saveDashboardOpen = true
+    },
+    async confirmSaveDashboard() {
+      const name = state.saveDashboardName.trim()
+      const tab = context.activeTab.value
+      if (!name || !tab) return
+      const { saveDashboardIcon: icon, saveDashboardAttachedProjectId: attachedProjectId } = state
+      await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
+      state.saveDashboardOpen = false
+    },
+    promptRenameDashboard(tabId) {
+      const { dashboardId, name, icon } = getTab(state, tabId)
+      if (!dashboardId) return
+      state.renameDashboardId = dashboardId
+      state.renameDashboardName = name
+      state.renameDashboardIcon = dashboardIcon(icon)
+      state.renameDashboardAttachedProjectId = findSaved(dashboardId)?.attachedProjectId ?? null
+      state.renameDashboardOpen = true
+    },
+    async confirmRenameDashboard() {
+      const id = state.renameDashboardId
+      const name = state.renameDashboardName.trim()
+      if (!id || !name) return
+      const { renameDashboardIcon: icon, renameDashboardAttachedProjectId: attachedProjectId } = state
+      await commitHistoryMutationAsync(async () => {
+        if (await updateMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard()
+      })
+    },
+    async renameDashboard(tabId, text) {
+      const name = text.trim()
+      const { dashboardId, icon } = getTab(state, tabId)
+      if (!name || !dashboardId) return
+      const attachedProjectId = findSaved(dashboardId)?.attachedProjectId
+      await commitHistoryMutationAsync(async () => {
+        await updateMeta(dashboardId, { name, icon, attachedProjectId })
+      })
+    },
+    async promptDeleteDashboard(tabId = state.activeTabId) {
+      const id = findTab(state, tabId)?.dashboardId
+      if (id) await promptDeleteSavedDashboard(id)
+    },
+    syncDashboardTabs() {
+      const removed = context.watchPaneRuntimes()
+      for (const tab of state.tabs) {
+        const saved = findSaved(tab.dashboardId)
+        if (!saved) continue
+        Object.assign(tab, { name: saved.name, icon: saved.icon })
+        if (tab.dirty) continue
+        tab.root = layoutValue(saved.root)
+        if (saved.activeEnvByProject !== undefined)
+          tab.activeEnvByProject = normalizeActiveEnvMap(saved.activeEnvByProject)
+        state.focusedPaneByTab[tab.id] = resolveVisiblePaneId(tab.root, state.focusedPaneByTab[tab.id])
+      }
+      context.validateFullscreenPane()
+      context.queuePaneDetach(removed())
+    },
+  }
+}

@@ -1,0 +1,73 @@
+import { insertIntoLayout, replaceLayoutNode } from '@shared/workspace/layout-edits.ts'
+import {
+  bindLeaf,
+  clampStackIndex,
+  createBoundLeaf,
+  findLayoutNode,
+  findLeaf,
+  listLayoutPanes,
+  resolveVisiblePaneId,
+} from '@shared/workspace/layout-tree.ts'
+import type { DropZone, LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+
+type Root = LayoutNode | null
+
+export function replaceLeaf(
+  root: LayoutNode,
+  paneId: string,
+  edit: (leaf: LayoutLeaf) => LayoutLeaf,
+): LayoutNode {
+  return replaceLayoutNode(root, paneId, node => (node.kind === 'terminal' ? edit(node) : node))
+}
+export function showStackMember(root: LayoutNode, stackId: string, paneId: string): LayoutNode {
+  const stack = findLayoutNode(root, stackId)
+  if (stack?.kind !== 'stack') return root
+  return setStackIndex(
+    root,
+    stackId,
+    stack.panes.findIndex(({ id }) => id === paneId),
+  )
+}
+/** The same tree when that member is shown already. */
+export function setStackIndex(root: LayoutNode, stackId: string, index: number): LayoutNode {
+  const stack = findLayoutNode(root, stackId)
+  if (stack?.kind !== 'stack') return root
+  const activeIndex = clampStackIndex(index, stack.panes.length)
+  return activeIndex === stack.activeIndex ? root : replaceNode(root, stackId, { ...stack, activeIndex })
+}
+/** Also finds a split, which the edits of panes pass through. */
+export function replaceNode(root: LayoutNode, id: string, node: LayoutNode): LayoutNode {
+  if (root.id === id) return node
+  if (root.kind !== 'split') return root
+  const first = replaceNode(root.first, id, node)
+  const second = replaceNode(root.second, id, node)
+  return first === root.first && second === root.second ? root : { ...root, first, second }
+}
+
+/** Other contents in the same place: nothing of what the pane kept for the old ones stays. */
+export function replaceLeafContent({ id }: LayoutLeaf, binding: PaneBinding): LayoutLeaf {
+  return { ...createBoundLeaf(binding), id }
+}
+export function clearLeafBinding(leaf: LayoutLeaf): LayoutLeaf {
+  return { ...bindLeaf(leaf, null), envBindings: null, pinnedEnvId: null }
+}
+
+/** Puts a binding into an empty pane, or into a new pane beside the anchor; gives the pane that shows it. */
+export function insertBindingBeside(
+  root: Root,
+  binding: PaneBinding,
+  anchorPaneId: string | null,
+  zone: DropZone,
+): { root: LayoutNode; paneId: string } {
+  const target = resolveVisiblePaneId(root, anchorPaneId)
+  const leaf = target ? findLeaf(root, target) : null
+  if (root && leaf && !leaf.binding && zone === 'center')
+    return { root: replaceLeaf(root, leaf.id, empty => bindLeaf(empty, binding)), paneId: leaf.id }
+  const added = createBoundLeaf(binding)
+  return { root: insertIntoLayout(root, target, zone, added), paneId: added.id }
+}
+
+export function hasPane(root: Root, paneId: string): boolean {
+  return listLayoutPanes(root).some(({ id }) => id === paneId)
+}

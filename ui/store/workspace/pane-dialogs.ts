@@ -1,0 +1,152 @@
+import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import {
+  applyShellLabel,
+  createProjectShellBinding,
+  createShellBindingInstance,
+} from '@shared/workspace/pane-bindings.ts'
+import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { findPaneFolder, findTabFolder } from '@shared/workspace/tab-answers.ts'
+import { findPane, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
+import { replaceLeaf, replaceLeafContent } from './layout-changes.ts'
+import type { PaneOpeners } from './pane-openers.ts'
+import type { PaneOperations } from './pane-operations.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+/** Where the person works in a tab. */
+export interface WorkspaceOpenContext {
+  cwd: string
+  project: Project | null
+  label: string
+}
+
+export interface PaneDialogs {
+  resolveWorkspaceOpenContext: (tab: WorkspaceTab | null) => WorkspaceOpenContext
+  newTerminalInActiveTab: () => Promise<void>
+  newTerminalInPane: (tabId: string, paneId: string) => Promise<void>
+  createCustomScriptInActiveTab: () => void
+  createCustomScriptInPane: (tabId: string, paneId: string) => void
+  editCustomScript: (paneId: string) => void
+  confirmCustomScript: () => Promise<void>
+  cancelCustomScript: () => void
+  promptRenameShell: (shell: ShellBinding) => void
+  confirmRenameShell: () => void
+  cancelRenameShell: () => void
+}
+
+/** New terminals, and the dialogs in which a pane's command and a shell's name are written. */
+export function createPaneDialogs(
+  context: WorkspaceContext,
+  { addBindingToPaneTarget, openPane }: PaneOpeners,
+  { resolveBindingLabel }: PaneOperations,
+): PaneDialogs {
+  const { state, commitHistoryMutation } = context
+
+  function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
+    const { projects } = state.data
+    const cwd = findTabFolder(tab?.root ?? null, projects)
+    const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
+    return { cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
+  }
+  function createFreshShell(tab: WorkspaceTab | null): ShellBinding | null {
+    const { project, cwd } = resolveWorkspaceOpenContext(tab)
+    return project && createShellBindingInstance({ ...createProjectShellBinding(project), cwd })
+  }
+
+  function openCustomScript(tabId: string, paneId: string | null): void {
+    const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, state.data.projects)
+    state.customScriptDraft = { name: '', command: '', cwd }
+    state.customScriptTarget = { tabId, paneId, mode: 'create' }
+    state.customScriptModalOpen = true
+  }
+  function cancelCustomScript(): void {
+    state.customScriptModalOpen = false
+    state.customScriptTarget = null
+    state.customScriptDraft = { name: '', command: '', cwd: '' }
+  }
+  function changeCustomScript(paneId: string, binding: CustomScriptBinding): void {
+    const found = findPane(state, paneId)
+    if (!found) return
+    const removed = context.watchPaneRuntimes()
+    commitHistoryMutation(() =>
+      context.changeLayout(
+        found.tab,
+        replaceLeaf(found.tab.root!, paneId, leaf => replaceLeafContent(leaf, binding)),
+      ),
+    )
+    context.queuePaneDetach(removed())
+  }
+
+  function cancelRenameShell(): void {
+    state.renameShellOpen = false
+    state.renameShellName = ''
+    state.renameShellId = null
+  }
+  function relabel(root: LayoutNode | null): LayoutNode | null {
+    return layoutValue(
+      root &&
+        mapLayoutPanes(root, leaf => {
+          if (leaf.binding?.kind !== 'shell') return leaf
+          const binding = applyShellLabel(leaf.binding, state.explorer.shellLabels)
+          return binding === leaf.binding ? leaf : { ...leaf, binding }
+        }),
+    )
+  }
+
+  return {
+    resolveWorkspaceOpenContext,
+    cancelCustomScript,
+    cancelRenameShell,
+    async newTerminalInActiveTab() {
+      const binding = createFreshShell(context.activeTab.value)
+      if (binding) await openPane({ binding, placement: { mode: 'activeTab' } })
+    },
+    async newTerminalInPane(tabId, paneId) {
+      const binding = isTransientTabId(tabId) ? null : createFreshShell(getTab(state, tabId))
+      if (binding) await addBindingToPaneTarget({ tabId, paneId }, binding)
+    },
+    createCustomScriptInActiveTab() {
+      const tab = context.activeTab.value
+      if (tab) openCustomScript(tab.id, getPreferredPaneId(state, tab))
+    },
+    createCustomScriptInPane: openCustomScript,
+    editCustomScript(paneId) {
+      const found = findPane(state, paneId)
+      if (found?.leaf.binding?.kind !== 'customScript') return
+      const { name = '', command, cwd } = found.leaf.binding
+      state.customScriptDraft = { name, command, cwd }
+      state.customScriptTarget = { tabId: found.tab.id, paneId, mode: 'edit' }
+      state.customScriptModalOpen = true
+    },
+    async confirmCustomScript() {
+      const { tabId, paneId, mode } = (state.customScriptTarget ?? {}) as Partial<Record<string, string>>
+      const draft = state.customScriptDraft
+      const [name, command, cwd] = [draft.name, draft.command, draft.cwd].map(text => text.trim())
+      if (!tabId || !name || !command || !cwd) return
+      const binding: CustomScriptBinding = { kind: 'customScript', name, command, cwd }
+      cancelCustomScript()
+      if (mode === 'edit' && paneId && findLeaf(getTab(state, tabId).root, paneId))
+        changeCustomScript(paneId, binding)
+      else await addBindingToPaneTarget({ tabId, ...(paneId && { paneId }) }, binding)
+    },
+    promptRenameShell(shell) {
+      const binding = resolveBindingLabel(shell) as ShellBinding
+      state.renameShellId = getShellLocationKey(binding)
+      state.renameShellName = binding.label
+      state.renameShellOpen = true
+    },
+    confirmRenameShell() {
+      const key = state.renameShellId
+      const name = state.renameShellName.trim()
+      if (!key || !name) return
+      commitHistoryMutation(() => {
+        state.explorer.shellLabels[key] = name
+        for (const tab of state.tabs) context.changeLayout(tab, relabel(tab.root))
+      })
+      cancelRenameShell()
+    },
+  }
+}

@@ -1,0 +1,301 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import {
+  insertIntoLayout,
+  movePaneInLayout,
+  removeLayoutNode,
+  splitWithEmptyLeaf,
+} from '@shared/workspace/layout-edits.ts'
+import {
+  createBoundLeaf,
+  findLayoutNode,
+  findLeaf,
+  findStackOfPane,
+  listLayoutPanes,
+  resolveVisiblePaneId,
+} from '@shared/workspace/layout-tree.ts'
+import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
+import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { findPane, findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import {
+  clearLeafBinding,
+  insertBindingBeside,
+  replaceLeaf,
+  replaceNode,
+  setStackIndex,
+} from './layout-changes.ts'
+import { findPaneInDirection } from '@/model/workspace/pane-directions.ts'
+import type { TabOperations, TabPosition } from './tab-operations.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+interface CloseOptions {
+  /** False: the panes are gone at once, without a way back by a toast. */
+  undoToast?: boolean
+}
+
+export interface PaneOperations {
+  /** The binding as it is shown: a shell under the name that the person gave it, which the explorer remembers. */
+  resolveBindingLabel: (binding: PaneBinding) => PaneBinding
+  setSplitRatio: (tabId: string, splitId: string, ratio: number) => boolean
+  splitTabPane: (tabId: string, paneId: string, direction: SplitDirection) => void
+  newEmptyStackTab: (tabId: string, paneId: string) => void
+  setStackActiveIndex: (tabId: string, stackId: string, index: number) => void
+  reorderStackTab: (tabId: string, paneId: string, stackId: string, beforePaneId: string | null) => void
+  movePaneOnTab: (tabId: string, paneId: string, targetPaneId: string, zone: DropZone) => void
+  movePaneToTab: (
+    sourceTabId: string,
+    paneId: string,
+    targetTabId: string,
+    options?: { targetPaneId?: string; zone?: DropZone; beforeTabId?: string },
+  ) => void
+  movePaneToNewTab: (tabId: string, paneId: string, position?: TabPosition) => void
+  /** Drops a dragged script or other thing on a pane, or with null on the empty place of the tab. */
+  dropScriptOnTab: (tabId: string, paneId: string | null, zone: DropZone, binding: PaneBinding) => void
+  dropScriptOnWorkspaceTab: (tabId: string, binding: PaneBinding) => void
+  openBindingInNewTab: (binding: PaneBinding, position?: TabPosition) => void
+  closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
+  closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
+  clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
+  setTerminalViewMode: (paneId: string, mode: 'raw' | 'blocks') => boolean
+  focusPaneInDirection: (direction: 'left' | 'right' | 'up' | 'down') => boolean
+  switchStackTab: (direction: 'left' | 'right') => boolean
+  startDraggingScript: (scriptId: string) => void
+  stopDraggingScript: () => void
+  startDraggingPane: (tabId: string, paneId: string) => void
+  stopDraggingPane: () => void
+}
+
+export function createPaneOperations(
+  context: WorkspaceContext,
+  { newWorkspace, reorderTabs }: TabOperations,
+): PaneOperations {
+  const { state, changeLayout, commitHistoryMutation, focusPane } = context
+
+  /** Changes the tree of one tab as a step, leaving the full screen; gives whether there was anything to change. */
+  function edit(tabId: string, change: (root: LayoutNode, tab: WorkspaceTab) => LayoutNode | null): boolean {
+    const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+    if (!tab?.root) return false
+    let changed = false
+    commitHistoryMutation(() => {
+      const next = change(tab.root!, tab)
+      if (next === tab.root) return
+      context.exitFullscreenBeforeTabMutation(tabId)
+      changed = changeLayout(tab, next)
+    })
+    return changed
+  }
+
+  function resolveBindingLabel(binding: PaneBinding): PaneBinding {
+    if (binding.kind !== 'shell') return binding
+    const key = getShellLocationKey(binding)
+    if (!state.explorer.savedShellIds.includes(key)) state.explorer.savedShellIds.push(key)
+    return applyShellLabel(binding, state.explorer.shellLabels)
+  }
+  function drop(tabId: string, paneId: string | null, zone: DropZone, binding: PaneBinding): void {
+    const tab = getTab(state, tabId)
+    commitHistoryMutation(() => {
+      const anchor = paneId ?? getPreferredPaneId(state, tab)
+      const placed = insertBindingBeside(tab.root, resolveBindingLabel(binding), anchor, zone)
+      context.exitFullscreenBeforeTabMutation(tabId)
+      changeLayout(tab, placed.root)
+      focusPane(tabId, placed.paneId)
+    })
+  }
+  function setStackActiveIndex(tabId: string, stackId: string, index: number): void {
+    const tab = getTab(state, tabId)
+    if (!tab.root) return
+    const next = setStackIndex(tab.root, stackId, index)
+    const stack = findLayoutNode(next, stackId)
+    if (next === tab.root || stack?.kind !== 'stack') return
+    commitHistoryMutation(() => focusPane(tabId, stack.panes[stack.activeIndex]!.id))
+  }
+  function stopDraggingPane(): void {
+    state.draggingPaneId = null
+    state.draggingPaneTabId = null
+  }
+
+  function movePaneToTab(
+    sourceTabId: string,
+    paneId: string,
+    targetTabId: string,
+    { targetPaneId, zone = 'right', beforeTabId }: Parameters<PaneOperations['movePaneToTab']>[3] = {},
+  ): void {
+    stopDraggingPane()
+    if (sourceTabId === targetTabId || [sourceTabId, targetTabId].some(isTransientTabId)) return
+    const source = getTab(state, sourceTabId)
+    const target = getTab(state, targetTabId)
+    const moving = findLayoutNode(source.root, paneId)
+    if (!moving || moving.kind === 'split') return
+    const shown = resolveVisiblePaneId(moving)!
+    commitHistoryMutation(() => {
+      context.exitFullscreenBeforeTabMutation(sourceTabId)
+      context.exitFullscreenBeforeTabMutation(targetTabId)
+      changeLayout(source, removeLayoutNode(source.root, paneId))
+      const anchor = targetPaneId ?? getPreferredPaneId(state, target)
+      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moving, beforeTabId))
+      state.focusedPaneByTab[sourceTabId] = getPreferredPaneId(state, source)
+      focusPane(targetTabId, shown)
+      // The tab was there for this pane.
+      if (source.root || source.kind === 'dashboard') return
+      const index = state.tabs.findIndex(({ id }) => id === sourceTabId)
+      state.tabs.splice(index, 1)
+      delete state.focusedPaneByTab[sourceTabId]
+      context.syncActiveTabAfterRemoval(sourceTabId, index)
+    })
+  }
+
+  function takeAway(
+    tabId: string,
+    change: (root: LayoutNode) => LayoutNode | null,
+    { undoToast = true }: CloseOptions,
+    toast: { title: string; description: string },
+  ): void {
+    const removed = context.watchPaneRuntimes()
+    const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+    if (!tab?.root) return
+    const step = commitHistoryMutation(() => {
+      const focused = state.focusedPaneByTab[tabId]
+      const next = change(tab.root!)
+      if (next === tab.root) return
+      context.exitFullscreenBeforeTabMutation(tabId)
+      changeLayout(tab, next)
+      if (focused && findLeaf(tab.root, focused)) return
+      const paneId = resolveVisiblePaneId(tab.root)
+      if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })
+      else state.focusedPaneByTab[tabId] = paneId
+    })
+    const gone = removed()
+    const finalize = () => context.queuePaneDetach(gone)
+    if (step === null || !undoToast) return finalize()
+    context.showUndoToast({
+      ...toast,
+      finalize,
+      undo: () => (context.isLastStep(step) ? context.undo() : undefined),
+    })
+  }
+  function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {
+    const close = (root: LayoutNode) =>
+      paneIds.reduce<LayoutNode | null>((rest, paneId) => removeLayoutNode(rest, paneId), root)
+    takeAway(
+      tabId,
+      close,
+      options,
+      paneIds.length > 1
+        ? { title: 'Panes closed', description: 'The panes were removed from the workspace.' }
+        : { title: 'Pane closed', description: 'The pane was removed from the workspace.' },
+    )
+  }
+
+  return {
+    resolveBindingLabel,
+    setStackActiveIndex,
+    movePaneToTab,
+    closeTabPanes,
+    stopDraggingPane,
+    setSplitRatio: (tabId, splitId, ratio) =>
+      edit(tabId, root => {
+        const split = findLayoutNode(root, splitId)
+        const isValid = ratio > 0 && ratio < 1 && split?.kind === 'split' && split.ratio !== ratio
+        return isValid ? replaceNode(root, splitId, { ...split, ratio }) : root
+      }),
+    splitTabPane(tabId, paneId, direction) {
+      edit(tabId, root => splitWithEmptyLeaf(root, paneId, direction))
+    },
+    newEmptyStackTab(tabId, paneId) {
+      edit(tabId, root => {
+        if (!findLeaf(root, paneId)) return root
+        const empty = createBoundLeaf()
+        state.focusedPaneByTab[tabId] = empty.id
+        return insertIntoLayout(root, paneId, 'header', empty)
+      })
+    },
+    reorderStackTab(tabId, paneId, stackId, beforePaneId) {
+      stopDraggingPane()
+      edit(tabId, root => movePaneInLayout(root, paneId, stackId, 'header', beforePaneId ?? undefined))
+      if (state.focusedPaneByTab[tabId] !== paneId && findTab(state, tabId)?.root) focusPane(tabId, paneId)
+    },
+    movePaneOnTab(tabId, paneId, targetPaneId, zone) {
+      stopDraggingPane()
+      commitHistoryMutation(() => {
+        if (!edit(tabId, root => movePaneInLayout(root, paneId, targetPaneId, zone))) return
+        const node = findLayoutNode(getTab(state, tabId).root, paneId)
+        const shown = node && resolveVisiblePaneId(node)
+        if (shown) focusPane(tabId, shown)
+      })
+    },
+    movePaneToNewTab(tabId, paneId, position) {
+      stopDraggingPane()
+      const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+      if (!tab || !findLayoutNode(tab.root, paneId)) return
+      if (tab.kind === 'workspace' && listLayoutPanes(tab.root).length === 1) {
+        const last = state.tabs.at(-1)!.id
+        reorderTabs(tabId, position?.targetTabId ?? last, position?.placement ?? 'after')
+        return context.activateTab(tabId)
+      }
+      const { activeEnvByProject } = tab
+      commitHistoryMutation(() => {
+        const created = getTab(state, newWorkspace(position).tabId)
+        created.activeEnvByProject = activeEnvByProject && { ...activeEnvByProject }
+        movePaneToTab(tabId, paneId, created.id)
+      })
+    },
+    dropScriptOnTab(tabId, paneId, zone, binding) {
+      state.draggingScriptId = null
+      if (!isTransientTabId(tabId)) drop(tabId, paneId, zone, binding)
+    },
+    dropScriptOnWorkspaceTab(tabId, binding) {
+      state.draggingScriptId = null
+      drop(tabId, null, 'right', binding)
+    },
+    openBindingInNewTab(binding, position) {
+      commitHistoryMutation(() => drop(newWorkspace(position).tabId, null, 'right', binding))
+    },
+    closeTabPane: (tabId, paneId, options) => closeTabPanes(tabId, [paneId], options),
+    clearPaneScript: (tabId, paneId, options = {}) =>
+      takeAway(tabId, root => replaceLeaf(root, paneId, clearLeafBinding), options, {
+        title: 'Pane cleared',
+        description: 'The pane binding was removed.',
+      }),
+    setTerminalViewMode(paneId, mode) {
+      const found = findPane(state, paneId)
+      if (!found) return false
+      const { tab, leaf } = found
+      if (leaf.terminalViewMode !== mode)
+        changeLayout(
+          tab,
+          replaceLeaf(tab.root!, paneId, pane => ({ ...pane, terminalViewMode: mode })),
+        )
+      return true
+    },
+    focusPaneInDirection(direction) {
+      const tab = context.activeTab.value
+      const paneId = tab && findPaneInDirection(tab.root, getPreferredPaneId(state, tab), direction)
+      if (paneId) focusPane(tab.id, paneId)
+      return !!paneId
+    },
+    switchStackTab(direction) {
+      const tab = context.activeTab.value
+      const stack = tab && findStackOfPane(tab.root, getPreferredPaneId(state, tab) ?? '')
+      if (!stack) return false
+      const count = stack.panes.length
+      setStackActiveIndex(
+        tab.id,
+        stack.id,
+        (stack.activeIndex + (direction === 'right' ? 1 : -1) + count) % count,
+      )
+      return true
+    },
+    startDraggingScript(scriptId) {
+      stopDraggingPane()
+      state.draggingScriptId = scriptId
+    },
+    stopDraggingScript: () => (state.draggingScriptId = null),
+    startDraggingPane(tabId, paneId) {
+      state.draggingScriptId = null
+      state.draggingPaneId = paneId
+      state.draggingPaneTabId = tabId
+    },
+  }
+}

@@ -1,0 +1,122 @@
+import { findLayoutNode, findLeaf, findStackOfPane } from '@shared/workspace/layout-tree.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import type { DashboardSaves } from './dashboard-saves.ts'
+import { showStackMember } from './layout-changes.ts'
+import type { NavigationHistory } from './navigation-history.ts'
+
+interface FocusOptions {
+  skipNavigationHistory?: boolean
+  /** Keeps a walk through the recent tabs going. */
+  fromCycle?: boolean
+}
+
+export interface TabFocus {
+  selectTab: (tabId: string, options?: FocusOptions) => void
+  /** Brings the tab to the front, with its own pane focused. */
+  activateTab: (tabId: string, options?: FocusOptions) => void
+  focusPane: (tabId: string, paneId: string, options?: FocusOptions) => void
+  /** Asks the pane to take the keyboard. */
+  requestPaneFocus: (paneId: string) => void
+  togglePaneFullscreen: (tabId: string, paneId: string) => void
+  exitPaneFullscreen: () => void
+  exitFullscreenBeforeTabMutation: (tabId: string) => void
+  /** Ends a full screen whose pane is gone. */
+  validateFullscreenPane: () => void
+  normalizeRecentTabIds: () => void
+  /** Chooses what to show after the tab that stood at `index` has gone. */
+  syncActiveTabAfterRemoval: (removedTabId: string, index: number) => void
+}
+
+export function createTabFocus(
+  state: AppState,
+  { changeLayout }: DashboardSaves,
+  navigation: NavigationHistory,
+): TabFocus {
+  let focusCounter = 0
+
+  function normalizeRecentTabIds(): void {
+    const ids = state.tabs.map(({ id }) => id)
+    const known = state.recentTabIds.filter(id => ids.includes(id))
+    const first = ids.filter(id => id === state.activeTabId)
+    state.recentTabIds = [...new Set([...first, ...known, ...ids])]
+    const cycle = state.recentTabCycle
+    if (!cycle) return
+    const kept = cycle.ids.filter(id => ids.includes(id))
+    state.recentTabCycle = kept.length
+      ? { ...cycle, ids: kept, index: cycle.index < kept.length ? cycle.index : 0 }
+      : null
+  }
+  function requestPaneFocus(paneId: string): void {
+    state.paneFocusRequest = { paneId, token: ++focusCounter }
+  }
+
+  function selectTab(tabId: string, { skipNavigationHistory, fromCycle }: FocusOptions = {}): void {
+    if (isTransientTabId(tabId)) return
+    const previous = skipNavigationHistory ? null : navigation.currentLocation()
+    if (state.activeTabId !== tabId) state.fullscreenPane = null
+    state.activeTabId = tabId
+    if (!fromCycle) state.recentTabCycle = null
+    normalizeRecentTabIds()
+    navigation.recordNavigation(previous)
+  }
+  function focusPane(tabId: string, paneId: string, options: FocusOptions = {}): void {
+    if (isTransientTabId(tabId)) {
+      if (state.focusedTransientTabId !== tabId) requestPaneFocus(paneId)
+      state.focusedTransientTabId = tabId
+      return
+    }
+    state.focusedTransientTabId = null
+    const previous = options.skipNavigationHistory ? null : navigation.currentLocation()
+    selectTab(tabId, { ...options, skipNavigationHistory: true })
+    const tab = getTab(state, tabId)
+    const changed = state.focusedPaneByTab[tabId] !== paneId
+    state.focusedPaneByTab[tabId] = paneId
+    const stack = findStackOfPane(tab.root, paneId)
+    if (stack) changeLayout(tab, showStackMember(tab.root!, stack.id, paneId))
+    if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane.paneId = paneId
+    if (changed) requestPaneFocus(paneId)
+    navigation.recordNavigation(previous)
+  }
+  function activateTab(tabId: string, options?: FocusOptions): void {
+    const paneId = getPreferredPaneId(state, getTab(state, tabId))
+    if (paneId) focusPane(tabId, paneId, options)
+    else selectTab(tabId, options)
+  }
+
+  return {
+    selectTab,
+    activateTab,
+    focusPane,
+    requestPaneFocus,
+    normalizeRecentTabIds,
+    togglePaneFullscreen(tabId, paneId) {
+      const root = isTransientTabId(tabId) ? null : (findTab(state, tabId)?.root ?? null)
+      if (!findLeaf(root, paneId)) return
+      const isFullscreen = state.fullscreenPane?.tabId === tabId && state.fullscreenPane.paneId === paneId
+      if (!isFullscreen) focusPane(tabId, paneId)
+      state.fullscreenPane = isFullscreen ? null : { tabId, paneId }
+    },
+    exitPaneFullscreen: () => (state.fullscreenPane = null),
+    exitFullscreenBeforeTabMutation(tabId) {
+      if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane = null
+    },
+    validateFullscreenPane() {
+      const { fullscreenPane: pane, activeTabId } = state
+      const root = pane?.tabId === activeTabId ? findTab(state, activeTabId)?.root : null
+      if (!pane || !findLayoutNode(root ?? null, pane.paneId)) state.fullscreenPane = null
+    },
+    syncActiveTabAfterRemoval(removedTabId, index) {
+      const stays = state.activeTabId !== removedTabId && findTab(state, state.activeTabId)
+      if (!stays) {
+        const last = navigation.popLocation('back')
+        const next = last?.tabId ?? (state.tabs[index - 1] ?? state.tabs[index] ?? state.tabs[0])?.id
+        if (last?.paneId) focusPane(last.tabId, last.paneId, { skipNavigationHistory: true })
+        else if (next) activateTab(next, { skipNavigationHistory: true })
+      }
+      normalizeRecentTabIds()
+      navigation.pruneNavigationHistory()
+    },
+  }
+}

@@ -1,0 +1,213 @@
+import type { ClosedWorkspace, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { createLayoutNodeId } from '@shared/ids.ts'
+import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
+import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
+import { findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
+import { askConfirmation } from '../app/confirmation.ts'
+import { createWorkspaceTab } from '../app/state.ts'
+import type { Dashboards } from './dashboards.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+const MAX_CLOSED = 20
+const CYCLE_MS = 1500
+
+/** Where a new tab goes; at the end without one. */
+export interface TabPosition {
+  targetTabId: string
+  placement: 'before' | 'after'
+}
+
+export interface TabOperations {
+  newWorkspace: (position?: TabPosition) => { tabId: string }
+  reorderTabs: (tabId: string, targetTabId: string, placement: 'before' | 'after') => void
+  duplicateTab: (tabId: string) => void
+  /** Under a name of its own, a workspace with panes becomes a dashboard. */
+  renameTab: (tabId: string, name: string) => Promise<void>
+  closeTab: (tabId: string) => Promise<void>
+  closeCurrentTab: () => Promise<void>
+  closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
+  closeOtherTabs: (tabId: string) => Promise<void>
+  closeTabsToTheRight: (tabId: string) => Promise<void>
+  promptDeleteActiveTab: () => Promise<void>
+  reopenClosedWorkspace: (id: string) => void
+  reopenLastClosedWorkspace: () => void
+  navigateBack: () => void
+  navigateForward: () => void
+  /** Walks through the tabs in the order of their last use, which stands still while one key follows another. */
+  cycleRecentTabs: (direction: 'forward' | 'backward') => void
+}
+
+export function createTabOperations(context: WorkspaceContext, dashboards: Dashboards): TabOperations {
+  const { state, commitHistoryMutation, selectTab, activateTab } = context
+
+  function insertTab(tab: WorkspaceTab, position?: TabPosition): void {
+    const target = state.tabs.findIndex(({ id }) => id === position?.targetTabId)
+    const index = target < 0 ? state.tabs.length : target + (position?.placement === 'after' ? 1 : 0)
+    state.tabs.splice(index, 0, tab)
+  }
+  function newWorkspace(position?: TabPosition): { tabId: string } {
+    const tab = { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
+    commitHistoryMutation(() => {
+      insertTab(tab, position)
+      selectTab(tab.id)
+    })
+    return { tabId: tab.id }
+  }
+
+  function recordClosed(tabs: readonly WorkspaceTab[]): void {
+    const closed = tabs.toReversed().map((tab): ClosedWorkspace => {
+      const { id, icon, root, dashboardId, activeEnvByProject, spaceProjectId } = tab
+      return {
+        id,
+        name: context.getTabLabel(id) ?? tab.name,
+        ...(icon && { icon }),
+        root: dashboardId ? null : root,
+        activeEnvByProject: activeEnvByProject ?? null,
+        spaceProjectId: spaceProjectId ?? null,
+        ...(dashboardId && { dashboardId }),
+        closedAt: Date.now(),
+      }
+    })
+    const isNew = (old: ClosedWorkspace) =>
+      closed.every(
+        ({ id, dashboardId }) => id !== old.id && (!dashboardId || dashboardId !== old.dashboardId),
+      )
+    state.recentlyClosedWorkspaces = [...closed, ...state.recentlyClosedWorkspaces.filter(isNew)].slice(
+      0,
+      MAX_CLOSED,
+    )
+  }
+  async function closeTabsBatch(tabIds: readonly string[]): Promise<void> {
+    const asked = state.tabs.filter(({ id }) => tabIds.includes(id))
+    await context.flushDirtyDashboards(asked)
+    // One that could not be saved stays open.
+    const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
+    if (!closing.length) return
+    const removed = context.watchPaneRuntimes()
+    commitHistoryMutation(() => {
+      // An empty tab has nothing to come back for.
+      recordClosed(closing.filter(({ root }) => root))
+      const ids = closing.map(({ id }) => id)
+      const activeIndex = state.tabs.findIndex(({ id }) => id === state.activeTabId)
+      const before = state.tabs.slice(0, activeIndex).filter(({ id }) => !ids.includes(id)).length
+      ids.forEach(context.exitFullscreenBeforeTabMutation)
+      state.tabs = state.tabs.filter(({ id }) => !ids.includes(id))
+      for (const id of ids) delete state.focusedPaneByTab[id]
+      if (!state.tabs.length) state.tabs.push(createWorkspaceTab())
+      context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
+    })
+    context.queuePaneDetach(removed())
+  }
+  async function closeTab(tabId: string): Promise<void> {
+    const tab = findTab(state, tabId)
+    if (tab && canCloseTab(tab, state.tabs)) await closeTabsBatch([tabId])
+  }
+
+  function reopenClosedWorkspace(id: string): void {
+    const closed = state.recentlyClosedWorkspaces.find(entry => entry.id === id)
+    if (!closed) return
+    state.recentlyClosedWorkspaces = state.recentlyClosedWorkspaces.filter(entry => entry.id !== id)
+    if (closed.dashboardId) return void dashboards.openDashboard(closed.dashboardId)
+    if (findTab(state, id)) return activateTab(id)
+    const { closedAt: _, ...fields } = closed
+    commitHistoryMutation(() => {
+      insertTab({
+        ...createWorkspaceTab(),
+        ...fields,
+        root: layoutValue(closed.root),
+      })
+      activateTab(id)
+    })
+  }
+
+  function navigate(from: 'back' | 'forward', to: 'back' | 'forward'): void {
+    const target = context.popLocation(from)
+    if (!target) return
+    const here = context.currentLocation()
+    if (target.paneId) context.focusPane(target.tabId, target.paneId, { skipNavigationHistory: true })
+    else selectTab(target.tabId, { skipNavigationHistory: true })
+    context.pushLocation(to, here)
+  }
+
+  return {
+    newWorkspace,
+    closeTab,
+    closeTabsBatch,
+    reopenClosedWorkspace,
+    closeCurrentTab: async () => {
+      if (context.activeTab.value) await closeTab(context.activeTab.value.id)
+    },
+    closeOtherTabs: tabId => closeTabsBatch(otherTabIds(state.tabs, tabId)),
+    closeTabsToTheRight: tabId => closeTabsBatch(tabIdsToTheRight(state.tabs, tabId)),
+    reorderTabs(tabId, targetTabId, placement) {
+      const tab = state.tabs.find(({ id }) => id === tabId)
+      if (!tab || tabId === targetTabId || !findTab(state, targetTabId)) return
+      commitHistoryMutation(() => {
+        state.tabs.splice(state.tabs.indexOf(tab), 1)
+        insertTab(tab, { targetTabId, placement })
+      })
+    },
+    duplicateTab(tabId) {
+      const tab = findTab(state, tabId)
+      if (!tab?.root || isTransientTabId(tabId)) return
+      const copy: WorkspaceTab = {
+        ...createWorkspaceTab(),
+        id: createLayoutNodeId('workspace'),
+        name: `${tab.name} (copy)`,
+        root: layoutValue(cloneLayoutWithNewIds(tab.root)),
+        activeEnvByProject: tab.activeEnvByProject ? { ...tab.activeEnvByProject } : null,
+        spaceProjectId: tab.spaceProjectId ?? null,
+      }
+      commitHistoryMutation(() => {
+        insertTab(copy, { targetTabId: tabId, placement: 'after' })
+        activateTab(copy.id)
+      })
+    },
+    async renameTab(tabId, text) {
+      const name = text.trim()
+      const tab = findTab(state, tabId)
+      if (!name || !tab) return
+      if (tab.kind === 'dashboard') await dashboards.renameDashboard(tabId, name)
+      else if (tab.root) await dashboards.saveWorkspaceAsDashboard(tab, { name })
+      else commitHistoryMutation(() => (getTab(state, tabId).name = name))
+    },
+    async promptDeleteActiveTab() {
+      const tab = context.activeTab.value
+      if (tab?.dashboardId) return dashboards.promptDeleteDashboard(tab.id)
+      if (!tab || state.tabs.length < 2) return
+      const title = context.getTabLabel(tab.id)
+      const confirmed = await askConfirmation({
+        title: 'Delete workspace',
+        description: title ? `Delete "${title}"?` : 'Delete this workspace?',
+        confirmLabel: 'Delete',
+        confirmColor: 'error',
+      })
+      if (confirmed === true) await closeTab(tab.id)
+    },
+    reopenLastClosedWorkspace() {
+      const closed = state.recentlyClosedWorkspaces.find(({ id, dashboardId }) =>
+        dashboardId
+          ? state.data.dashboards.some(known => known.id === dashboardId) &&
+            !state.tabs.some(tab => tab.dashboardId === dashboardId)
+          : !findTab(state, id),
+      )
+      if (closed) reopenClosedWorkspace(closed.id)
+    },
+    navigateBack: () => navigate('back', 'forward'),
+    navigateForward: () => navigate('forward', 'back'),
+    cycleRecentTabs(direction) {
+      context.normalizeRecentTabIds()
+      const recent = state.recentTabIds
+      if (recent.length < 2) return
+      const now = Date.now()
+      const running =
+        state.recentTabCycle && state.recentTabCycle.expiresAt >= now ? state.recentTabCycle : null
+      const ids = running?.ids.length === recent.length ? running.ids : [...recent]
+      const from = ids === running?.ids ? running.index : Math.max(0, ids.indexOf(state.activeTabId))
+      const index = (from + (direction === 'forward' ? 1 : -1) + ids.length) % ids.length
+      state.recentTabCycle = { ids, index, expiresAt: now + CYCLE_MS }
+      activateTab(ids[index]!, { fromCycle: true })
+    },
+  }
+}

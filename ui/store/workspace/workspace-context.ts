@@ -1,0 +1,18 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import type { ShowUndoToast } from '../app/undo-toasts.ts'
+import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
+import type { DashboardSaves } from './dashboard-saves.ts'
+import type { LayoutHistory } from './layout-history.ts'
+import type { NavigationHistory } from './navigation-history.ts'
+import type { PaneRuntimeRelease } from './pane-runtimes.ts'
+import type { TabFocus } from './tab-focus.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
+
+/** What the operations of the workspace build on. */
+export interface WorkspaceContext
+  extends WorkspaceSelectors, DashboardSaves, NavigationHistory, TabFocus, LayoutHistory, PaneRuntimeRelease {
+  state: AppState
+  sessions: TerminalSessionsSlice
+  showUndoToast: ShowUndoToast
+  setError: (error: unknown) => void
+}

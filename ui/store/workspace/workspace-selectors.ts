@@ -1,0 +1,104 @@
+import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { computed, type ComputedRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
+import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import { getPreferredPaneId, workspaceTabTitle } from '@/model/workspace/tabs.ts'
+
+export interface WorkspaceSelectors {
+  activeTab: ComputedRef<WorkspaceTab | null>
+  /** The pane of the active tab that takes the keyboard. */
+  activePaneId: ComputedRef<string | null>
+  allScripts: ComputedRef<ReadonlyMap<string, ProjectScript & { projectId: string }>>
+  getScriptById: (scriptId: string) => (ProjectScript & { projectId: string }) | null
+  getProjectById: (projectId: string | null | undefined) => Project | null
+  getProjectForCwd: (path: string | null | undefined) => Project | null
+  getProjectForBinding: (binding: PaneBinding | null) => Project | null
+  getPaneBinding: (paneId: string) => PaneBinding | null
+  /** The panes of the workspace that show what runs under the key. */
+  getOpenPanesForScript: (key: string) => readonly PaneAddress[]
+  getFirstOpenScriptPane: (key: string) => PaneAddress | null
+  getScriptDisplayStatus: (key: string) => string
+  getTabLabel: (tabId: string) => string | null
+  getTabDisplayStatus: (tabId: string) => string | null
+}
+
+export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
+  const activeTab = computed(
+    () => state.tabs.find(({ id }) => id === state.activeTabId) ?? state.tabs[0] ?? null,
+  )
+  const activePaneId = computed(() => activeTab.value && getPreferredPaneId(state, activeTab.value))
+  const projects = computed(() => new Map(state.data.projects.map(project => [project.id, project])))
+  const allScripts = computed(() => {
+    const scripts = new Map<string, ProjectScript & { projectId: string }>()
+    for (const { id: projectId, scriptGroups } of state.data.projects)
+      for (const group of scriptGroups)
+        for (const script of group.scripts) scripts.set(script.id, { ...script, projectId })
+    return scripts
+  })
+  const bindings = computed(() => {
+    const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
+    return new Map(panes.map(({ id, binding }) => [id, binding]))
+  })
+  const openPanes = computed(() => {
+    const byKey = new Map<string, PaneAddress[]>()
+    for (const { id: tabId, root } of state.tabs)
+      for (const { id: paneId, binding } of listLayoutPanes(root)) {
+        const key = getBindingRuntimeKey(binding, paneId)
+        if (key) byKey.set(key, [...(byKey.get(key) ?? []), { tabId, paneId }])
+      }
+    return byKey
+  })
+  const tabStatuses = computed(() => {
+    const statuses = new Map<string, Set<string>>()
+    for (const [key, panes] of openPanes.value) {
+      const status = paneDisplayStatus(state, key)
+      for (const { tabId } of panes) statuses.set(tabId, (statuses.get(tabId) ?? new Set()).add(status))
+    }
+    return new Map([...statuses].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))
+  })
+
+  const getScriptById = (id: string) => allScripts.value.get(id) ?? null
+  const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
+  const getProjectForCwd = (path: string | null | undefined) =>
+    state.data.projects.reduce<Project | null>((best, project) => {
+      const contains = path && isPathInside(path, project.path)
+      return contains && project.path.length > (best?.path.length ?? 0) ? project : best
+    }, null)
+  const getOpenPanesForScript = (key: string) =>
+    scriptIdAliases(key)
+      .map(alias => openPanes.value.get(alias))
+      .find(panes => panes) ?? []
+
+  return {
+    activeTab,
+    activePaneId,
+    allScripts,
+    getScriptById,
+    getProjectById,
+    getProjectForCwd,
+    getProjectForBinding(binding) {
+      if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
+      const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null
+      if (byId || binding?.kind === 'shell') return byId
+      if (binding?.kind === 'ai' && binding.projectRootPath) return getProjectForCwd(binding.projectRootPath)
+      return getProjectForCwd(getBindingCwd(binding, getScriptById))
+    },
+    getPaneBinding: paneId => bindings.value.get(paneId) ?? null,
+    getOpenPanesForScript,
+    getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
+    getScriptDisplayStatus: key => paneDisplayStatus(state, key),
+    getTabLabel(tabId) {
+      const tab = state.tabs.find(({ id }) => id === tabId)
+      return tab ? workspaceTabTitle(state, tab, getScriptById) : null
+    },
+    getTabDisplayStatus: tabId => tabStatuses.value.get(tabId) ?? null,
+  }
+}

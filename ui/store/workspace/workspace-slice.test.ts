@@ -1,0 +1,161 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { FakeBackend } from '../app/fake-adapter.ts'
+import type { Velmora } from '../app/store-slices.ts'
+
+const toasts = vi.hoisted(() => ({ shown: [] as { title?: string; actions?: { onClick: () => void }[] }[] }))
+vi.mock('@/platform/toast-queue.ts', async () => {
+  const { ref } = await import('vue')
+  const list = ref<{ id: string }[]>([])
+  const queue = {
+    toasts: list,
+    add: (toast: never) => {
+      toasts.shown.push(toast)
+      list.value = [...list.value, toast]
+    },
+    remove: (id: string) => (list.value = list.value.filter(toast => toast.id !== id)),
+  }
+  return { useToastQueue: () => queue }
+})
+
+let backend: FakeBackend
+let store: Velmora
+const dropped: string[] = []
+
+beforeEach(async () => {
+  backend = new FakeBackend()
+  dropped.length = 0
+  toasts.shown = []
+  const { answers, stored } = backend
+  const paneState = (paneId: string) => ({
+    paneId,
+    key: `k:${paneId}`,
+    sessionId: 's',
+    epoch: 1,
+    stateSeq: 1,
+  })
+  answers.ensure_terminal_pane = ({ request }: { request: { paneId: string } }) => paneState(request.paneId)
+  answers.start_terminal_panes = ({ paneIds }: { paneIds: string[] }) => paneIds.map(paneState)
+  answers.drop_terminal_pane = ({ paneId }: { paneId: string }) => void dropped.push(paneId)
+  const saveDashboards = (dashboards: SavedDashboard[]) => (stored.data = { ...stored.data, dashboards })
+  answers.save_dashboards = ({ dashboards }: { dashboards: SavedDashboard[] }) => saveDashboards(dashboards)
+  answers.delete_dashboard = ({ dashboardId }: { dashboardId: string }) =>
+    saveDashboards(stored.data.dashboards.filter(({ id }) => id !== dashboardId))
+  answers.upsert_dashboard = ({
+    dashboardId,
+    ...fields
+  }: SavedDashboard & { dashboardId: string | null }) => {
+    const dashboard = { ...fields, id: dashboardId ?? 'd1' }
+    const others = stored.data.dashboards.filter(({ id }) => id !== dashboard.id)
+    return { data: saveDashboards([...others, dashboard]), dashboard }
+  }
+  backend.addProject('/p')
+  store = await backend.openPage()
+  await store.init()
+})
+
+const active = (): WorkspaceTab => store.activeTab.value!
+const paneIds = (tab = active()) => listLayoutPanes(tab.root).map(({ id }) => id)
+async function openShell(): Promise<string> {
+  await store.newTerminalInActiveTab()
+  return store.activePaneId.value!
+}
+
+test('panes are split, stacked, moved to another tab and closed, and every step can be taken back', async () => {
+  const first = await openShell()
+  const second = await openShell()
+  expect(paneIds()).toEqual([first, second])
+  store.movePaneOnTab(active().id, second, first, 'header')
+  expect(active().root).toMatchObject({ kind: 'stack', activeIndex: 1 })
+  store.movePaneOnTab(active().id, second, first, 'left')
+  expect(paneIds()).toEqual([second, first])
+
+  const from = active().id
+  const { tabId } = store.newWorkspace()
+  store.movePaneToTab(from, first, tabId)
+  expect([active().id, paneIds()]).toEqual([tabId, [first]])
+  store.movePaneToTab(from, second, tabId)
+  expect(store.state.tabs.map(({ id }) => id)).toEqual([tabId])
+
+  await store.undo()
+  await store.undo()
+  await store.undo()
+  expect([active().id, paneIds()]).toEqual([from, [second, first]])
+  await store.redo()
+  expect(active().id).toBe(tabId)
+  expect(dropped).toEqual([])
+})
+
+test('a closed pane keeps its runtime until its toast has gone', async () => {
+  const first = await openShell()
+  const second = await openShell()
+  await store.ensureTerminalPane(first)
+  await store.ensureTerminalPane(second)
+  store.closeTabPane(active().id, second)
+  expect([paneIds(), store.activePaneId.value]).toEqual([[first], first])
+  toasts.shown.at(-1)!.actions![0]!.onClick()
+  await vi.waitFor(() => expect(paneIds()).toEqual([first, second]))
+
+  store.closeTabPane(active().id, second)
+  const { useToastQueue } = await import('@/platform/toast-queue.ts')
+  expect(dropped).toEqual([])
+  useToastQueue().toasts.value = []
+  await vi.waitFor(() => expect(dropped).toEqual([second]))
+})
+
+test('a dashboard is saved as it changes, deleted and brought back', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  setConfirmationPresenter(async () => true)
+  await openShell()
+  await store.renameTab(active().id, ' Build ')
+  expect(active()).toMatchObject({ kind: 'dashboard', name: 'Build', readOnly: true })
+  await openShell()
+  expect(active().dirty).toBe(true)
+  const tabId = active().id
+  await store.closeTab(tabId)
+  expect(listLayoutPanes(backend.stored.data.dashboards[0]!.root)).toHaveLength(2)
+  expect(active().root).toBeNull()
+
+  store.openDashboard('d1')
+  expect(paneIds()).toHaveLength(2)
+  await store.promptDeleteDashboard()
+  expect(backend.stored.data.dashboards).toEqual([])
+  await store.undo()
+  expect(backend.stored.data.dashboards).toHaveLength(1)
+  expect(active().dashboardId).toBe('d1')
+})
+
+test('what is open already is shown instead of opened again', async () => {
+  const opened = await store.openScript('s1')
+  store.newWorkspace()
+  expect(await store.openScript('s1')).toMatchObject({ paneId: opened!.paneId, created: false })
+  const tabs = store.state.tabs.length
+  await store.openScriptInDedicatedTab('s2')
+  await store.openScriptInDedicatedTab('s2')
+  expect(store.state.tabs).toHaveLength(tabs + 1)
+  const { withPaneActivation } = await import('./pane-activation.ts')
+  const before = active().id
+  await withPaneActivation({ focus: false }, () => store.openScriptInDedicatedTab('s2'))
+  expect([store.state.tabs.length, active().id]).toEqual([tabs + 2, before])
+})
+
+test('after closing a tab the one visited before it is shown, and it can be opened again', async () => {
+  const [a, b, c] = [active().id, store.newWorkspace().tabId, store.newWorkspace().tabId]
+  store.activateTab(a)
+  const shell = await openShell()
+  store.activateTab(c)
+  store.activateTab(a)
+  await store.closeTab(a)
+  expect(active().id).toBe(c)
+  store.reopenLastClosedWorkspace()
+  expect([active().id, paneIds()]).toEqual([a, [shell]])
+
+  store.activateTab(b)
+  store.cycleRecentTabs('forward')
+  expect(active().id).toBe(a)
+  store.cycleRecentTabs('forward')
+  expect(active().id).toBe(c)
+  store.navigateBack()
+  expect(active().id).toBe(a)
+})

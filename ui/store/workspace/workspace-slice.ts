@@ -1,0 +1,83 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { recordError } from '../app/app-log.ts'
+import { createUndoToastManager } from '../app/undo-toasts.ts'
+import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
+import { createDashboardSaves } from './dashboard-saves.ts'
+import { createDashboards, type Dashboards } from './dashboards.ts'
+import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
+import { createNavigationHistory } from './navigation-history.ts'
+import { createOpenPane } from './open-pane.ts'
+import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
+import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
+import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
+import { createPaneRuntimeRelease } from './pane-runtimes.ts'
+import { createTabFocus, type TabFocus } from './tab-focus.ts'
+import { createTabOperations, type TabOperations } from './tab-operations.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-selectors.ts'
+
+/** The tabs with their panes, and everything that can be done with them. */
+export interface WorkspaceSlice
+  extends
+    WorkspaceSelectors,
+    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
+    Pick<
+      TabFocus,
+      'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
+    >,
+    Omit<Dashboards, 'saveWorkspaceAsDashboard'>,
+    TabOperations,
+    PaneOperations,
+    PaneOpeners,
+    PaneDialogs {
+  canNavigateBack: () => boolean
+  canNavigateForward: () => boolean
+}
+
+export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
+  const selectors = createWorkspaceSelectors(state)
+  const saves = createDashboardSaves(state)
+  const runtimes = createPaneRuntimeRelease(state, sessions)
+  const navigation = createNavigationHistory(state)
+  const focus = createTabFocus(state, saves, navigation)
+  const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
+  const context: WorkspaceContext = {
+    state,
+    sessions,
+    showUndoToast: createUndoToastManager(state, useToastQueue),
+    setError: error => recordError(state, 'workspace', error),
+    ...selectors,
+    ...saves,
+    ...runtimes,
+    ...navigation,
+    ...focus,
+    ...history,
+  }
+  const dashboards = createDashboards(context)
+  const tabs = createTabOperations(context, dashboards)
+  const panes = createPaneOperations(context, tabs)
+  const openers = createPaneOpeners(createOpenPane(context, panes))
+  const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
+  const { canUndo, canRedo, undo, redo } = history
+  const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
+  return {
+    ...selectors,
+    ...dashboardOperations,
+    ...tabs,
+    ...panes,
+    ...openers,
+    ...createPaneDialogs(context, openers, panes),
+    activateTab,
+    focusPane,
+    requestPaneFocus,
+    togglePaneFullscreen,
+    exitPaneFullscreen,
+    canUndo,
+    canRedo,
+    undo,
+    redo,
+    canNavigateBack: () => navigation.canNavigate('back'),
+    canNavigateForward: () => navigation.canNavigate('forward'),
+  }
+}
