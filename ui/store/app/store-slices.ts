@@ -53,6 +53,7 @@ export function buildStore(): Velmora {
   const panels = createProjectSettingsPanelsSlice(state, settings)
   const setup = createProjectSetupSlice(state)
   const sessions = createTerminalSessionsSlice(state)
+  const workspace = createWorkspaceSlice(state, sessions)
   const slices = {
     ...ui,
     ...settings,
@@ -61,13 +62,13 @@ export function buildStore(): Velmora {
     ...createSettingsDialogSlice(state, settings),
     ...createUpdatesSlice(state),
     ...createSidebarViewsSlice(state),
-    ...createProjectsSlice(state, { ...ui, ...settings, ...panels, ...setup }),
+    ...createProjectsSlice(state, { ...ui, ...settings, ...panels, ...setup, ...workspace }),
     ...createAddProjectSlice(state),
     ...createChecklistSlice(state),
     ...createKillPortSlice(state),
     ...createPaneStatusesSlice(state),
     ...sessions,
-    ...createWorkspaceSlice(state, sessions),
+    ...workspace,
   }
   wireBackendEvents(state, slices)
   onAppStateReset(state, settings.resetSettingsSession, { detached: true })

@@ -19,6 +19,7 @@ import type { SettingsSlice } from '../settings/settings-slice.ts'
 import { applyAppData, changeAppData } from './app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
 import type { ProjectSetupSlice } from './project-setup.ts'
+import type { WorkspaceSlice } from './workspace-slice.ts'
 
 export type AddProjectResult =
   | { kind: 'cancelled' }
@@ -45,7 +46,11 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
-type Others = UiStateSlice & SettingsSlice & ProjectSettingsPanelsSlice & ProjectSetupSlice
+type Others = Pick<WorkspaceSlice, 'syncDashboardTabs'> &
+  UiStateSlice &
+  SettingsSlice &
+  ProjectSettingsPanelsSlice &
+  ProjectSetupSlice
 
 export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
   const folders = createFolderWatch(state)
@@ -77,6 +82,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     void folders.check()
     const dashboards = repairDashboardLayouts(state.data.dashboards, state.tabs)
     if (dashboards) await change(invokeBackend('save_dashboards', { dashboards }))
+    others.syncDashboardTabs()
     return true
   }
 

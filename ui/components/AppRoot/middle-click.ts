@@ -1,0 +1,55 @@
+import { useEventListener } from '@vueuse/core'
+import { interactiveElementSelector } from '@/components/Common/card-click.ts'
+import { withPaneActivation } from '@/store/workspace/pane-activation.ts'
+
+const PASTE_MS = 500
+const editable = '[contenteditable]:not([contenteditable="false"])'
+const disabled = `[inert], [disabled], [aria-disabled="true"], [data-disabled], ${editable}`
+
+/** What opens a pane when clicked, if this is a middle click on it and on nothing else inside it. */
+export function middleClickPaneOpenTarget({ button, target }: MouseEvent): HTMLElement | null {
+  if (button !== 1 || !(target instanceof Element) || target.closest(editable)) return null
+  const opener = target.closest<HTMLElement>('[data-pane-open], .pane-open-target')
+  if (!opener || opener.dataset.paneOpen === 'false' || opener.closest(disabled)) return null
+  const control = target.closest(interactiveElementSelector)
+  return control && control !== opener && opener.contains(control) ? null : opener
+}
+
+/** A middle click opens a thing in a new tab, with Shift also in front; it never scrolls or pastes. */
+export function useMiddleClick(): void {
+  let lastClick = -Infinity
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'auxclick'] as const)
+    useEventListener(
+      document,
+      type,
+      event => {
+        if (event.button === 1) lastClick = event.timeStamp
+        const target = middleClickPaneOpenTarget(event)
+        if (!target) return
+        event.preventDefault()
+        event.stopPropagation()
+        if (type === 'auxclick') openInNewTab(target, event.shiftKey)
+      },
+      { capture: true },
+    )
+  useEventListener(
+    document,
+    'paste',
+    event => {
+      if (event.timeStamp - lastClick >= PASTE_MS) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    },
+    { capture: true },
+  )
+}
+
+function openInNewTab(target: HTMLElement, focus: boolean): void {
+  // Only the target itself is to react, not the row or card around it.
+  const boundary = target.closest('[data-pane-open-delegate]') ?? target
+  const stop = (event: Event) => event.stopPropagation()
+  boundary.addEventListener('click', stop)
+  const click = new MouseEvent('click', { bubbles: true, cancelable: true })
+  withPaneActivation({ focus }, () => target.dispatchEvent(click))
+  boundary.removeEventListener('click', stop)
+}
