@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { parseAppLink } from './app-links.ts'
+import { type AppLink, parseAppLink } from './app-links.ts'
 
-test.each([
+test.each<[string, AppLink | null]>([
   [' ORVO://project/p1 ', { kind: 'project', projectId: 'p1' }],
   ['orvo://settings/terminal.fontSize', { kind: 'settings', field: 'terminal.fontSize' }],
   ['orvo://task/p1/12', { kind: 'task', projectId: 'p1', number: 12 }],
@@ -22,7 +22,7 @@ test.each([
     'orvo://settings/terminal.a/b',
     'orvo://nowhere/p1',
     'https://example.com/orvo://project/p1',
-  ].map(text => [text, null] as const),
+  ].map((text): [string, null] => [text, null]),
 ])('%s', (text, link) => {
   expect(parseAppLink(text)).toEqual(link)
 })
