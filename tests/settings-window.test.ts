@@ -52,6 +52,13 @@ test('a setting is found by its description, lights up, and goes back to what it
   await settings().getByRole('button', { name: 'Undo settings change' }).click()
   await expect.poll(() => lines.inputValue()).toBe('900')
   await expect.poll(() => row('terminal.scrollback').getByLabel('Changed from default').count()).toBe(0)
+
+  // The button just pressed is disabled now, and still the keys belong to the settings.
+  await page.waitForTimeout(100)
+  await page.keyboard.press('Control+Shift+Z')
+  await expect.poll(() => lines.inputValue()).toBe('4000')
+  await row('terminal.scrollback').getByRole('button', { name: 'Reset Scrollback to default' }).click()
+  await expect.poll(() => lines.inputValue()).toBe('900')
 })
 
 test('of a file of settings, what is chosen comes back', async () => {

@@ -14,6 +14,7 @@ export const uiTheme = {
   button: { defaultVariants: { size: 'sm' } },
   input: { defaultVariants: { size: 'sm' } },
   tooltip: { slots: { content: 'max-w-150 h-auto py-1 text-xs' } },
+  kbd: { base: 'normal-case' },
   contextMenu: { defaultVariants: { size: 'sm' } },
   dropdownMenu: { defaultVariants: { size: 'sm' }, slots: { content: 'max-h-100' } },
   toast: { slots: { root: 'rounded-lg p-3 gap-2', title: 'text-sm font-medium', description: 'text-xs' } },
