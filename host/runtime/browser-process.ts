@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readlinkSync, symlinkSync } from 'node:fs'
 import { connect } from 'node:net'
 import { homedir } from 'node:os'
@@ -31,6 +32,8 @@ const QUIET = [
   // Without it a bar about unusual settings covers the page's own title bar.
   '--test-type',
 ]
+// The browser refuses to run as root with its sandbox.
+const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
 const CLOSING_MS = 5000
 
 export interface BrowserStart {
@@ -89,10 +92,16 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
       `--disable-features=${FEATURES_OFF.join(',')}`,
       `--host-resolver-rules=${rules.join(',')}`,
       ...(headless ? ['--headless=new', '--window-size=1280,800'] : []),
-      // The browser refuses to run as root with its sandbox.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...sandbox,
       first,
     ],
     environment(userDataDir),
   )
+}
+
+/** Opens a window in the running browser: a second call with the same profile is handed to the first. */
+export function callBrowserAgain(browser: string, userDataDir: string, argument: string): void {
+  spawn(browser, [`--user-data-dir=${userDataDir}`, '--test-type', ...sandbox, argument], {
+    stdio: 'ignore',
+  }).on('error', error => console.error('[window] could not open a window:', error.message))
 }

@@ -13,7 +13,7 @@ import { firstArgument, FormMemory, type FormName, installApplication, launchWin
 import type { Answer, BrowserWindow } from './window.ts'
 import { type Target, Windows } from './windows.ts'
 
-const FIRST_WINDOW_MS = 10_000
+const WINDOW_MS = 10_000
 const QUIT_MS = 3000
 
 /** The browser can't show the page in this form; another may do. */
@@ -73,15 +73,18 @@ async function start(
   const guests = new GuestPages(pipe)
   server.answerPrivate = answerPrivately(server, options.schemes, pageOrigin, frame => windows.byFrame(frame))
 
+  async function arrival(found: Promise<Target>): Promise<Target> {
+    const late = new Promise<null>(resolve => setTimeout(resolve, WINDOW_MS, null).unref())
+    const target = await Promise.race([found, pipe.exited, late])
+    if (target === null || typeof target === 'number') throw new Error('The browser did not open the window.')
+    return target
+  }
   async function findFirst(): Promise<Target> {
     await interceptPrivateAddresses(pipe, server, frame => windows.initiatorOf(frame))
     await root.send('Target.setDiscoverTargets', { discover: true, filter: [{}] })
     const found = windows.next()
     if (isolated && !installed) await installApplication(pipe)
-    const late = new Promise<null>(resolve => setTimeout(resolve, FIRST_WINDOW_MS, null).unref())
-    const target = await Promise.race([found, pipe.exited, late])
-    if (target === null || typeof target === 'number') throw new Error('The browser did not open the window.')
-    return target
+    return arrival(found)
   }
   let first: Target | null = await findFirst().catch(async (error: Error) => {
     const ended = pipe.hasEnded
@@ -116,7 +119,7 @@ async function start(
   async function nextWindow(path: string): Promise<Target> {
     const found = windows.next()
     await launchWindow(pipe, form, path, { browser, userDataDir, headless })
-    return found
+    return arrival(found)
   }
   /** One after the other, so that each name gets its own window. */
   let opening: Promise<unknown> = Promise.resolve()

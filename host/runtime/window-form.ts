@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process'
 import { readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { installedAppId, ISOLATED_ORIGIN, PLAIN_ORIGIN } from './app-identity.ts'
 import type { BrowserPipe } from './browser-pipe.ts'
+import { callBrowserAgain } from './browser-process.ts'
 import { SHELL_HOST } from './shell-server.ts'
 
 const SPLASH = 'data:text/html,<title>Orvo</title><body style="background:%2318181b">'
@@ -66,9 +66,6 @@ export async function launchWindow(
   if (form === 'isolated')
     await root.send('PWA.launch', { manifestId: MANIFEST_ID, url: `${ISOLATED_ORIGIN}${path}` })
   else if (headless) await root.send('Target.createTarget', { url: `${PLAIN_ORIGIN}${path}` })
-  // The protocol opens only windows with tabs; a second call of the browser is handed to the first.
-  else
-    spawn(browser, [`--user-data-dir=${userDataDir}`, `--app=${PLAIN_ORIGIN}${path}`], {
-      stdio: 'ignore',
-    }).on('error', error => console.error('[window] could not open a window:', error.message))
+  // The protocol itself opens only windows with tabs.
+  else callBrowserAgain(browser, userDataDir, `--app=${PLAIN_ORIGIN}${path}`)
 }

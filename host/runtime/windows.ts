@@ -17,9 +17,10 @@ export interface Target {
 export class Windows {
   private readonly targets = new Map<string, Target>()
   private readonly open = new Map<string, BrowserWindow>()
-  /** Windows that show our page but aren't yet in use. */
+  /** Windows that show our page: all that were ever seen, and those that nobody has asked for yet. */
+  private readonly ours = new Set<string>()
   private readonly found: Target[] = []
-  private wanted: ((target: Target) => void)[] = []
+  private readonly wanted: ((target: Target) => void)[] = []
   private started = false
 
   constructor(
@@ -43,8 +44,9 @@ export class Windows {
     const { targetId, type, url } = target
     const known = this.targets.get(targetId)
     this.targets.set(targetId, target)
-    if (this.open.has(targetId) || this.found.some(found => found.targetId === targetId)) return
+    if (this.ours.has(targetId)) return
     if ((type === 'app' || type === 'page') && `${url}/`.startsWith(`${this.pageOrigin}/`)) {
+      this.ours.add(targetId)
       const want = this.wanted.shift()
       if (want) want(target)
       else this.found.push(target)
@@ -93,7 +95,7 @@ export class Windows {
   closeOthers(): void {
     this.started = true
     for (const { targetId, type, url } of this.targets.values())
-      if (type === 'page' && !this.open.has(targetId) && /^(data|chrome):/.test(url))
+      if (type === 'page' && !this.ours.has(targetId) && /^(data|chrome):/.test(url))
         this.pipe.root.post('Target.closeTarget', { targetId })
   }
 
