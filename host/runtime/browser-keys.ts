@@ -57,18 +57,22 @@ export function guardFrameKeys(
   const take = (event: KeyboardEvent) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
     event.preventDefault()
-    event.stopImmediatePropagation()
     report?.(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey }))
+  }
+  const takeLeftOver = (event: KeyboardEvent) => {
+    if (!event.defaultPrevented && isCommand(event)) take(event)
   }
   addEventListener(
     'keydown',
     event => {
-      const ofWindow = /^([ntw]|Tab|PageUp|PageDown)$/i.test(event.key) && !event.altKey
-      if (event.isTrusted && ofWindow && isCommand(event)) take(event)
+      if (!event.isTrusted || !isCommand(event)) return
+      if (/^([ntw]|Tab|PageUp|PageDown)$/i.test(event.key) && !event.altKey) {
+        event.stopImmediatePropagation()
+        take(event)
+      }
+      removeEventListener('keydown', takeLeftOver)
+      addEventListener('keydown', takeLeftOver)
     },
     true,
   )
-  addEventListener('keydown', event => {
-    if (event.isTrusted && !event.defaultPrevented && isCommand(event)) take(event)
-  })
 }

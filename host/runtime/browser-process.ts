@@ -13,6 +13,7 @@ const FEATURES_OFF = [
   'MediaRouter',
   'OptimizationHints',
   'AutofillServerCommunication',
+  'NetworkTimeServiceQuerying',
 ]
 const QUIET = [
   '--no-first-run',
@@ -23,6 +24,8 @@ const QUIET = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-search-engine-choice-screen',
+  // The browser asks its maker at every start who is signed in; pages may sign in as ever.
+  '--gaia-url=https://nobody.invalid',
   // A minimised window still hears of its agents and terminals in time.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
@@ -34,6 +37,8 @@ const QUIET = [
 ]
 // The browser refuses to run as root with its sandbox.
 const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+/** Names that the browser would call by itself. */
+const UNREACHED = ['nobody.invalid', 'update.googleapis.com', 'clients2.google.com']
 const CLOSING_MS = 5000
 
 export interface BrowserStart {
@@ -81,7 +86,10 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
     if (Date.now() > until) throw new Error(`Another browser is running with the profile ${userDataDir}.`)
     await new Promise(resolve => setTimeout(resolve, 50))
   }
-  const rules = Object.entries(names).map(([name, port]) => `MAP ${name}:80 127.0.0.1:${port}`)
+  const rules = [
+    ...Object.entries(names).map(([name, port]) => `MAP ${name}:80 127.0.0.1:${port}`),
+    ...UNREACHED.map(name => `MAP ${name} ~NOTFOUND`),
+  ]
   return new BrowserPipe(
     browser,
     [

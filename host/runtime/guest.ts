@@ -34,6 +34,7 @@ export class Guest implements GuestPage {
   readonly destroyed: Promise<void>
   markDestroyed!: () => void
   private readonly events = new EventEmitter()
+  private crashed = false
   private readonly current: GuestState = {
     url: '',
     title: '',
@@ -62,12 +63,17 @@ export class Guest implements GuestPage {
     session.on('Page.frameNavigated', ({ frame }) => {
       const { id: frameId, unreachableUrl } = frame as { id: string; unreachableUrl?: string }
       if (frameId !== targetId) return
+      this.crashed = false
       this.refresh()
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
     session.on('Page.windowOpen', ({ url }) => events.emit('openUrl', url))
-    session.on('Inspector.targetCrashed', () => events.emit('gone', undefined))
+    session.on('Inspector.targetCrashed', () => {
+      this.crashed = true
+      this.change({ loading: false })
+      events.emit('gone', undefined)
+    })
     session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
       const texts = (args as { value?: unknown; description?: string }[]).map(
         ({ value, description }) => description ?? String(value),
@@ -144,7 +150,9 @@ export class Guest implements GuestPage {
     if (entry) await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
   async reload(): Promise<void> {
-    await this.session.send('Page.reload')
+    // After a crash a plain reload loads the page, but never draws it again.
+    if (this.crashed) await this.navigate(this.current.url)
+    else await this.session.send('Page.reload')
   }
   async stop(): Promise<void> {
     await this.session.send('Page.stopLoading')
