@@ -49,9 +49,9 @@ export function firstArgument(form: FormName, installed: boolean): string {
 
 /** Fails where the browser has no isolated applications. */
 export async function installApplication({ root }: BrowserPipe): Promise<void> {
-  await root.send('PWA.install', {
-    manifestId: MANIFEST_ID,
-    installUrlOrBundleUrl: `http://${SHELL_HOST}/`,
+  const request = { manifestId: MANIFEST_ID, installUrlOrBundleUrl: `http://${SHELL_HOST}/` }
+  await root.send('PWA.install', request).catch((error: Error) => {
+    if (!error.message.includes('already installed')) throw error
   })
   await root.send('PWA.launch', { manifestId: MANIFEST_ID })
 }
