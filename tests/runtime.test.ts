@@ -75,7 +75,11 @@ async function open(
 }
 
 test.each(['isolated', 'plain'])('the %s form joins page and host', async form => {
-  const { runtime, window, page } = await open(form, {
+  const {
+    runtime,
+    window: main,
+    page,
+  } = await open(form, {
     add: (a: number, b: number) => a + b,
     fail: () => {
       throw new TypeError('no such thing')
@@ -87,7 +91,7 @@ test.each(['isolated', 'plain'])('the %s form joins page and host', async form =
     "Error invoking remote method 'fail': TypeError: no such thing",
   )
   const numbers = Array.from({ length: 300 }, (_, index) => index)
-  for (const number of numbers) window.send('count', number)
+  for (const number of numbers) main.send('count', number)
   await expect.poll(() => page.evaluate(() => window.seen)).toEqual(numbers)
 
   expect(

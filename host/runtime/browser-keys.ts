@@ -6,7 +6,7 @@ type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey
 }
 
 /** Whether the browser may have a command of its own for these keys: close the window, open a tab, print, zoom. */
-export function isBrowserCommand(event: Keys, mac = /^Mac/.test(navigator.platform)): boolean {
+export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWith('Mac')): boolean {
   const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
   // AltGr types characters, though Windows reports it as Ctrl and Alt.
   if (event.getModifierState('AltGraph') || /^(Control|Shift|Alt|Meta|Dead|Process)$/.test(key)) return false

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import type { FileFilter } from '@shared/bridge-channels.ts'
+import { askPortal } from './desktop-portal.ts'
 
 export class DialogUnavailableError extends Error {
   override readonly name = 'DialogUnavailableError'
@@ -89,12 +90,12 @@ export async function showDialog(request: DialogRequest): Promise<string[] | nul
     const chosen = await pickInBrowser?.({ multiple, extensions })
     if (chosen !== undefined) return chosen?.length ? chosen : null
   }
-  const tools = { darwin: [appleScript], win32: [windowsForms] }[process.platform as 'darwin' | 'win32'] ?? [
-    zenity,
-    kdialog,
-  ]
-  for (const tool of tools) {
-    const chosen = await ask(tool(request))
+  const tools = { darwin: [appleScript], win32: [windowsForms] }[process.platform as 'darwin' | 'win32']
+  const asked = tools
+    ? tools.map(tool => () => ask(tool(request)))
+    : [() => askPortal(request), () => ask(zenity(request)), () => ask(kdialog(request))]
+  for (const attempt of asked) {
+    const chosen = await attempt()
     if (chosen !== undefined) return chosen?.length ? chosen : null
   }
   throw new DialogUnavailableError('This system has no file dialog; install zenity or kdialog to get one.')

@@ -123,10 +123,10 @@ export class Guest implements GuestPage {
   }
   private async readHistory(): Promise<void> {
     const { currentIndex, entries } = await this.history()
-    const { url = '', title = '' } = entries[currentIndex] ?? {}
+    const entry = entries[currentIndex]
     this.change({
-      url,
-      title,
+      url: entry?.url ?? '',
+      title: entry?.title ?? '',
       canGoBack: currentIndex > 0,
       canGoForward: currentIndex < entries.length - 1,
     })
