@@ -7,7 +7,8 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Backend, Service } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
-import { isTerminalBinding, resolveCommand, workingFolder } from './resolve-command.ts'
+import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
+import { searchOutput } from './search-output.ts'
 import { type StoredSession, TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
@@ -223,6 +224,16 @@ export function createTerminalsService(backend: Backend): Service {
       async stop_session({ sessionId }) {
         await [...sessions.values()].find(({ id }) => id === sessionId)?.stop()
         return null
+      },
+
+      set_terminal_colors(colors) {
+        setTerminalBackground(colors.background)
+        return null
+      },
+      search_terminal_pane({ key, term, options }) {
+        load()
+        const session = sessions.get(key)
+        return { matches: session ? searchOutput(session.ring.seed(), term, options) : [] }
       },
 
       async terminal_attach({ paneId, viewId, binding, cols, rows }) {
