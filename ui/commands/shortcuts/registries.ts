@@ -41,3 +41,6 @@ export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>(
 
 /** Counts up to ask the tab strip to let the active tab's name be edited. */
 export const tabRenameRequest = ref(0)
+
+/** The panels of the explorer, by their id. */
+export const explorerFocus = createKeyedRegistry<{ focus: () => void }>()

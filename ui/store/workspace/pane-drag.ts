@@ -8,6 +8,8 @@ export type WorkspaceDrag =
   /** A pane, or with the id of a stack all its panes. */
   | { kind: 'pane'; tabId: string; paneId: string }
   | { kind: 'binding'; binding: PaneBinding }
+  /** A row of the explorer that is put in another place there. */
+  | { kind: 'explorer'; row: 'project' | 'dashboard'; id: string }
 
 // Only this window's own drags count: nothing from outside can name a command to run.
 export const workspaceDrag = shallowRef<WorkspaceDrag | null>(null)

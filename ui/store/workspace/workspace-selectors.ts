@@ -3,7 +3,7 @@ import { isPathInside } from '@shared/paths.ts'
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingCwd, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
@@ -29,6 +29,8 @@ export interface WorkspaceSelectors {
   getOpenPanesForScript: (key: string) => readonly PaneAddress[]
   getFirstOpenScriptPane: (key: string) => PaneAddress | null
   getScriptDisplayStatus: (key: string) => string
+  /** Of all terminals at one place. */
+  getShellStatus: (locationKey: string) => string
   getTabLabel: (tabId: string) => string | null
   getTabDisplayStatus: (tabId: string) => string | null
 }
@@ -111,6 +113,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus: key => paneDisplayStatus(state, key),
+    getShellStatus(locationKey) {
+      const own = [...openPanes.value.keys()].filter(
+        key => stripEnvSuffix(key).split(':instance:')[0] === locationKey,
+      )
+      return aggregateScriptStatus(own.map(key => paneDisplayStatus(state, key)))
+    },
     getTabLabel(tabId) {
       const tab = state.tabs.find(({ id }) => id === tabId)
       return tab ? workspaceTabTitle(state, tab, getScriptById) : null
