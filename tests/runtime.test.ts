@@ -137,3 +137,23 @@ test('a guest page shows the web, but reaches nothing of ours', async () => {
   await page.evaluate(() => document.querySelector('controlledframe')!.remove())
   await guest.destroyed
 })
+
+test('a crashed page comes back, and a killed browser is noticed', async () => {
+  const { runtime, window: main, page } = await open('isolated', { ping: () => 'pong' })
+  const browser = await page.context().browser()!.newBrowserCDPSession()
+  const loaded = new Promise<void>(done => main.on('navigated', done))
+  const session = await page.context().newCDPSession(page)
+  session.send('Page.crash').catch(() => {})
+  await loaded
+  // The test tool gives up a crashed page, so it looks at the window anew.
+  const again = await chromium.connectOverCDP(await runtime.testEndpoint())
+  const [fresh] = again.contexts()[0]!.pages()
+  await fresh!.locator('[data-bridge=object]').waitFor({ state: 'attached' })
+  expect(await fresh!.evaluate(() => window.host.request('ping'))).toBe('pong')
+
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  await main.closed
+  expect(await runtime.exited).toBeNull()
+  expect(main.send('count', 1)).toBe(false)
+})
