@@ -1,15 +1,26 @@
+import { createAgentsService } from './agents/agents-service.ts'
+import { createAiService } from './ai/ai-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
+import { GIT_PROCESS } from './git/git-client.ts'
+import { serveGit } from './git/git-process.ts'
+import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
 /** Every area of the backend. Of two that answer one command the later one holds. */
-serveHost([
+const areas = [
   createLaterAnswers,
   createAppService,
   createSettingsService,
   createWorkspaceService,
   createTerminalsService,
-])
+  createAgentsService,
+  createAiService,
+  createGitService,
+]
+
+if (process.argv[2] === GIT_PROCESS) serveGit()
+else serveHost(areas)

@@ -1,6 +1,8 @@
 import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
 import { makeTestFolder, openApp, type OpenApp, startHost } from './open-app.ts'
 
 let app: OpenApp | undefined
@@ -39,18 +41,23 @@ test('a killed backend is replaced, and the page hears of it', async () => {
   )
 })
 
-test('a second start hands its link to the first and ends', async () => {
+test('a second start hands its link to the first, which opens it, and ends', async () => {
   const folder = makeTestFolder()
   app = await openApp({ folder })
-  await app.page.evaluate(async () => {
-    await window.sidecar!.appLinks.takePending()
-    const links: string[] = []
-    Object.assign(window, { links })
-    window.sidecar!.appLinks.onLink(link => links.push(link))
-  })
-  const second = startHost(folder, ['orvo://project/p1'])
+  const { page } = app
+  const invoke = <T>(command: string, payload?: unknown) =>
+    page.evaluate(([name, given]) => window.sidecar!.invoke(name as string, given), [
+      command,
+      payload,
+    ] as const) as Promise<T>
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  const path = join(folder, 'home')
+  const { projects } = await invoke<AppData>('add_project', { path })
+  await page.reload()
+
+  const second = startHost(folder, [`orvo://project/${projects[0]!.id}`])
   expect(await new Promise(done => second.once('exit', done))).toBe(0)
-  await expect
-    .poll(() => app!.page.evaluate(() => (window as unknown as { links: string[] }).links))
-    .toEqual(['orvo://project/p1'])
+  const opened = async () =>
+    JSON.stringify((await invoke<{ workspace: { tabs?: unknown } }>('get_app_state')).workspace.tabs)
+  await expect.poll(opened, { timeout: 10_000 }).toContain(`"cwd":"${path}"`)
 })

@@ -4,6 +4,7 @@ import { resolve } from 'node:path'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { createOpenHandlers } from './open-local.ts'
 import { getSystemAccentColor } from './system-accent-color.ts'
 
 const CAPABILITIES = [
@@ -53,6 +54,7 @@ export function createAppService(backend: Backend): Service {
       get_system_accent_color: getSystemAccentColor,
       get_remote_web_url: () => null,
       list_activity: () => [],
+      ...createOpenHandlers(backend),
     },
   }
 }

@@ -17,13 +17,25 @@ export function isTerminalBinding(binding: PaneBinding | null): binding is Termi
   return binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
 }
 
+let background = '#000000'
+/** Programs that choose their colours by it, such as editors, are told how light the terminal is. */
+export function setTerminalBackground(color: string): void {
+  background = color
+}
+function describeColors(): string {
+  const [r, g, b] = [1, 3, 5].map(at => Number.parseInt(background.slice(at, at + 2), 16))
+  return r! + g! + b! > 384 ? '0;15' : '15;0'
+}
+
 /** The person's environment without what is ours alone. */
 function personalEnvironment(): Record<string, string> {
   const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
-  return { ...Object.fromEntries(own), TERM_PROGRAM: 'Orvo', COLORTERM: 'truecolor' } as Record<
-    string,
-    string
-  >
+  return {
+    ...(Object.fromEntries(own) as Record<string, string>),
+    TERM_PROGRAM: 'Orvo',
+    COLORTERM: 'truecolor',
+    COLORFGBG: describeColors(),
+  }
 }
 
 function findScript(projects: Project[], scriptId: string) {

@@ -1,4 +1,71 @@
-/** Commands and events of this area. */
-export interface AgentsCommands {}
+import type { Command } from './define.ts'
 
-export interface AgentsEvents {}
+export interface AgentInfo {
+  id: string
+  name: string
+  description?: string
+  authors?: string[]
+  version?: string
+  icon?: string | null
+  iconSvg?: string | null
+  runtimeSkillsSupported?: boolean
+  /** Why the agent can't run here; absent when it can. */
+  availability?: { state: 'available' | 'unavailable'; reason?: string }
+}
+export interface AgentRegistryStatus {
+  /** "stale" when the catalogue that came with the program is used. */
+  state: 'fresh' | 'stale' | 'unavailable'
+  error?: string
+}
+export interface AgentCatalogReply {
+  agents: AgentInfo[]
+  registry: AgentRegistryStatus
+}
+
+export interface AgentAuthStatus {
+  /** "none" means signed out, everything else signed in. */
+  kind: string
+  label?: string
+  updatedAtMs: number
+}
+export interface AgentAuthMethod {
+  id: string
+  name: string
+  /** "terminal" for a command that the person runs. */
+  kind: string
+}
+export interface AgentAuthProbe {
+  methods: AgentAuthMethod[]
+  supportsStatus: boolean
+  probedAtMs: number
+  status: AgentAuthStatus | null
+}
+export interface AgentAuthChange extends Partial<Omit<AgentAuthProbe, 'status'>> {
+  /** Without the name of one of its sign-ins. */
+  agentId: string
+  status: AgentAuthStatus | null
+  probeAgentId?: string
+  loginResult?: string
+  error?: string
+}
+
+/** Commands and events of this area. */
+export interface AgentsCommands {
+  /** Agents that the person uses. */
+  get_available_agents: Command<null, AgentCatalogReply>
+  /** All agents that are known. */
+  get_registry_agents: Command<null, AgentCatalogReply>
+  refresh_registry: Command<null, AgentCatalogReply>
+  get_agent_auth_statuses: Command<null, Record<string, AgentAuthStatus>>
+  probe_agent_auth: Command<{ agentId: string }, AgentAuthProbe>
+  prepare_agent_terminal_login: Command<
+    { agentId: string; methodId: string },
+    { label: string; cwd: string; program: string; args: string[]; env: Record<string, string> }
+  >
+  detect_agent_clis: Command<null, { agentId: string; found: boolean }[]>
+}
+
+export interface AgentsEvents {
+  'agent-auth:changed': AgentAuthChange
+  'ai-agents:registry-refreshed': AgentCatalogReply | null
+}

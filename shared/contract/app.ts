@@ -38,6 +38,10 @@ export interface AppCommands {
   read_settings_file: Command<{ path: string }, string>
   get_home_directory: Command<null, string>
   /** Answers those of `paths` that exist, in the text they were asked in. */
+  /** In the editor that the person has chosen. */
+  open_in_editor: Command<{ request: { path: string; line: number | null; column: number | null } }, null>
+  /** In the program that the system has for it. */
+  open_path: Command<{ path: string }, null>
   check_paths_exist: Command<{ cwd: string; paths: string[] }, string[]>
   get_system_color_scheme: Command<null, 'dark' | 'light' | null>
   get_system_accent_color: Command<null, string | null>

@@ -1,4 +1,46 @@
+import type { Command } from './define.ts'
+
+/** Another checkout of a repository, in a folder of its own. */
+export interface GitLinkedWorktree {
+  path: string
+  /** Null when no branch is checked out there. */
+  branch: string | null
+  dirty: boolean
+  /** Its folder is gone. */
+  prunable: boolean
+  targetBranch: string | null
+  displayName: string | null
+  /** It waits for a name that fits its work. */
+  awaitingName: boolean
+  threadId: string | null
+  pullRequest: number | null
+  pullRequestRepo: string | null
+  pullRequestPush: unknown
+  pullRequestBehind: boolean
+}
+
 /** Commands and events of this area. */
-export interface GitCommands {}
+export interface GitCommands {
+  list_git_worktrees: Command<{ cwd: string }, GitLinkedWorktree[]>
+  create_git_worktree: Command<
+    {
+      cwd: string
+      threadId: string | null
+      nameHint: string | null
+      targetBranch?: string | null
+      parentDir: string | null
+      allowLowDisk?: true
+    },
+    GitLinkedWorktree
+  >
+  set_git_worktree_name: Command<
+    { projectCwd: string; worktreePath: string; name: string; onlyIfUnnamed: boolean },
+    GitLinkedWorktree | null
+  >
+  delete_git_worktree: Command<
+    { projectCwd: string; worktreePath: string },
+    { repoSnapshot: null; worktrees: GitLinkedWorktree[] }
+  >
+}
 
 export interface GitEvents {}

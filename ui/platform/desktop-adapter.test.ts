@@ -5,6 +5,7 @@ import { createDesktopPlatformAdapter } from './desktop-adapter.ts'
 
 type Push = Parameters<SidecarBridge['onHealth']>[0]
 let push: Push
+let emit: (event: string, payload: unknown) => void
 let calls: [string, unknown][]
 let answers: Record<string, () => unknown>
 
@@ -20,7 +21,7 @@ function start(first = snapshot('starting', 1)) {
     platform: 'linux',
     onHealth: (listener: Push) => ((push = listener), () => {}),
     getHealth: async () => first,
-    onEvent: () => () => {},
+    onEvent: (listener: typeof emit) => ((emit = listener), () => {}),
     invoke: async (command: string, payload: unknown) => {
       calls.push([command, payload])
       return answers[command]?.()
@@ -87,6 +88,33 @@ test('a burst of changes of interest sends the newest alone, after the one on it
   finish()
   await Promise.all(all)
   expect(calls.map(([, filter]) => (filter as { paneIds: string[] }).paneIds[0])).toEqual(['c'])
+})
+
+test('a subscription outlives an interest that could not be sent, and a refused one never begins', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const adapter = start()
+  push(snapshot('ready', 1))
+  await settle()
+  calls = []
+  answers.set_ai_session_interest = () => Promise.reject(new Error('gone'))
+  const changes: unknown[] = []
+  const subscribe = adapter.events.subscribe as (...args: unknown[]) => Promise<() => void>
+  await subscribe('ai-session-view:changed', (change: unknown) => changes.push(change))
+  await subscribe('ai-session-view:changed', () => {})
+  await settle()
+  expect(calls).toEqual([['set_ai_session_interest', { threadIds: [] }]])
+  emit('ai-session-view:changed', 'new')
+  expect(changes).toEqual(['new'])
+
+  const threadIds = Array.from({ length: 201 }, (_, n) => `t${n}`)
+  answers.set_ai_session_interest = () => null
+  await subscribe('ai-session-view:changed', () => {}, { filter: { threadIds } })
+  await settle()
+  expect(calls.at(-1)).toEqual(['set_ai_session_interest', { threadIds: threadIds.slice(1) }])
+  await expect(subscribe('ai-session-view:changed', () => {}, { filter: { ids: [] } })).rejects.toThrow(
+    'Invalid interest filter for ai-session-view:changed',
+  )
+  errors.mockRestore()
 })
 
 test('more watched terminals than the backend takes still includes those opened last', async () => {

@@ -30,7 +30,7 @@ export function createDesktopPlatformAdapter(
   const readyListeners = new Set<() => void>()
   const isReady = () => health.status === 'ready'
 
-  const ask = (command: CommandName, payload?: unknown) => bridge.invoke(command, cloneForBridge(payload))
+  const ask = (command: string, payload?: unknown) => bridge.invoke(command, cloneForBridge(payload))
   async function invoke<N extends CommandName>(
     command: N,
     payload?: CommandPayload<N>,
@@ -78,14 +78,8 @@ export function createDesktopPlatformAdapter(
   )
 
   const subscribe: PlatformAdapter['events']['subscribe'] = async (event, handler, options) => {
-    const remove = subscribeSidecarEvent(bridge, event, handler)
-    try {
-      if (options?.filter) await interests.update(event, options.filter)
-    } catch (error) {
-      remove()
-      throw error
-    }
-    return remove
+    interests.subscribe(event, options?.filter)
+    return subscribeSidecarEvent(bridge, event, handler)
   }
   const host = bridge.window
 

@@ -1,16 +1,29 @@
-import type { CommandName } from '@shared/contract/index.ts'
-
-/** Lists of targets that the page wants one event for. */
+/** Lists of targets that the page wants one event for, those shown last at the end. */
 export type InterestFilter = Record<string, string[]>
 
 interface InterestRow {
   required: readonly string[]
   optional?: readonly string[]
-  command: CommandName
+  command: string
   capability?: string
 }
 /** Events that come in floods, and how the page names what it wants of them. */
 export const INTERESTS = {
+  'ai-session-view:changed': {
+    required: ['threadIds'],
+    optional: ['resyncThreadIds'],
+    command: 'set_ai_session_interest',
+  },
+  'ai-session:event': {
+    required: ['sessionIds'],
+    command: 'set_ai_event_interest',
+    capability: 'ai-event-interest-v1',
+  },
+  'tasks:changed': {
+    required: ['projectIds'],
+    command: 'set_task_project_interest',
+    capability: 'task-summaries-v1',
+  },
   'terminal:data': {
     required: ['paneIds', 'runtimeKeys'],
     command: 'set_terminal_interest',
@@ -23,6 +36,11 @@ export const MAX_TARGETS = 200
 
 export function interestOf(event: string): InterestRow | null {
   return Object.hasOwn(INTERESTS, event) ? INTERESTS[event as InterestEvent] : null
+}
+
+/** A longer list would be refused as a whole, and what is on screen now would stay silent. */
+export function keepNewestTargets(filter: InterestFilter): InterestFilter {
+  return Object.fromEntries(Object.entries(filter).map(([key, ids]) => [key, ids.slice(-MAX_TARGETS)]))
 }
 
 export function validateInterestFilter(event: string, filter: unknown): asserts filter is InterestFilter {

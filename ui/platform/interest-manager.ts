@@ -1,15 +1,21 @@
-import type { CommandName } from '@shared/contract/index.ts'
-import { interestOf, type InterestFilter, validateInterestFilter } from './interest-filters.ts'
+import {
+  type InterestFilter,
+  interestOf,
+  keepNewestTargets,
+  validateInterestFilter,
+} from './interest-filters.ts'
 
 export interface InterestServices {
   hasCapability: (name: string) => boolean
   waitForCapabilities: () => Promise<void>
   isReady: () => boolean
   waitForFirstHealth: () => Promise<void>
-  send: (command: CommandName, filter: InterestFilter) => Promise<unknown>
+  send: (command: string, filter: InterestFilter) => Promise<unknown>
 }
 export interface InterestManager {
   update: (event: string, filter: InterestFilter, strict?: boolean) => Promise<void>
+  /** Throws when the filter is invalid. One that can't be sent now goes out with the next change or restore. */
+  subscribe: (event: string, filter?: InterestFilter) => void
   /** Sends every held filter again, to a new backend process. */
   restore: () => Promise<void>
 }
@@ -23,12 +29,16 @@ interface Held {
 
 /** Holds the newest filter of each event and sends it when the backend can take it, one send an event at a time. */
 export function createInterestManager(services: InterestServices): InterestManager {
-  const held = new Map<string, Held>([
-    [
-      'terminal:data',
-      { filter: { paneIds: [], runtimeKeys: [] }, version: 0, sentVersion: -1, sending: Promise.resolve() },
-    ],
-  ])
+  const held = new Map<string, Held>()
+  const hold = (event: string, filter: InterestFilter) => {
+    const entry: Held = { filter, version: 0, sentVersion: -1, sending: Promise.resolve() }
+    held.set(event, entry)
+    return entry
+  }
+  // Until something is on screen the page wants nothing of these.
+  hold('ai-session:event', { sessionIds: [] })
+  hold('tasks:changed', { projectIds: [] })
+  hold('terminal:data', { paneIds: [], runtimeKeys: [] })
 
   async function send(event: string, entry: Held, strict: boolean): Promise<void> {
     const { command, capability } = interestOf(event)!
@@ -45,10 +55,10 @@ export function createInterestManager(services: InterestServices): InterestManag
   async function update(event: string, filter: InterestFilter, strict = false): Promise<void> {
     const row = interestOf(event)
     if (!row) return
-    validateInterestFilter(event, filter)
-    const entry = held.get(event) ?? { filter, version: 0, sentVersion: -1, sending: Promise.resolve() }
-    held.set(event, entry)
-    entry.filter = filter
+    const newest = keepNewestTargets(filter)
+    validateInterestFilter(event, newest)
+    const entry = held.get(event) ?? hold(event, newest)
+    entry.filter = newest
     entry.version++
     if (strict) await services.waitForFirstHealth()
     if (!services.isReady()) {
@@ -63,6 +73,13 @@ export function createInterestManager(services: InterestServices): InterestManag
   }
   return {
     update,
+    subscribe(event, filter) {
+      const unasked = event === 'ai-session-view:changed' && !held.has(event) ? { threadIds: [] } : null
+      const wanted = filter ?? unasked
+      if (!wanted) return
+      if (interestOf(event)) validateInterestFilter(event, keepNewestTargets(wanted))
+      update(event, wanted).catch(error => console.error('[backend] interest update failed:', error))
+    },
     restore: async () => {
       await Promise.all([...held].map(([event, { filter }]) => update(event, filter)))
     },

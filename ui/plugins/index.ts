@@ -1,15 +1,19 @@
 import type { App } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
+import { installAppLinks } from './app-links.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
 import { installColors } from './settings-effects.ts'
 import { installStorageNotices } from './storage-notices.ts'
+import { installUpdateNotices } from './update-notices.ts'
 
 /** In this order: what comes later may use what came before. */
 const plugins: ((app: App) => void)[] = [
   installPlatformAdapter,
   installToastQueue,
   installColors,
+  installAppLinks,
   installStorageNotices,
+  installUpdateNotices,
 ]
 
 export function installPlugins(app: App): void {

@@ -3,6 +3,7 @@ import { nextTick, watch } from 'vue'
 import { lightColorStepsCss } from '@/model/app/light-colors.ts'
 import { state } from '@/store/app/state.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
+import { pushTerminalColors } from '@/store/terminals/terminal-colors.ts'
 import { installSettingsEffects, type KitColors } from '@/store/settings/settings-effects.ts'
 
 /** The system's window buttons stand over the page's corner and take their colour from here. */
@@ -23,6 +24,7 @@ export function installColors(): void {
   const style = document.head.appendChild(document.createElement('style'))
   watch(colors, now => (style.textContent = lightColorStepsCss(now)), { immediate: true })
   installSettingsEffects(state, colors)
+  pushTerminalColors()
   const { isDark } = useColorScheme()
   watch([isDark, () => state.settings.neutralTone, () => state.ready], colorWindowButtons, {
     immediate: true,

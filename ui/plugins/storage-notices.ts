@@ -1,14 +1,17 @@
-import type { App } from 'vue'
+import { watch } from 'vue'
 import {
   getActivePlatformAdapter,
   invokeBackend,
   subscribeBackendEvent,
   useToastQueue,
 } from '@/platform/backend-bridge.ts'
+import { state } from '@/store/app/state.ts'
 
 /** Tells the person when stored records were damaged and what became of them. */
-export function installStorageNotices(_app: App): void {
+export function installStorageNotices(): void {
   async function show(): Promise<void> {
+    // Each notice is given out once: only the window that can keep it on screen may take it.
+    if (!state.ready) return
     for (const { message, keptCopy } of await invokeBackend('take_storage_notices'))
       useToastQueue().add({
         title: 'Saved data recovered',
@@ -22,4 +25,5 @@ export function installStorageNotices(_app: App): void {
   const take = () => void show().catch(() => {})
   void subscribeBackendEvent('storage-notices:added', take)
   getActivePlatformAdapter().connectivity.onReady(take)
+  watch(() => state.ready, take)
 }

@@ -62,9 +62,6 @@ export interface WorkspaceAreaState {
   navigationHistory: { back: WorkspaceLocation[]; forward: WorkspaceLocation[] }
   recentlyClosedWorkspaces: ClosedWorkspace[]
   projectSpaces: ProjectSpacesState
-  draggingScriptId: string | null
-  draggingPaneId: string | null
-  draggingPaneTabId: string | null
 
   builtinTemplates: WorkspaceTemplate[]
   saveDashboardOpen: boolean
@@ -139,9 +136,6 @@ export function defaultWorkspaceAreaState(firstTab: WorkspaceTab): WorkspaceArea
     navigationHistory: { back: [], forward: [] },
     recentlyClosedWorkspaces: [],
     projectSpaces: defaultProjectSpacesState(),
-    draggingScriptId: null,
-    draggingPaneId: null,
-    draggingPaneTabId: null,
     builtinTemplates: [],
     saveDashboardOpen: false,
     saveDashboardName: '',

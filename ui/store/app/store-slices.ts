@@ -1,4 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import { createScriptsTreeSlice, type ScriptsTreeSlice } from '../explorer/scripts-tree-slice.ts'
 import { createSidebarViewsSlice, type SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
 import { type AddProjectSlice, createAddProjectSlice } from '../onboarding/add-project-slice.ts'
 import { type ChecklistSlice, createChecklistSlice } from '../onboarding/checklist-slice.ts'
@@ -14,6 +15,7 @@ import {
   createTerminalSessionsSlice,
   type TerminalSessionsSlice,
 } from '../terminals/terminal-sessions-slice.ts'
+import { createProjectScriptsSlice, type ProjectScriptsSlice } from '../workspace/project-scripts-slice.ts'
 import { createProjectSetupSlice, type ProjectSetupSlice } from '../workspace/project-setup.ts'
 import { createProjectsSlice, type ProjectsSlice } from '../workspace/projects-slice.ts'
 import { createWorkspaceSlice, type WorkspaceSlice } from '../workspace/workspace-slice.ts'
@@ -36,6 +38,8 @@ export interface Velmora
     SettingsDialogSlice,
     ProjectSettingsPanelsSlice,
     SidebarViewsSlice,
+    ScriptsTreeSlice,
+    ProjectScriptsSlice,
     ProjectsSlice,
     ProjectSetupSlice,
     AddProjectSlice,
@@ -69,6 +73,8 @@ export function buildStore(): Velmora {
     ...createPaneStatusesSlice(state),
     ...sessions,
     ...workspace,
+    ...createScriptsTreeSlice(state, workspace),
+    ...createProjectScriptsSlice(state),
   }
   wireBackendEvents(state, slices)
   onAppStateReset(state, settings.resetSettingsSession, { detached: true })

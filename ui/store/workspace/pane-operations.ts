@@ -61,10 +61,6 @@ export interface PaneOperations {
   setTerminalViewMode: (paneId: string, mode: 'raw' | 'blocks') => boolean
   focusPaneInDirection: (direction: 'left' | 'right' | 'up' | 'down') => boolean
   switchStackTab: (direction: 'left' | 'right') => boolean
-  startDraggingScript: (scriptId: string) => void
-  stopDraggingScript: () => void
-  startDraggingPane: (tabId: string, paneId: string) => void
-  stopDraggingPane: () => void
 }
 
 export function createPaneOperations(
@@ -111,10 +107,6 @@ export function createPaneOperations(
     if (next === tab.root || stack?.kind !== 'stack') return
     commitHistoryMutation(() => focusPane(tabId, stack.panes[stack.activeIndex]!.id))
   }
-  function stopDraggingPane(): void {
-    state.draggingPaneId = null
-    state.draggingPaneTabId = null
-  }
 
   function movePaneToTab(
     sourceTabId: string,
@@ -122,7 +114,6 @@ export function createPaneOperations(
     targetTabId: string,
     { targetPaneId, zone = 'right', beforeTabId }: Parameters<PaneOperations['movePaneToTab']>[3] = {},
   ): void {
-    stopDraggingPane()
     if (sourceTabId === targetTabId || [sourceTabId, targetTabId].some(isTransientTabId)) return
     const source = getTab(state, sourceTabId)
     const target = getTab(state, targetTabId)
@@ -193,7 +184,6 @@ export function createPaneOperations(
     setStackActiveIndex,
     movePaneToTab,
     closeTabPanes,
-    stopDraggingPane,
     setSplitRatio: (tabId, splitId, ratio) =>
       edit(tabId, root => {
         const split = findLayoutNode(root, splitId)
@@ -212,12 +202,10 @@ export function createPaneOperations(
       })
     },
     reorderStackTab(tabId, paneId, stackId, beforePaneId) {
-      stopDraggingPane()
       edit(tabId, root => movePaneInLayout(root, paneId, stackId, 'header', beforePaneId ?? undefined))
       if (state.focusedPaneByTab[tabId] !== paneId && findTab(state, tabId)?.root) focusPane(tabId, paneId)
     },
     movePaneOnTab(tabId, paneId, targetPaneId, zone) {
-      stopDraggingPane()
       commitHistoryMutation(() => {
         if (!edit(tabId, root => movePaneInLayout(root, paneId, targetPaneId, zone))) return
         const node = findLayoutNode(getTab(state, tabId).root, paneId)
@@ -226,7 +214,6 @@ export function createPaneOperations(
       })
     },
     movePaneToNewTab(tabId, paneId, position) {
-      stopDraggingPane()
       const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
       if (!tab || !findLayoutNode(tab.root, paneId)) return
       if (tab.kind === 'workspace' && listLayoutPanes(tab.root).length === 1) {
@@ -242,11 +229,9 @@ export function createPaneOperations(
       })
     },
     dropScriptOnTab(tabId, paneId, zone, binding) {
-      state.draggingScriptId = null
       if (!isTransientTabId(tabId)) drop(tabId, paneId, zone, binding)
     },
     dropScriptOnWorkspaceTab(tabId, binding) {
-      state.draggingScriptId = null
       drop(tabId, null, 'right', binding)
     },
     openBindingInNewTab(binding, position) {
@@ -286,16 +271,6 @@ export function createPaneOperations(
         (stack.activeIndex + (direction === 'right' ? 1 : -1) + count) % count,
       )
       return true
-    },
-    startDraggingScript(scriptId) {
-      stopDraggingPane()
-      state.draggingScriptId = scriptId
-    },
-    stopDraggingScript: () => (state.draggingScriptId = null),
-    startDraggingPane(tabId, paneId) {
-      state.draggingScriptId = null
-      state.draggingPaneId = paneId
-      state.draggingPaneTabId = tabId
     },
   }
 }

@@ -1,9 +1,9 @@
 import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { isPathInside } from '@shared/paths.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { getBindingCwd, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
@@ -16,16 +16,21 @@ export interface WorkspaceSelectors {
   activeTab: ComputedRef<WorkspaceTab | null>
   /** The pane of the active tab that takes the keyboard. */
   activePaneId: ComputedRef<string | null>
+  /** The panes on screen. */
+  visiblePaneIds: ComputedRef<ReadonlySet<string>>
   allScripts: ComputedRef<ReadonlyMap<string, ProjectScript & { projectId: string }>>
   getScriptById: (scriptId: string) => (ProjectScript & { projectId: string }) | null
   getProjectById: (projectId: string | null | undefined) => Project | null
   getProjectForCwd: (path: string | null | undefined) => Project | null
   getProjectForBinding: (binding: PaneBinding | null) => Project | null
   getPaneBinding: (paneId: string) => PaneBinding | null
+  getPaneTitle: (paneId: string) => string
   /** The panes of the workspace that show what runs under the key. */
   getOpenPanesForScript: (key: string) => readonly PaneAddress[]
   getFirstOpenScriptPane: (key: string) => PaneAddress | null
   getScriptDisplayStatus: (key: string) => string
+  /** Of all terminals at one place. */
+  getShellStatus: (locationKey: string) => string
   getTabLabel: (tabId: string) => string | null
   getTabDisplayStatus: (tabId: string) => string | null
 }
@@ -35,6 +40,15 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     () => state.tabs.find(({ id }) => id === state.activeTabId) ?? state.tabs[0] ?? null,
   )
   const activePaneId = computed(() => activeTab.value && getPreferredPaneId(state, activeTab.value))
+  const visiblePaneIds = computed(() => {
+    const { fullscreenPane: full, glances, paneOverlays, inboxPreview } = state
+    const over = allTabs({ tabs: [], glances, paneOverlays, inboxPreview })
+    const below = full && full.tabId === activeTab.value?.id ? [full.paneId] : null
+    const panes = [...(below ? [] : [activeTab.value]), ...over].flatMap(tab =>
+      listVisibleLayoutPanes(tab?.root ?? null),
+    )
+    return new Set([...(below ?? []), ...panes.map(({ id }) => id)])
+  })
   const projects = computed(() => new Map(state.data.projects.map(project => [project.id, project])))
   const allScripts = computed(() => {
     const scripts = new Map<string, ProjectScript & { projectId: string }>()
@@ -43,10 +57,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
         for (const script of group.scripts) scripts.set(script.id, { ...script, projectId })
     return scripts
   })
-  const bindings = computed(() => {
-    const panes = allTabs(state).flatMap(({ root }) => listLayoutPanes(root))
-    return new Map(panes.map(({ id, binding }) => [id, binding]))
-  })
+  const panes = computed(
+    () => new Map(allTabs(state).flatMap(({ root }) => listLayoutPanes(root).map(pane => [pane.id, pane]))),
+  )
   const openPanes = computed(() => {
     const byKey = new Map<string, PaneAddress[]>()
     for (const { id: tabId, root } of state.tabs)
@@ -80,6 +93,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   return {
     activeTab,
     activePaneId,
+    visiblePaneIds,
     allScripts,
     getScriptById,
     getProjectById,
@@ -91,10 +105,20 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       if (binding?.kind === 'ai' && binding.projectRootPath) return getProjectForCwd(binding.projectRootPath)
       return getProjectForCwd(getBindingCwd(binding, getScriptById))
     },
-    getPaneBinding: paneId => bindings.value.get(paneId) ?? null,
+    getPaneBinding: paneId => panes.value.get(paneId)?.binding ?? null,
+    getPaneTitle(paneId) {
+      const pane = panes.value.get(paneId)
+      return pane?.titleOverride?.trim() || getBindingTitle(pane?.binding ?? null, getScriptById)
+    },
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus: key => paneDisplayStatus(state, key),
+    getShellStatus(locationKey) {
+      const own = [...openPanes.value.keys()].filter(
+        key => stripEnvSuffix(key).split(':instance:')[0] === locationKey,
+      )
+      return aggregateScriptStatus(own.map(key => paneDisplayStatus(state, key)))
+    },
     getTabLabel(tabId) {
       const tab = state.tabs.find(({ id }) => id === tabId)
       return tab ? workspaceTabTitle(state, tab, getScriptById) : null

@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  CreateElicitationRequest,
+  CreateElicitationResponse,
+  PermissionOption,
+  RequestPermissionRequest,
+  RequestPermissionResponse,
+} from '@agentclientprotocol/sdk'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { QuestionAnswers } from '@shared/ai/session-records.ts'
+import { toElicitationContent, toQuestions } from './elicitation.ts'
+import { shortenDiff } from './shorten-diff.ts'
+import { toJsonText, toolDiffs, toolText } from './translate-updates.ts'
+
+export interface PendingAnswer {
+  action: 'accept' | 'decline' | 'cancel'
+  optionId?: string
+  answers: QuestionAnswers
+}
+
+const REASONS = { accept: 'accepted', decline: 'declined', cancel: 'cancelled' }
+
+/** The option that an answer chooses. An answer without one takes the narrowest that fits it. */
+function chooseOption(
+  options: readonly PermissionOption[],
+  { action, optionId }: PendingAnswer,
+): PermissionOption | undefined {
+  if (action === 'cancel') return undefined
+  const kind = action === 'accept' ? 'allow_once' : 'reject_once'
+  return options.find(option =>
+    optionId === undefined ? option.kind === kind : option.optionId === optionId,
+  )
+}
+
+/** What an agent asks the person; the agent waits until it is answered. */
+export class PendingRequests {
+  private readonly waiting = new Map<string, (answer: PendingAnswer) => void>()
+
+  constructor(private readonly tell: (event: AiSessionEvent) => void) {}
+
+  /** False when nothing of that id waits. */
+  answer(requestId: string, answer: PendingAnswer): boolean {
+    const settle = this.waiting.get(requestId)
+    settle?.(answer)
+    return settle !== undefined
+  }
+  cancelAll(): void {
+    for (const settle of this.waiting.values()) settle({ action: 'cancel', answers: {} })
+  }
+
+  /** `judge` says how the answer is told of. */
+  private wait(
+    event: Extract<AiSessionEvent, { kind: 'permission-request' | 'question-request' }>,
+    judge: (answer: PendingAnswer) => PendingAnswer['action'],
+  ): Promise<PendingAnswer> {
+    const { requestId } = event
+    const inputKind = event.kind === 'permission-request' ? 'permission' : 'question'
+    return new Promise(done => {
+      this.waiting.set(requestId, answer => {
+        this.waiting.delete(requestId)
+        this.tell({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[judge(answer)] })
+        done(answer)
+      })
+      this.tell(event)
+    })
+  }
+
+  async askPermission({ toolCall, options }: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+    const answer = await this.wait(
+      {
+        kind: 'permission-request',
+        requestId: randomUUID(),
+        toolCallId: toolCall.toolCallId,
+        toolTitle: toolCall.title ?? 'Use a tool',
+        toolKind: toolCall.kind ?? 'other',
+        toolContent: toolText(toolCall.content) || null,
+        detail: {
+          rawInput: toJsonText(toolCall.rawInput) || null,
+          diffs: toolDiffs(toolCall.content).map(shortenDiff),
+          locations: (toolCall.locations ?? []).map(({ path, line }) => ({ path, line: line ?? null })),
+        },
+        options: options.map(option => ({ id: option.optionId, title: option.name, kind: option.kind })),
+        createdAtMs: Date.now(),
+      },
+      given => {
+        const option = chooseOption(options, given)
+        if (!option) return 'cancel'
+        return option.kind.startsWith('reject') ? 'decline' : 'accept'
+      },
+    )
+    const option = chooseOption(options, answer)
+    return { outcome: option ? { outcome: 'selected', optionId: option.optionId } : { outcome: 'cancelled' } }
+  }
+
+  async askQuestion(request: CreateElicitationRequest): Promise<CreateElicitationResponse> {
+    const event = {
+      kind: 'question-request',
+      requestId: randomUUID(),
+      source: 'elicitation',
+      message: request.message,
+      questions: toQuestions(request),
+      createdAtMs: Date.now(),
+    } as const
+    const { action, answers } = await this.wait(event, given => given.action)
+    if (action !== 'accept' || request.mode === 'url') return { action }
+    return { action, content: toElicitationContent(answers) as never }
+  }
+}

@@ -1,0 +1,114 @@
+import { BUILTIN_AGENTS, parseAgentProfileId } from '@shared/agent-ids.ts'
+import type { AgentInfo } from '@shared/contract/agents.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { unavailableMessage } from './agent-failure.ts'
+import type { AgentLaunch } from './agent-process.ts'
+import { KNOWN_AGENTS, type KnownAgent } from './catalogue.ts'
+import { findNodeVersion, findProgram } from './find-program.ts'
+
+type Settings = Partial<AppSettings>
+
+const START_MS = 30_000
+/** The first start fetches the agent's package. */
+const FETCH_MS = 300_000
+
+/** An agent for tests and demonstrations, installed by naming its program. */
+const SCRIPTED_ID = 'scripted'
+const scriptedProgram = () => process.env.ORVO_SCRIPTED_AGENT
+const scriptedEnvironment = () =>
+  Object.fromEntries(
+    Object.entries(process.env).filter((entry): entry is [string, string] =>
+      entry[0].startsWith('ORVO_SCRIPTED_'),
+    ),
+  )
+
+function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<AgentLaunch, 'env'> {
+  const { id, name, args, npmPackage, version, minNode = 20 } = agent
+  if (npmPackage) {
+    const program = findProgram('npx')
+    if (!program || findNodeVersion() < minNode)
+      throw new Error(
+        unavailableMessage(
+          'binary-missing',
+          name,
+          `needs Node.js ${minNode} or later. Install it, then start Orvo again.`,
+        ),
+      )
+    return { id, name, program, args: ['--yes', `${npmPackage}@${version}`, ...args], startMs: FETCH_MS }
+  }
+  const program = findProgram((id === 'omp' && ompExecutablePath) || agent.command)
+  if (!program)
+    throw new Error(
+      unavailableMessage(
+        'binary-missing',
+        name,
+        'is not installed. Install it or set its path in Settings › AI.',
+      ),
+    )
+  return { id, name, program, args, startMs: START_MS }
+}
+
+/** How to start an agent that the person has enabled; fails with the reason when it can't be. */
+export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
+  const { base, profile } = parseAgentProfileId(agentId)
+  const { customAgents = [], enabledRegistryAgents = [], disabledAgents = [], agentProfiles = [] } = settings
+  const profileEnv = profile ? agentProfiles.find(({ id }) => id === agentId)?.env : undefined
+  const program = scriptedProgram()
+  if (base === SCRIPTED_ID && program) {
+    const env = { ...scriptedEnvironment(), ...profileEnv }
+    return { id: agentId, name: 'Scripted agent', program, args: [], env, startMs: START_MS }
+  }
+
+  const custom = customAgents.find(({ id }) => id === base)
+  const known = KNOWN_AGENTS.find(({ id }) => id === base)
+  const name = custom?.name ?? known?.name ?? agentId
+  if (!custom && !known) throw new Error(unavailableMessage('unknown-agent', name, 'is not known.'))
+  const enabled = enabledRegistryAgents.find(({ id }) => id === base)
+  const isBuiltin = BUILTIN_AGENTS.some(({ id }) => id === base)
+  if (disabledAgents.includes(base) || (!custom && !enabled && !isBuiltin))
+    throw new Error(unavailableMessage('not-enabled', name, 'is not enabled. Turn it on in Settings › AI.'))
+  if (custom) {
+    const { command, args, env } = custom
+    return { id: agentId, name, program: command, args, env: { ...env, ...profileEnv }, startMs: START_MS }
+  }
+  return { ...launchKnown(known!, settings), id: agentId, env: { ...enabled?.env, ...profileEnv } }
+}
+
+const describe = ({ id, name, description, version }: KnownAgent): AgentInfo => ({
+  id,
+  name,
+  description,
+  version,
+})
+const scripted = (): AgentInfo[] =>
+  scriptedProgram()
+    ? [{ id: SCRIPTED_ID, name: 'Scripted agent', description: 'Plays an agent without a model' }]
+    : []
+
+export const listKnownAgents = (): AgentInfo[] => [...KNOWN_AGENTS.map(describe), ...scripted()]
+
+/** The agents that the person uses, with the reason for those that can't run. */
+export function listEnabledAgents(settings: Settings): AgentInfo[] {
+  const { customAgents = [], enabledRegistryAgents = [], disabledAgents = [], agentProfiles = [] } = settings
+  const enabled = new Set(enabledRegistryAgents.map(({ id }) => id))
+  const agents = [
+    ...scripted(),
+    ...KNOWN_AGENTS.filter(({ id }) => enabled.has(id) || BUILTIN_AGENTS.some(agent => agent.id === id)).map(
+      describe,
+    ),
+    ...customAgents.map(({ id, name, icon }): AgentInfo => ({ id, name, icon })),
+  ].filter(({ id }) => !disabledAgents.includes(id))
+  const profiles = agentProfiles.flatMap(({ id, name }) => {
+    const agent = agents.find(known => known.id === parseAgentProfileId(id).base)
+    return agent ? [{ ...agent, id, name: `${agent.name} (${name})` }] : []
+  })
+  return [...agents, ...profiles].map(agent => {
+    try {
+      resolveAgent(settings, agent.id)
+      return agent
+    } catch (error) {
+      const reason = (error as Error).message.split(':')[1]!
+      return { ...agent, availability: { state: 'unavailable', reason } }
+    }
+  })
+}

@@ -1,0 +1,255 @@
+import { basename } from 'node:path'
+import type { AiPromptState } from '@shared/ai/session-spec.ts'
+import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { AiSessionView, MessageReaction } from '@shared/ai/session-records.ts'
+import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import type { Backend, Handlers, Service } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import { turnText } from './build-prompt.ts'
+import { PageSessions } from './page-sessions.ts'
+import { preparePlanContinuation } from './plan-continuation.ts'
+import { resolveNotification } from './runtime-notification.ts'
+import { summarizeThread, threadTitle } from './summarize-thread.ts'
+import { normalizeTitle, prepareTitle } from './thread-titles.ts'
+import { Threads } from './threads.ts'
+
+const MAX_DESCRIBED_TURNS = 20
+const MAX_DESCRIBED_TEXT = 2000
+
+const PERSON = { kind: 'user', name: 'You' }
+/** The reactions with the person's own added or taken back. */
+function react(all: MessageReaction[], turnId: string, emoji: string, active: boolean): MessageReaction[] {
+  const isSame = (known: MessageReaction) => known.turnId === turnId && known.emoji === emoji
+  const others = (all.find(isSame)?.actors ?? []).filter(({ kind }) => kind !== 'user')
+  const actors = active ? [PERSON, ...others] : others
+  return [...all.filter(known => !isSame(known)), ...(actors.length ? [{ turnId, emoji, actors }] : [])]
+}
+
+/** Conversations with agents. */
+export function createAiService(backend: Backend): Service {
+  const threads = new Threads(backend)
+  const sessions = new PageSessions(threads.host)
+  const promptStates = new Map<string, AiPromptState>()
+  const settings = () => readSettings(backend.database.documents)
+  const answer = (threadId: string) => threads.get(threadId).record.answer()
+  const change = (threadId: string, work: (view: AiSessionView) => void): null => {
+    const { record } = threads.get(threadId)
+    record.change(work)
+    record.answer()
+    return null
+  }
+  const nothingThere = (what: string) => (): never => {
+    throw new Error(`This thread has no such ${what}.`)
+  }
+
+  const threadHandlers: Handlers = {
+    async ensure_ai_session_view({ spec, adoptProjectDraft }) {
+      const { record } = await threads.ensure(spec, adoptProjectDraft === true)
+      return record.answer()
+    },
+    get_ai_session_view: ({ threadId }) => threads.find(threadId)?.record.answer() ?? null,
+    list_ai_session_views: () => threads.listOpen().map(({ record }) => record.answer()),
+    async start_ai_session_runtime({ threadId }) {
+      await threads.get(threadId).prepareAgent()
+      return answer(threadId)
+    },
+    send_ai_session_prompt: ({ threadId, request }) => threads.get(threadId).send(request),
+    stop_ai_session_thread({ threadId, pauseGoal }) {
+      threads.get(threadId).stop(pauseGoal !== false)
+      return null
+    },
+    async clear_ai_session_thread({ threadId }) {
+      await threads.get(threadId).clear()
+      return answer(threadId)
+    },
+    async close_ai_session_thread({ threadId }) {
+      await threads.find(threadId)?.close()
+      return null
+    },
+    detach_ai_session_thread: () => null,
+    update_ai_session_composer: ({ threadId, text, attachments, document }) =>
+      change(threadId, view => {
+        view.composer = { text, attachments: threads.host.storeFiles(attachments), document }
+      }),
+    async update_ai_session_settings({ threadId, update }) {
+      await threads.get(threadId).changeSettings(update)
+      return answer(threadId)
+    },
+    mutate_ai_session_queue({ threadId, action }) {
+      threads.get(threadId).changeQueue(action)
+      return answer(threadId)
+    },
+    mark_ai_session_seen: ({ threadId }) => change(threadId, view => (view.unreadBadge = null)),
+    mark_ai_session_unread: ({ threadId }) => change(threadId, view => (view.unreadBadge = 'completion')),
+    revert_turn_files({ threadId, turnId }) {
+      const thread = threads.get(threadId)
+      thread.revertFiles(turnId)
+      thread.record.answer()
+      return null
+    },
+    react_to_message_turn: ({ threadId, turnId, emoji, active }) =>
+      change(threadId, view => (view.messageReactions = react(view.messageReactions, turnId, emoji, active))),
+    dismiss_ai_next_step: ({ threadId, nextStepId }) =>
+      change(threadId, view => {
+        if (view.nextStep?.id === nextStepId) view.nextStep = null
+      }),
+    start_ai_thread_goal({ threadId, operationId, objective, initialPrompt }) {
+      threads.get(threadId).startGoal(operationId, objective, initialPrompt)
+      return answer(threadId)
+    },
+    pause_ai_thread_goal({ threadId, goalId }) {
+      threads.get(threadId).goal.change(goalId, 'pause')
+      return answer(threadId)
+    },
+    resume_ai_thread_goal({ threadId, goalId }) {
+      threads.get(threadId).goal.change(goalId, 'resume')
+      return answer(threadId)
+    },
+    end_ai_thread_goal({ threadId, goalId }) {
+      threads.get(threadId).goal.change(goalId, 'end')
+      return answer(threadId)
+    },
+    describe_ai_thread_for_context({ threadId }) {
+      const { view, details } = threads.get(threadId).record
+      const root = view.projectRootPath ?? view.cwd
+      const project = listProjects(backend.database.documents).find(({ path }) => path === root)
+      const turns = view.turns.filter(({ role }) => role !== 'system').slice(-MAX_DESCRIBED_TURNS)
+      return {
+        id: threadId,
+        title: threadTitle(view, details),
+        project: { name: project?.name ?? basename(root) },
+        lastActivity: new Date(details.updatedAtMs).toISOString(),
+        turns: turns.map(turn => ({ role: turn.role, text: turnText(turn).slice(0, MAX_DESCRIBED_TEXT) })),
+      }
+    },
+    // Agents have no word for these in their protocol yet, so no thread ever holds one.
+    stop_agent_run: nothingThere('agent run'),
+    stop_ai_subagent_thread: nothingThere('sub-agent'),
+    stop_ai_background_task: nothingThere('background task'),
+    get_ai_background_task_output: nothingThere('background task'),
+    respond_agent_call: nothingThere('request'),
+  }
+
+  const inputHandlers: Handlers = {
+    respond_ai_pending_input({ sessionId, requestId, feedback, ...given }) {
+      if (sessions.has(sessionId)) sessions.answer(sessionId, requestId, given)
+      else {
+        const thread = threads.findBySession(sessionId)
+        if (!thread) throw new Error('This conversation no longer exists.')
+        thread.respond(requestId, given, feedback)
+        thread.record.answer()
+      }
+      return null
+    },
+    update_ai_pending_question_answers: ({ threadId, requestId, answers }) =>
+      change(threadId, view => {
+        view.pendingQuestions = view.pendingQuestions.map(question =>
+          pendingQuestionKey(question) === requestId ? { ...question, answers } : question,
+        )
+      }),
+    prepare_ai_plan_continuation: ({ request }) => preparePlanContinuation(request),
+  }
+
+  const sessionHandlers: Handlers = {
+    async create_ai_session({ spec }) {
+      const settled = { ...spec, ...(await threads.prepareFolder(spec)) }
+      return { id: sessions.create(settled), spec: settled }
+    },
+    async init_ai_session({ sessionId }) {
+      await sessions.init(sessionId)
+      return null
+    },
+    close_ai_session({ sessionId }) {
+      sessions.close(sessionId)
+      return null
+    },
+    async stop_ai_session({ sessionId }) {
+      await sessions.stop(sessionId)
+      return null
+    },
+    send_ai_prompt({ sessionId, prompt, attachments, mode }) {
+      sessions.send(sessionId, prompt, attachments, mode)
+      return null
+    },
+    // The protocol has no request for it; agents compact by themselves.
+    compact_ai_session_context: () => ({ compacted: false }),
+    // The page keeps these sessions; nothing reads them back.
+    snapshot_ai_session_state: () => null,
+    record_ai_turn_stats: () => null,
+    async set_ai_config_option({ sessionId, configId, value }) {
+      await sessions.setOption(sessionId, configId, value)
+      return null
+    },
+    async update_ai_session_spec({ sessionId, update }) {
+      await sessions.updateSpec(sessionId, update)
+      return null
+    },
+    get_ai_session_config_options_by_session_id: ({ sessionId }) => sessions.configOptions(sessionId),
+    get_ai_session_available_commands_by_session_id: ({ sessionId }) => sessions.commands(sessionId),
+    send_ai_prompt_and_collect: ({ sessionId, prompt, timeoutMs, responseSchema }) =>
+      sessions.collect(sessionId, prompt, timeoutMs, responseSchema),
+    run_warmable_ephemeral_ai_request: ({ warmupKey, spec, prompt, timeoutMs, responseSchema }) =>
+      sessions.runOnce(warmupKey, spec, prompt, timeoutMs, responseSchema),
+    prewarm_ephemeral_ai_request({ warmupKey, spec }) {
+      sessions.prewarm(warmupKey, spec)
+      return null
+    },
+    broadcast_ai_prompt_state({ payload }) {
+      promptStates.set(payload.threadId, payload)
+      backend.emit('ai-session:prompt-state-changed', payload)
+      return null
+    },
+    list_active_ai_prompt_states: () => [...promptStates.values()],
+    set_ai_event_interest({ sessionIds }) {
+      sessions.heard = new Set(sessionIds)
+      return null
+    },
+  }
+
+  const historyHandlers: Handlers = {
+    prepare_ai_title_generation: ({ cwd, userPrompt }) => prepareTitle(settings(), cwd, userPrompt),
+    normalize_generated_ai_title: ({ raw }) => normalizeTitle(raw),
+    set_ai_session_generated_title({ threadId, title }) {
+      const { record } = threads.get(threadId)
+      record.details.generatedTitle = title.trim() || null
+      record.tellSummary()
+      return null
+    },
+    list_ai_thread_summaries: () => threads.listSummaries(),
+    list_ai_session_history: () => threads.listSummaries().map(threadSummaryToHistoryEntry),
+    set_ai_session_archived: ({ threadId, archived }) =>
+      change(threadId, view => {
+        view.archived = archived
+        if (archived) view.unreadBadge = null
+      }),
+    set_ai_session_pinned({ threadId, pinned }) {
+      const { record } = threads.get(threadId)
+      record.details.pinned = pinned
+      record.tellSummary()
+      return null
+    },
+    async delete_ai_session_history_entry({ threadId }) {
+      await threads.delete(threadId)
+      return null
+    },
+    resolve_ai_runtime_notification({ sessionKey, event }) {
+      const thread = threads.findBySession(sessionKey)
+      if (!thread) return null
+      const { view, details } = thread.record
+      return resolveNotification(settings(), summarizeThread(view, details), event)
+    },
+    set_ai_session_interest({ threadIds, resyncThreadIds }) {
+      threads.show(threadIds, resyncThreadIds)
+      return null
+    },
+  }
+
+  return {
+    handlers: { ...threadHandlers, ...inputHandlers, ...sessionHandlers, ...historyHandlers },
+    close() {
+      sessions.closeAll()
+      threads.end()
+    },
+  }
+}

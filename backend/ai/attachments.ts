@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { extname, isAbsolute, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { ContentBlock } from '@agentclientprotocol/sdk'
+import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
+
+const MAX_INLINE = 20 * 1024 * 1024
+
+/** Puts bytes that came with an attachment into a file of their own; records hold only its path. */
+export function storeAttachments(
+  folder: string,
+  attachments: readonly AttachmentPayload[],
+): AttachmentPayload[] {
+  return attachments.map(({ kind, name, mimeType, size, path, dataBase64 }) => {
+    const stored = { kind, name, mimeType, size, path: path ?? null, dataBase64: null }
+    if (stored.path || !dataBase64) return stored
+    const bytes = Buffer.from(dataBase64, 'base64')
+    const ending = /^\.\w{1,10}$/.exec(extname(name))?.[0] ?? ''
+    const target = join(folder, createHash('sha256').update(bytes).digest('hex') + ending)
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    if (!existsSync(target)) writeFileSync(target, bytes, { mode: 0o600 })
+    return { ...stored, path: target }
+  })
+}
+
+/** An image for agents that look at images, else a link to the file. */
+export async function attachmentBlock(
+  attachment: AttachmentPayload,
+  takesImages: boolean,
+): Promise<ContentBlock | null> {
+  const { kind, name, mimeType, size, path } = attachment
+  if (!path || !isAbsolute(path)) return null
+  if (kind === 'image' && takesImages && size <= MAX_INLINE) {
+    const bytes = await readFile(path).catch(() => null)
+    if (bytes) return { type: 'image', data: bytes.toString('base64'), mimeType }
+  }
+  return { type: 'resource_link', name, mimeType, size, uri: pathToFileURL(path).href }
+}

@@ -1,0 +1,55 @@
+import type { ContentBlock } from '@agentclientprotocol/sdk'
+import { listSelectOptions } from '@shared/ai/agent-options.ts'
+import type { AttachmentPayload, PaneContext } from '@shared/ai/prompt-records.ts'
+import type { AiTurn } from '@shared/ai/session-records.ts'
+import type { AgentSession } from '../agents/agent-session.ts'
+import { attachmentBlock } from './attachments.ts'
+
+const MAX_HISTORY = 24_000
+
+export const turnText = (turn: AiTurn): string =>
+  turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('\n\n')
+
+/** The end of a conversation in words, for an agent that wasn't there or has forgotten it. */
+export function describeHistory(turns: readonly AiTurn[]): string {
+  const parts: string[] = []
+  let left = MAX_HISTORY
+  for (const turn of turns.toReversed()) {
+    const text = turnText(turn)
+    if (!text) continue
+    const part = `${turn.role === 'user' ? 'Person' : 'You'}: ${text}`
+    parts.push(part.slice(0, left))
+    left -= part.length
+    if (left <= 0) break
+  }
+  return parts.toReversed().join('\n\n')
+}
+
+export interface PromptParts {
+  text: string
+  attachments: readonly AttachmentPayload[]
+  contexts: readonly PaneContext[]
+  mode: 'agent' | 'plan'
+  /** What the agent must know beside it. */
+  notes: readonly string[]
+  /** Turns that the agent doesn't know. */
+  history: readonly AiTurn[]
+}
+
+/** What the agent receives. The person's own words come last. */
+export async function buildPrompt(session: AgentSession, parts: PromptParts): Promise<ContentBlock[]> {
+  const notes = [...parts.notes]
+  const history = describeHistory(parts.history)
+  if (history) notes.push(`What was said in this conversation before:\n\n${history}`)
+  for (const { label, text } of parts.contexts) notes.push(`${label}:\n\n${text}`)
+  const modes = listSelectOptions(session.options.list.find(({ category }) => category === 'mode'))
+  if (parts.mode === 'plan' && !modes.some(({ value }) => value === 'plan'))
+    notes.push('Only plan: look around, but change nothing. Answer with the plan.')
+  const takesImages = session.promptCapabilities.image === true
+  const files = await Promise.all(parts.attachments.map(file => attachmentBlock(file, takesImages)))
+  return [
+    ...notes.map((text): ContentBlock => ({ type: 'text', text })),
+    ...files.filter(file => file !== null),
+    { type: 'text', text: parts.text },
+  ]
+}

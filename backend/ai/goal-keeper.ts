@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto'
+import type { ThreadGoal } from '@shared/ai/session-records.ts'
+import { goalInstructions, goalReminder, judgeGoal, retryGoal } from './thread-goal.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+const STATUS = { pause: 'paused', resume: 'active', end: 'ended' } as const
+
+/** Keeps an agent at work on the thread's goal, turn after turn. */
+export class GoalKeeper {
+  private retryTimer: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly record: ThreadRecord,
+    private readonly maxRetries: () => number,
+    /** Begins a turn, unless one runs. */
+    private readonly ask: (text: string, notes: string) => void,
+  ) {}
+
+  private get active(): ThreadGoal | null {
+    const { goal } = this.record.view
+    return goal?.status === 'active' ? goal : null
+  }
+  private set(goal: ThreadGoal): void {
+    clearTimeout(this.retryTimer)
+    this.record.change(view => (view.goal = goal))
+  }
+
+  /** What the agent must know with its first prompt; nothing when the operation has started its goal already. */
+  start(operationId: string, objective: string): string | null {
+    const { details } = this.record
+    if (details.goalOperationId === operationId) return null
+    details.goalOperationId = operationId
+    this.set({ id: randomUUID(), objective, status: 'active', retryCount: 0 })
+    return goalInstructions(objective)
+  }
+  change(goalId: string, verb: keyof typeof STATUS): void {
+    const { goal } = this.record.view
+    if (goal?.id !== goalId) throw new Error('This goal was replaced by another one.')
+    const { nextRetryAtMs: _, detail: __, ...rest } = goal
+    this.set({ ...rest, status: STATUS[verb] })
+    if (verb === 'resume') this.remind()
+  }
+  pause(): void {
+    if (this.active) this.set({ ...this.active, status: 'paused' })
+  }
+
+  /** After a turn that ended by itself. */
+  continue(): void {
+    const { active } = this
+    if (!active) return
+    this.set(
+      judgeGoal(
+        active,
+        this.record.view.turns.findLast(({ role }) => role === 'assistant'),
+      ),
+    )
+    this.remind()
+  }
+  /** After a turn that failed. */
+  retry(error: string): void {
+    if (!this.active) return
+    const next = retryGoal(this.active, error, this.maxRetries(), Date.now())
+    this.set(next)
+    if (next.nextRetryAtMs)
+      this.retryTimer = setTimeout(() => this.remind(), next.nextRetryAtMs - Date.now()).unref()
+  }
+  private remind(): void {
+    if (this.active) this.ask(goalReminder(this.active), goalInstructions(this.active.objective))
+  }
+}

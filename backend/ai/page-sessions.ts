@@ -1,0 +1,228 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
+import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
+import { describeAgentFailure } from '../agents/agent-failure.ts'
+import { AgentSession } from '../agents/agent-session.ts'
+import { buildPrompt } from './build-prompt.ts'
+import type { ThreadHost } from './thread.ts'
+
+const WARM_MS = 10 * 60_000
+
+const FRAME_MS = 16
+
+type Delta = { kind: 'text-delta' | 'reasoning-delta'; text: string }
+
+interface PageSession {
+  id: string
+  spec: AiSessionSpec
+  agent?: AgentSession
+  working?: Promise<void>
+  isBriefed: boolean
+  configOptions: AgentConfigOption[]
+  commands: AvailableCommand[]
+  /** The answer that somebody waits for. */
+  collected?: string
+  /** Text that goes out with the next frame. */
+  held?: Delta
+}
+
+/** Sessions that aren't threads: the page keeps their transcript, or only one answer is wanted of them. */
+export class PageSessions {
+  private readonly sessions = new Map<string, PageSession>()
+  private readonly warm = new Map<string, { ready: Promise<string>; timer: NodeJS.Timeout }>()
+  /** The sessions of which the page wants events. */
+  heard = new Set<string>()
+
+  constructor(private readonly host: ThreadHost) {}
+
+  has(id: string): boolean {
+    return this.sessions.has(id)
+  }
+  private get(id: string): PageSession {
+    const session = this.sessions.get(id)
+    if (!session) throw new Error('This AI session has ended. Start it again.')
+    return session
+  }
+
+  create(spec: AiSessionSpec): string {
+    const id = randomUUID()
+    this.sessions.set(id, { id, spec, isBriefed: false, configOptions: [], commands: [] })
+    return id
+  }
+  async init(id: string): Promise<void> {
+    const session = this.get(id)
+    if (session.agent?.isOpen) return
+    const { cwd, agentId, projectRootPath } = session.spec
+    const launch = this.host.launch(agentId)
+    const mcpServers =
+      session.spec.purpose === 'ephemeral' ? [] : this.host.mcpServers(projectRootPath ?? cwd)
+    try {
+      session.agent = await AgentSession.open(
+        launch,
+        { cwd, mcpServers, settings: settingsOf(session.spec), resume: null },
+        { event: event => this.hear(session, event) },
+      )
+    } catch (error) {
+      throw new Error(describeAgentFailure(launch, error), { cause: error })
+    }
+    session.isBriefed = false
+    if (!this.sessions.has(id)) session.agent.close()
+  }
+  close(id: string): void {
+    this.sessions.get(id)?.agent?.close()
+    this.sessions.delete(id)
+  }
+  closeAll(): void {
+    for (const id of this.sessions.keys()) this.close(id)
+  }
+
+  private hear(session: PageSession, event: AiSessionEvent): void {
+    if (event.kind === 'config-options-update') session.configOptions = event.configOptions
+    if (event.kind === 'available-commands-update') session.commands = event.availableCommands
+    if (event.kind === 'text-complete' && session.collected !== undefined) session.collected += event.text
+    // Nobody sees a question of a session that only has to answer.
+    if (
+      session.spec.purpose === 'ephemeral' &&
+      'requestId' in event &&
+      event.kind !== 'pending-input-resolved'
+    )
+      setImmediate(() => session.agent?.answerPending(event.requestId, { action: 'cancel', answers: {} }))
+    if (this.heard.has(session.id)) this.emit(session, event)
+  }
+  /** Agents write in bits of a word; the page gets what came within a frame at once. */
+  private emit(session: PageSession, event: AiSessionEvent): void {
+    const isDelta = event.kind === 'text-delta' || event.kind === 'reasoning-delta'
+    if (isDelta && session.held?.kind === event.kind) {
+      session.held.text += event.text
+      return
+    }
+    this.release(session)
+    if (!isDelta) return this.host.emitEvent(session.id, event)
+    session.held = { ...(event as Delta) }
+    setTimeout(() => this.release(session), FRAME_MS)
+  }
+  private release(session: PageSession): void {
+    const { held } = session
+    session.held = undefined
+    if (held) this.host.emitEvent(session.id, held)
+  }
+
+  private async ask(
+    session: PageSession,
+    text: string,
+    attachments: readonly AttachmentPayload[],
+  ): Promise<string> {
+    if (!session.agent?.isOpen) await this.init(session.id)
+    const { systemPrompt } = session.spec
+    const notes = systemPrompt && !session.isBriefed ? [systemPrompt] : []
+    const mode = session.spec.mode ?? 'agent'
+    const parts = { text, attachments, contexts: [], mode, notes, history: [] }
+    const blocks = await buildPrompt(session.agent!, parts)
+    session.isBriefed = true
+    return await session.agent!.prompt(blocks)
+  }
+  /** Lets the agent work; what it does comes as events. */
+  send(id: string, text: string, attachments: readonly AttachmentPayload[], mode: string): void {
+    const session = this.get(id)
+    if (session.working) throw new Error('The agent is still working on the last prompt.')
+    session.spec.mode = mode === 'plan' ? 'plan' : 'agent'
+    session.working = this.ask(session, text, this.host.storeFiles(attachments))
+      .then(
+        reason => {
+          this.hear(session, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
+          this.hear(session, { kind: 'done', reason })
+        },
+        (error: unknown) => {
+          const message = describeAgentFailure(this.host.launch(session.spec.agentId), error)
+          this.hear(session, { kind: 'error', message })
+        },
+      )
+      .finally(() => (session.working = undefined))
+  }
+  async stop(id: string): Promise<void> {
+    const session = this.get(id)
+    session.agent?.cancel()
+    await session.working
+  }
+  answer(id: string, requestId: string, answer: Parameters<AgentSession['answerPending']>[1]): void {
+    if (!this.get(id).agent?.answerPending(requestId, answer)) throw new Error('This was answered already.')
+  }
+
+  configOptions = (id: string): AgentConfigOption[] => this.get(id).configOptions
+  commands = (id: string): AvailableCommand[] => this.get(id).commands
+  async setOption(id: string, configId: string, value: string | boolean): Promise<void> {
+    await this.get(id).agent?.options.choose(configId, value)
+  }
+  async updateSpec(id: string, update: AiSessionSettingsUpdate): Promise<void> {
+    const session = this.get(id)
+    Object.assign(session.spec, update)
+    await session.agent?.options.apply(settingsOf(session.spec))
+  }
+
+  /** The whole answer to one prompt. */
+  async collect(id: string, prompt: string, timeoutMs: number, schema: unknown): Promise<string> {
+    const session = this.get(id)
+    session.collected = ''
+    const text = schema
+      ? `${prompt}\n\nAnswer only with JSON that fits this schema:\n${JSON.stringify(schema)}`
+      : prompt
+    const timer = new AbortController()
+    const late = sleep(timeoutMs, 'late' as const, { signal: timer.signal, ref: false })
+    try {
+      const reason = await Promise.race([this.ask(session, text, []), late])
+      if (reason === 'late') {
+        session.agent?.cancel()
+        throw new Error(`The agent did not answer within ${Math.round(timeoutMs / 1000)} seconds. Try again.`)
+      }
+      const answer = session.collected.trim()
+      return schema ? answer.replace(/^```\w*\n([\s\S]*)\n```$/, '$1') : answer
+    } catch (error) {
+      throw new Error(describeAgentFailure(this.host.launch(session.spec.agentId), error), { cause: error })
+    } finally {
+      late.catch(() => {})
+      timer.abort()
+      session.collected = undefined
+    }
+  }
+
+  /** Starts a session before it is needed. */
+  prewarm(key: string, spec: AiSessionSpec): void {
+    if (this.warm.has(key)) return
+    const id = this.create(spec)
+    const ready = this.init(id).then(() => id)
+    const forget = () => {
+      this.warm.delete(key)
+      this.close(id)
+    }
+    ready.catch(forget)
+    this.warm.set(key, { ready, timer: setTimeout(forget, WARM_MS).unref() })
+  }
+  async runOnce(
+    key: string,
+    spec: AiSessionSpec,
+    prompt: string,
+    timeoutMs: number,
+    schema: unknown,
+  ): Promise<string> {
+    const warm = this.warm.get(key)
+    this.warm.delete(key)
+    clearTimeout(warm?.timer)
+    const id = (await warm?.ready.catch(() => undefined)) ?? this.create(spec)
+    try {
+      return await this.collect(id, prompt, timeoutMs, schema)
+    } finally {
+      this.close(id)
+    }
+  }
+}
+
+const settingsOf = ({ model, effort, speed, mode, permissionMode }: AiSessionSpec) => ({
+  model: model ?? null,
+  effort: effort ?? null,
+  speed: speed ?? null,
+  mode: mode ?? ('agent' as const),
+  permissionMode: permissionMode === 'agent-default' ? null : (permissionMode ?? null),
+})

@@ -1,0 +1,65 @@
+import { newQueuedPromptId } from '@shared/ai/ids.ts'
+import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { QueueAction } from '@shared/contract/ai.ts'
+
+type StoreFiles = (attachments: readonly AttachmentPayload[]) => AttachmentPayload[]
+
+export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles): QueuedPrompt {
+  const { prompt, displayText, displaySegments, contexts, mode, queuePolicy = 'queue' } = request
+  const text = displayText?.trim() ? displayText : prompt
+  return {
+    id: newQueuedPromptId(),
+    text,
+    modelText: prompt === text ? null : prompt,
+    kind: queuePolicy === 'queue' ? 'queue' : 'steer',
+    attachments: storeFiles(request.attachments ?? []),
+    ...(displaySegments && { displaySegments }),
+    ...(contexts?.length && { contexts }),
+    ...(mode && { mode }),
+    queuedAtMs: Date.now(),
+  }
+}
+
+/** Prompts that steer stand before those that wait for their turn. */
+export const enqueue = (queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] =>
+  prompt.kind === 'steer' ? [prompt, ...queue] : [...queue, prompt]
+
+/** The queue after what the person did to one of its prompts. */
+export function changeQueue(
+  queue: readonly QueuedPrompt[],
+  action: QueueAction,
+  storeFiles: StoreFiles,
+): QueuedPrompt[] {
+  const index = queue.findIndex(({ id }) => id === action.id)
+  const prompt = queue[index]
+  if (!prompt) throw new Error('This prompt was already sent to the agent')
+  switch (action.kind) {
+    case 'remove':
+      return queue.toSpliced(index, 1)
+    case 'steer': {
+      const { dispatchError: _, ...rest } = prompt
+      return [{ ...rest, kind: 'steer' }, ...queue.toSpliced(index, 1)]
+    }
+    case 'resend': {
+      const { dispatchError: _, ...rest } = prompt
+      return queue.with(index, rest)
+    }
+    case 'edit': {
+      const { displaySegments: _, ...rest } = prompt
+      return queue.with(index, { ...rest, text: action.text, modelText: null })
+    }
+    case 'update': {
+      const { text, attachments, contexts, displaySegments, instructionText } = action
+      const { displaySegments: _, ...rest } = prompt
+      return queue.with(index, {
+        ...rest,
+        text,
+        modelText: instructionText ?? null,
+        attachments: storeFiles(attachments),
+        contexts,
+        ...(displaySegments && { displaySegments }),
+      })
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { pendingQuestionKey, questionKey } from '@shared/ai/questions.ts'
+import type { AiSessionView, PendingInputKind } from '@shared/ai/session-records.ts'
+import type { PendingAnswer } from '../agents/pending-requests.ts'
+
+/** An answer to an agent that is gone, as a prompt for the next one. */
+export interface RecoveredAnswer {
+  kind: PendingInputKind
+  /** What the transcript shows. */
+  shown: string
+  told: string
+}
+
+export function answerRecovered(
+  { pendingPermissions, pendingQuestions, pendingPlan }: AiSessionView,
+  requestId: string,
+  { action, optionId, answers }: PendingAnswer,
+): RecoveredAnswer | null {
+  const permission = pendingPermissions.find(known => known.requestId === requestId)
+  if (permission) {
+    const { toolTitle, options } = permission
+    const isAllowed =
+      action === 'accept' && !options.find(({ id }) => id === optionId)?.kind.startsWith('reject')
+    const told = isAllowed ? 'It is allowed: go on from there.' : 'It is declined: go on without it.'
+    return {
+      kind: 'permission',
+      shown: `${isAllowed ? 'Allowed' : 'Declined'}: ${toolTitle}`,
+      told: `You were interrupted when you asked for permission: "${toolTitle}". ${told}`,
+    }
+  }
+  const question = pendingQuestions.find(known => pendingQuestionKey(known) === requestId)
+  if (question) {
+    const lines = question.questions.map(asked => {
+      const answer = answers[questionKey(asked)]
+      return `${asked.question} ${Array.isArray(answer) ? answer.join(', ') : (answer ?? 'no answer')}`
+    })
+    const shown = action === 'accept' ? lines.join('\n') : 'No answer.'
+    return {
+      kind: 'question',
+      shown,
+      told: `You were interrupted when you asked:\n${shown}\nGo on from there.`,
+    }
+  }
+  if (pendingPlan?.toolId !== requestId) return null
+  return action === 'accept'
+    ? { kind: 'plan', shown: 'Approved the plan', told: 'The plan is approved. Carry it out.' }
+    : { kind: 'plan', shown: 'Keep planning', told: 'Keep planning and change nothing yet.' }
+}

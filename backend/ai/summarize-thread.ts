@@ -1,0 +1,134 @@
+import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import type { AiSessionView, AiTurn, PendingPermission } from '@shared/ai/session-records.ts'
+import { aiSessionNeedsInput, hasPendingPlanReview, isSessionBusy } from '@shared/ai/session-status.ts'
+import type { AiThreadActivity, AiThreadSummary, PendingSummary } from '@shared/ai/thread-summary.ts'
+import type { ThreadDetails } from './thread-store.ts'
+
+const SNIPPET = 200
+const HEADLINE = 600
+const TOOLS = 8
+const DETAIL = 400
+
+const textOf = (turn: AiTurn): string =>
+  turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('')
+
+function activityOf(view: AiSessionView): AiThreadActivity | null {
+  if (aiSessionNeedsInput(view)) return hasPendingPlanReview(view) ? 'planReady' : 'needsAttention'
+  if (isSessionBusy(view)) return 'streaming'
+  if (view.status === 'error') return 'error'
+  return view.unreadBadge === 'completion' ? 'completion' : null
+}
+
+function detailOf({ detail, toolContent }: PendingPermission): string {
+  const { diffs = [], locations = [], rawInput } = detail ?? {}
+  return rawInput || [...diffs, ...locations].map(({ path }) => path).join('\n') || toolContent || ''
+}
+function summarizePermission(permission: PendingPermission): PendingSummary {
+  const { requestId, toolTitle, toolKind, planApproval, options } = permission
+  const allow = options.find(({ kind }) => kind === 'allow_once')?.id
+  const detail = detailOf(permission)
+  return {
+    kind: 'permission',
+    key: JSON.stringify(['permission', requestId]),
+    requestId,
+    title: toolTitle,
+    preview: toolTitle,
+    createdAtMs: permission.createdAtMs ?? 0,
+    toolKind,
+    planApproval,
+    ...(allow && (planApproval ? { planApproveOptionId: allow } : { allowOnceOptionId: allow })),
+    ...(detail && { detailSummary: detail.slice(0, DETAIL), detailPartial: detail.length > DETAIL }),
+  }
+}
+function summarizePending(view: AiSessionView): PendingSummary[] {
+  const questions = view.pendingQuestions.map((question): PendingSummary => {
+    const requestId = pendingQuestionKey(question)
+    const preview = question.questions[0]?.question ?? question.message ?? ''
+    const key = JSON.stringify(['question', requestId])
+    return {
+      kind: 'question',
+      key,
+      requestId,
+      title: question.message ?? preview,
+      preview,
+      createdAtMs: question.createdAtMs ?? 0,
+    }
+  })
+  const plan = view.pendingPlan
+  const plans: PendingSummary[] = plan
+    ? [
+        {
+          kind: 'plan',
+          key: JSON.stringify(['plan', plan.toolId]),
+          requestId: plan.toolId,
+          title: 'Plan ready',
+          preview: plan.planText.slice(0, SNIPPET),
+          createdAtMs: 0,
+        },
+      ]
+    : []
+  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans]
+}
+
+export function threadTitle(
+  { label }: AiSessionView,
+  { generatedTitle, firstPrompt }: ThreadDetails,
+): string {
+  return generatedTitle?.trim() || firstPrompt?.trim().split('\n')[0]!.slice(0, 80) || label
+}
+
+/** Reads only the end of the thread, however long it is. */
+export function summarizeThread(view: AiSessionView, details: ThreadDetails): AiThreadSummary {
+  const last = view.turns.findLast(({ role }) => role === 'assistant')
+  const answer = last ? textOf(last) : ''
+  const tools = (last?.items ?? []).flatMap(item => (item.kind === 'tool' ? [item.call] : [])).slice(-TOOLS)
+  const { threadId, provider, cwd, projectRootPath, purpose, agent, mode, archived, unreadBadge, status } =
+    view
+  const changes = last?.fileChanges
+  return {
+    threadId,
+    title: threadTitle(view, details),
+    firstPrompt: details.firstPrompt,
+    provider,
+    cwd,
+    projectRootPath,
+    purpose,
+    agent,
+    mode,
+    createdAt: new Date(details.createdAtMs).toISOString(),
+    updatedAt: new Date(details.updatedAtMs).toISOString(),
+    turnCount: view.turns.length,
+    archived,
+    pinned: details.pinned,
+    unreadBadge: archived ? null : unreadBadge,
+    activity: activityOf(view),
+    busy: isSessionBusy(view) || (status === 'awaiting-input' && view.backendSessionId !== null),
+    status,
+    error: view.error,
+    pending: summarizePending(view),
+    runtimeSessionKey: view.backendSessionId,
+    snippet: answer.slice(0, SNIPPET) || null,
+    headline: answer.slice(-HEADLINE) || null,
+    tools: tools.map(({ name, displayName, streaming, success }) => ({
+      name: displayName ?? name,
+      state: streaming ? 'running' : success === false ? 'failed' : 'done',
+    })),
+    fileChanges: changes
+      ? {
+          filesChanged: changes.filesChanged,
+          totalAdditions: changes.totalAdditions,
+          totalDeletions: changes.totalDeletions,
+        }
+      : null,
+    subagents: { total: 0, running: 0, needsYou: 0 },
+    background: { running: 0 },
+    backgroundTop: [],
+    grid: [],
+    lastTurnId: last?.id ?? null,
+    lastTurnCompletedAtMs: details.lastTurnCompletedAtMs,
+    agentNotification: null,
+    link: view.link,
+    links: [],
+    origin: view.origin,
+  }
+}

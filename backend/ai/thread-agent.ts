@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs'
+import type { McpServer } from '@agentclientprotocol/sdk'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import { describeAgentFailure } from '../agents/agent-failure.ts'
+import type { AgentLaunch } from '../agents/agent-process.ts'
+import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+/** An agent that nobody has needed for so long is ended; it comes back with the next prompt. */
+const IDLE_MS = 15 * 60_000
+
+/** Where a thread's agent comes from. */
+export interface AgentSource {
+  /** Fails when the agent can't run. */
+  launch(agentId: string): AgentLaunch
+  mcpServers(projectRootPath: string): McpServer[]
+}
+
+/** The agent of a thread: started when it is needed, ended when it isn't. */
+export class ThreadAgent {
+  session: AgentSession | undefined
+  /** Whether the agent's session knows what was said before. */
+  isBriefed = false
+  private opening: { session: Promise<AgentSession>; abort: AbortController } | undefined
+  private idleTimer: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly record: ThreadRecord,
+    private readonly source: AgentSource,
+    private readonly listener: AgentListener,
+  ) {}
+
+  get isRunning(): boolean {
+    return this.session?.isOpen === true
+  }
+
+  /** Starts the agent when it doesn't run; once for all who need it. */
+  open(): Promise<AgentSession> {
+    clearTimeout(this.idleTimer)
+    if (this.session?.isOpen) return Promise.resolve(this.session)
+    if (this.opening) return this.opening.session
+    const abort = new AbortController()
+    const session = this.start(abort.signal).finally(() => (this.opening = undefined))
+    this.opening = { session, abort }
+    return session
+  }
+  private async start(signal: AbortSignal): Promise<AgentSession> {
+    const { cwd, provider, projectRootPath, cliSessionId: resume, turns } = this.record.view
+    if (!existsSync(cwd))
+      throw new Error(`The folder ${cwd} is gone. Put it back, or start a new thread in another folder.`)
+    const launch = this.source.launch(provider)
+    const mcpServers = this.source.mcpServers(projectRootPath ?? cwd)
+    this.isBriefed = turns.length === 0
+    const request = { cwd, mcpServers, settings: this.record.view, resume, signal }
+    const session = await AgentSession.open(launch, request, {
+      event: event => this.hear(event),
+      files: files => this.listener.files?.(files),
+    })
+    this.session = session
+    this.record.change(view => (view.backendSessionId = session.id))
+    return session
+  }
+  private hear(event: AiSessionEvent): void {
+    if (event.kind === 'init') return this.record.change(view => (view.cliSessionId = event.sessionId))
+    if (event.kind === 'context-restored') {
+      this.isBriefed = event.mode !== 'fresh'
+      // A thread without a word has nothing to restore.
+      if (this.record.view.turns.length <= 2) return
+    }
+    this.listener.event(event)
+  }
+
+  /** Ends the running turn, or the start of the agent. */
+  cancel(): void {
+    if (this.session?.isOpen) this.session.cancel()
+    else this.opening?.abort.abort()
+  }
+  close(): void {
+    clearTimeout(this.idleTimer)
+    this.opening?.abort.abort()
+    this.session?.close()
+    if (!this.session) return
+    this.session = undefined
+    this.record.change(view => (view.backendSessionId = null))
+  }
+  closeWhenIdle(): void {
+    clearTimeout(this.idleTimer)
+    this.idleTimer = setTimeout(() => this.close(), IDLE_MS).unref()
+  }
+
+  /** What the thread shows of a failure. */
+  describe(error: unknown): string {
+    try {
+      return describeAgentFailure(this.source.launch(this.record.view.provider), error)
+    } catch {
+      return (error as Error).message
+    }
+  }
+}

@@ -1,0 +1,38 @@
+import type { AiTurn, ThreadGoal } from '@shared/ai/session-records.ts'
+import { turnText } from './build-prompt.ts'
+
+const REACHED = 'GOAL REACHED'
+const BLOCKED = 'GOAL BLOCKED'
+const MAX_DELAY_MS = 5 * 60_000
+
+/** Stands before the first prompt of a goal and tells the agent how to end it. */
+export const goalInstructions = (objective: string): string =>
+  `Your goal in this conversation: ${objective}\n\nWork on it until it is reached; you will be asked to go on. ` +
+  `Once it is reached and checked, end your answer with the line "${REACHED}". ` +
+  `If you can't go on without the person, end it with "${BLOCKED}" and say what you need.`
+export const goalReminder = ({ objective }: ThreadGoal): string => `Go on with your goal: ${objective}`
+
+/** Where a goal stands after a turn that ended by itself. */
+export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadGoal {
+  const text = answer ? turnText(answer) : ''
+  const { nextRetryAtMs: _, ...rest } = goal
+  if (text.trimEnd().endsWith(REACHED)) return { ...rest, status: 'completed', retryCount: 0 }
+  const blocked = text.lastIndexOf(BLOCKED)
+  if (blocked >= 0)
+    return {
+      ...rest,
+      status: 'blocked',
+      detail: text.slice(blocked + BLOCKED.length).replace(/^[\s:.]+/, ''),
+    }
+  // An agent that only talks would be asked to go on for ever.
+  if (!answer?.items.some(({ kind }) => kind === 'tool'))
+    return { ...rest, status: 'blocked', detail: 'The agent stopped working on the goal.' }
+  return { ...rest, retryCount: 0 }
+}
+
+/** What follows a failed turn: another try later, or the end of the tries. */
+export function retryGoal(goal: ThreadGoal, error: string, maxRetries: number, now: number): ThreadGoal {
+  const retryCount = (goal.retryCount ?? 0) + 1
+  if (retryCount > maxRetries) return { ...goal, status: 'error', detail: error }
+  return { ...goal, retryCount, nextRetryAtMs: now + Math.min(MAX_DELAY_MS, 1000 * 2 ** retryCount) }
+}

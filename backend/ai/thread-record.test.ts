@@ -1,0 +1,91 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createSessionView } from '@shared/ai/create-view.ts'
+import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import { type Database, openDatabase } from '../storage/database.ts'
+import { migrations } from '../storage/migrations.ts'
+import { settleInterrupted, ThreadRecord } from './thread-record.ts'
+import { ThreadStore } from './thread-store.ts'
+
+let folder: string
+let database: Database
+let isFull = false
+class FillingStore extends ThreadStore {
+  override append(patch: Parameters<ThreadStore['append']>[0]): number {
+    if (isFull) throw Object.assign(new Error('full'), { code: 'SQLITE_FULL' })
+    return super.append(patch)
+  }
+  override save(...given: Parameters<ThreadStore['save']>): void {
+    if (isFull) throw Object.assign(new Error('full'), { code: 'SQLITE_FULL' })
+    super.save(...given)
+  }
+}
+const details = {
+  createdAtMs: 0,
+  updatedAtMs: 0,
+  generatedTitle: null,
+  firstPrompt: null,
+  pinned: false,
+  systemPrompt: null,
+  lastTurnCompletedAtMs: null,
+}
+const reader = { patch() {}, whole() {}, summary() {}, isBehind: false }
+let store: ThreadStore
+let record: ThreadRecord
+const say = (text: string) => record.change(view => reduceSessionEvent(view, { kind: 'text-delta', text }))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  isFull = false
+  folder = mkdtempSync(join(tmpdir(), 'orvo-record-'))
+  database = openDatabase(folder, migrations, () => {})
+  store = new FillingStore(() => database)
+  const view = createSessionView(createAiSession('a', '/p', 'Thread', 't'))
+  record = new ThreadRecord({ view, details, rows: [] }, store, reader)
+  record.save()
+  record.change(now => {
+    reduceSessionEvent(now, { kind: 'user-prompt', text: 'go', attachments: [] })
+    now.status = 'streaming'
+  })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  record.drop()
+  database.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('on a full disk an agent goes on, the thread says so, and everything is stored once there is room', () => {
+  say('one ')
+  record.answer()
+  isFull = true
+  say('two ')
+  record.answer()
+  vi.advanceTimersByTime(20)
+  expect(record.answer()).toMatchObject({
+    error: expect.stringContaining('disk is full'),
+    currentStreamingText: 'one two ',
+  })
+  isFull = false
+  say('three')
+  vi.advanceTimersByTime(5000)
+  expect(record.answer().error).toBeNull()
+  expect(store.load('t')!.view).toEqual(record.answer())
+})
+
+test('what was told but not yet folded in is read back, and stands as stopped', () => {
+  record.change(view => reduceSessionEvent(view, { kind: 'tool-start', toolId: '1', toolName: 'Edit' }))
+  say('half a ')
+  record.answer()
+  say('word')
+  const told = record.answer()
+  const { view } = store.load('t')!
+  expect(view).toEqual(told)
+  expect(store.listInterrupted()).toEqual(['t'])
+  settleInterrupted(view)
+  expect(view).toMatchObject({ status: 'ready', currentStreamingText: '' })
+  expect(view.turns[1]).toMatchObject({ streaming: false, items: [{ call: { outcome: 'cancelled' } }, {}] })
+})

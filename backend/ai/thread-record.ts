@@ -1,0 +1,177 @@
+import { clearStreamingFields, cutTurn } from '@shared/ai/reduce-session-event.ts'
+import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
+import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
+import { summarizeThread } from './summarize-thread.ts'
+import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
+
+const FRAME_MS = 16
+const SUMMARY_MS = 250
+/** Patches beyond this are folded into the thread's rows also while it works. */
+const MAX_JOURNAL = 4 * 1024 * 1024
+const TIDY_MS = 2000
+
+export interface ThreadReader {
+  patch(patch: AiViewPatch): void
+  /** A new epoch began. */
+  whole(view: AiSessionView): void
+  summary(summary: AiThreadSummary): void
+  /** True while the reader has more to take than it can. */
+  readonly isBehind: boolean
+}
+
+/** One thread in memory. Every change is first stored, then told, both as the same patch. */
+export class ThreadRecord {
+  view: AiSessionView
+  details: ThreadDetails
+  private sent: AiSessionView
+  private rows: readonly AiTurn[]
+  private journal = 0
+  private lastFlush = 0
+  private frame: NodeJS.Timeout | undefined
+  private summaryTimer: NodeJS.Timeout | undefined
+  private tidyTimer: NodeJS.Timeout | undefined
+  private toldSummary = ''
+  /** Why the rows lack what was told since; null when they don't. */
+  private storeError: string | null = null
+  private isGone = false
+
+  constructor(
+    { view, details, rows }: StoredThread,
+    private readonly store: ThreadStore,
+    private readonly reader: ThreadReader,
+  ) {
+    this.view = view
+    this.details = details
+    this.sent = snapshotView(view)
+    this.rows = rows
+  }
+
+  /** Changes the view; readers hear of it in the next frame. */
+  change(work: (view: AiSessionView) => void): void {
+    work(this.view)
+    if (this.frame || this.isGone) return
+    const wait = Math.max(0, Math.ceil(this.lastFlush + FRAME_MS - performance.now()))
+    this.frame = setTimeout(() => this.flush(), wait)
+  }
+
+  /** Stores and tells what changed since the last time. */
+  flush(): void {
+    clearTimeout(this.frame)
+    this.frame = undefined
+    if (this.isGone) return
+    if (this.reader.isBehind && isSessionBusy(this.view)) {
+      this.frame = setTimeout(() => this.flush(), FRAME_MS)
+      return
+    }
+    this.tell()
+  }
+  private tell(): void {
+    if (this.isGone) return
+    const ops = diffSessionViews(this.sent, this.view)
+    if (!ops.length) return
+    const { threadId, viewEpoch, revision: baseRevision } = this.view
+    const patch: AiViewPatch = { threadId, viewEpoch, baseRevision, revision: baseRevision + 1, ops }
+    this.view.revision = patch.revision
+    this.sent = snapshotView(this.view)
+    this.lastFlush = performance.now()
+    if (this.storeError === null) this.attempt(() => (this.journal += this.store.append(patch)))
+    this.reader.patch(patch)
+    if (ops.some(op => op.kind === 'setFields' && ('status' in op.fields || 'unreadBadge' in op.fields)))
+      this.tellSummary()
+    else this.summaryTimer ??= setTimeout(() => this.tellSummary(), SUMMARY_MS)
+    if (this.journal > MAX_JOURNAL) this.save()
+    else if (!isSessionBusy(this.view)) this.tidyTimer ??= setTimeout(() => this.save(), TIDY_MS)
+  }
+
+  /** An agent goes on also while nothing can be stored, as on a full disk; the thread says so until all is stored. */
+  private attempt(work: () => void): boolean {
+    try {
+      work()
+      return true
+    } catch (error) {
+      const sentence = explainFailure(error)
+      // Whoever watches over the database hears of the damage, and not in the middle of an agent's message.
+      if (!isWriteRefusal(error))
+        setImmediate(() => {
+          throw error
+        })
+      if (this.storeError === null) this.change(view => (view.error ??= sentence))
+      this.storeError = sentence
+      this.tidyTimer ??= setTimeout(() => this.save(), TIDY_MS)
+      return false
+    }
+  }
+
+  /** The view as the last patch left it. */
+  answer(): AiSessionView {
+    clearTimeout(this.frame)
+    this.frame = undefined
+    this.tell()
+    return this.sent
+  }
+
+  /** Tells lists of the thread, when they would show something else than before. */
+  tellSummary(): void {
+    clearTimeout(this.summaryTimer)
+    this.summaryTimer = undefined
+    if (this.isGone) return
+    const summary = summarizeThread(this.view, this.details)
+    const text = JSON.stringify(summary)
+    if (text === this.toldSummary) return
+    this.toldSummary = text
+    this.attempt(() => this.store.saveSummary(summary, this.details))
+    this.reader.summary(summary)
+  }
+
+  /** Folds the patches into the thread's rows. */
+  save(): void {
+    clearTimeout(this.tidyTimer)
+    this.tidyTimer = undefined
+    if (this.isGone) return
+    const { sent: view, details } = this
+    const stored = { view, details, rows: this.rows }
+    if (!this.attempt(() => this.store.save(stored, summarizeThread(view, details)))) return
+    this.rows = view.turns
+    this.journal = 0
+    const { storeError } = this
+    this.storeError = null
+    if (storeError && view.error === storeError) this.change(now => (now.error = null))
+  }
+
+  /** Begins a new series of revisions with another view. */
+  restart(view: AiSessionView): void {
+    this.view = { ...view, viewEpoch: this.view.viewEpoch + 1, revision: 0 }
+    this.sent = snapshotView(this.view)
+    this.save()
+    this.reader.whole(this.sent)
+    this.tellSummary()
+  }
+
+  /** The thread was deleted, or isn't needed in memory. */
+  drop(): void {
+    this.isGone = true
+    for (const timer of [this.frame, this.summaryTimer, this.tidyTimer]) clearTimeout(timer)
+  }
+}
+
+/** What was at work when the program ended stands as stopped; what waits for the person still waits. */
+export function settleInterrupted(view: AiSessionView): void {
+  const wasBusy = isSessionBusy(view) || view.status === 'awaiting-input' || view.status === 'authenticating'
+  view.turns = view.turns.map((turn, index) => {
+    const isCut = turn.streaming || (wasBusy && index === view.turns.length - 1)
+    return isCut && turn.role === 'assistant' ? { ...cutTurn(turn), stopped: true } : turn
+  })
+  clearStreamingFields(view)
+  view.backendSessionId = null
+  view.turnStartedAtMs = null
+  view.recovering = false
+  view.dispatchingPrompts = []
+  view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))
+  view.pendingQuestions = view.pendingQuestions.map(question => ({ ...question, recovered: true }))
+  if (view.pendingPlan) view.pendingPlan = { ...view.pendingPlan, recovered: true }
+  if (hasPendingInput(view)) view.status = 'awaiting-input'
+  else if (wasBusy) view.status = 'ready'
+}

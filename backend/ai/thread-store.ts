@@ -1,0 +1,133 @@
+import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { type AiViewPatch, type AiViewPatchOp, applyAiSessionViewPatch } from '@shared/ai/view-patches.ts'
+import type { Database, Migration } from '../storage/database.ts'
+
+/**
+ * A thread is a row of its fields, a row for each turn, and the patches since these rows were written. A patch is
+ * stored before anybody sees it, and costs as little here as on its way to the page.
+ */
+export const threadTables: Migration[] = [
+  {
+    name: 'ai-threads',
+    sql: `
+      CREATE TABLE ai_thread (id TEXT PRIMARY KEY, fields TEXT NOT NULL, details TEXT NOT NULL, summary TEXT NOT NULL)
+        WITHOUT ROWID;
+      CREATE TABLE ai_turn (thread TEXT, n INTEGER, body TEXT NOT NULL, PRIMARY KEY (thread, n)) WITHOUT ROWID;
+      CREATE TABLE ai_patch (thread TEXT, revision INTEGER, ops TEXT NOT NULL, PRIMARY KEY (thread, revision))
+        WITHOUT ROWID;
+      CREATE TABLE ai_file (thread TEXT, turn TEXT, path TEXT, before BLOB, after TEXT, state TEXT NOT NULL,
+        PRIMARY KEY (thread, turn, path));`,
+  },
+]
+
+/** What is known of a thread beside its view. */
+export interface ThreadDetails {
+  createdAtMs: number
+  updatedAtMs: number
+  generatedTitle: string | null
+  firstPrompt: string | null
+  pinned: boolean
+  systemPrompt: string | null
+  lastTurnCompletedAtMs: number | null
+  /** The operation that started the current goal. */
+  goalOperationId?: string
+}
+export interface StoredThread {
+  view: AiSessionView
+  details: ThreadDetails
+  /** The turns as their rows hold them; patches may have changed the view's since. */
+  rows: readonly AiTurn[]
+}
+
+/** The statements belong to one connection, which a repair replaces. */
+function prepare({ sql }: Database) {
+  return {
+    sql,
+    fields: sql.prepare('SELECT fields, details FROM ai_thread WHERE id = ?'),
+    turns: sql.prepare('SELECT body FROM ai_turn WHERE thread = ? ORDER BY n').pluck(),
+    patches: sql.prepare('SELECT revision, ops FROM ai_patch WHERE thread = ? ORDER BY revision'),
+    append: sql.prepare('INSERT OR REPLACE INTO ai_patch (thread, revision, ops) VALUES (?, ?, ?)'),
+    dropPatches: sql.prepare('DELETE FROM ai_patch WHERE thread = ?'),
+    putThread: sql.prepare(
+      'INSERT OR REPLACE INTO ai_thread (id, fields, details, summary) VALUES (?, ?, ?, ?)',
+    ),
+    putTurn: sql.prepare('INSERT OR REPLACE INTO ai_turn (thread, n, body) VALUES (?, ?, ?)'),
+    dropTurns: sql.prepare('DELETE FROM ai_turn WHERE thread = ? AND n >= ?'),
+    putSummary: sql.prepare('UPDATE ai_thread SET summary = ?, details = ? WHERE id = ?'),
+    summaries: sql.prepare('SELECT summary FROM ai_thread').pluck(),
+    interrupted: sql
+      .prepare(
+        `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT id FROM ai_thread WHERE summary ->> '$.busy'`,
+      )
+      .pluck(),
+  }
+}
+
+export class ThreadStore {
+  private prepared: ReturnType<typeof prepare> | undefined
+
+  constructor(private readonly database: () => Database) {}
+
+  private get statements(): ReturnType<typeof prepare> {
+    const database = this.database()
+    if (this.prepared?.sql !== database.sql) this.prepared = prepare(database)
+    return this.prepared!
+  }
+
+  load(id: string): StoredThread | null {
+    const row = this.statements.fields.get(id) as { fields: string; details: string } | undefined
+    if (!row) return null
+    const rows = (this.statements.turns.all(id) as string[]).map(body => JSON.parse(body) as AiTurn)
+    const view = { ...(JSON.parse(row.fields) as AiSessionView), turns: [...rows] }
+    for (const { revision, ops } of this.statements.patches.all(id) as { revision: number; ops: string }[]) {
+      for (const op of JSON.parse(ops) as AiViewPatchOp[]) applyAiSessionViewPatch(view, op)
+      view.revision = revision
+    }
+    return { view, details: JSON.parse(row.details) as ThreadDetails, rows }
+  }
+
+  append({ threadId, revision, ops }: AiViewPatch): number {
+    const text = JSON.stringify(ops)
+    this.statements.append.run(threadId, revision, text)
+    return text.length
+  }
+
+  /** Writes the thread's rows anew, of its turns only those that `rows` doesn't hold. */
+  save({ view, details, rows }: StoredThread, summary: AiThreadSummary): void {
+    const { turns, ...fields } = view
+    const { threadId } = view
+    this.database().transaction(() => {
+      const { statements } = this
+      statements.putThread.run(
+        threadId,
+        JSON.stringify(fields),
+        JSON.stringify(details),
+        JSON.stringify(summary),
+      )
+      for (const [n, turn] of turns.entries())
+        if (rows[n] !== turn) statements.putTurn.run(threadId, n, JSON.stringify(turn))
+      if (rows.length > turns.length) statements.dropTurns.run(threadId, turns.length)
+      statements.dropPatches.run(threadId)
+    })
+  }
+  saveSummary(summary: AiThreadSummary, details: ThreadDetails): void {
+    this.statements.putSummary.run(JSON.stringify(summary), JSON.stringify(details), summary.threadId)
+  }
+  listSummaries(): AiThreadSummary[] {
+    return (this.statements.summaries.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
+  }
+  /** Threads that were at work when the program ended. */
+  listInterrupted(): string[] {
+    return this.statements.interrupted.all() as string[]
+  }
+  delete(id: string): void {
+    const database = this.database()
+    const { sql } = database
+    database.transaction(() => {
+      sql.prepare('DELETE FROM ai_thread WHERE id = ?').run(id)
+      for (const table of ['ai_turn', 'ai_patch', 'ai_file'])
+        sql.prepare(`DELETE FROM ${table} WHERE thread = ?`).run(id)
+    })
+  }
+}

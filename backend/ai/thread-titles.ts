@@ -1,0 +1,47 @@
+import type { CommandResult } from '@shared/contract/index.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import { resolveAgent } from '../agents/resolve-agent.ts'
+
+const MAX_PROMPT = 2000
+const MAX_TITLE = 80
+const TIMEOUT_MS = 60_000
+
+/** The request that names a thread after its first prompt; null when no agent can be asked. */
+export function prepareTitle(
+  settings: Partial<AppSettings>,
+  cwd: string,
+  userPrompt: string,
+): CommandResult<'prepare_ai_title_generation'> {
+  const agentId = settings.aiTitleProvider || settings.defaultAiProvider || DEFAULT_AGENT_ID
+  try {
+    resolveAgent(settings, agentId)
+  } catch {
+    return null
+  }
+  if (!userPrompt.trim()) return null
+  return {
+    agentId,
+    model: settings.aiTitleModel ?? null,
+    cwd,
+    label: 'Thread title',
+    threadPrefix: 'title',
+    prompt: `Title this task in three to six words:\n\n${userPrompt.slice(0, MAX_PROMPT)}`,
+    timeoutMs: TIMEOUT_MS,
+    purpose: 'Thread title generation',
+    systemPrompt: 'Reply with the title only: no quotes, no full stop, no tools, no explanation.',
+  }
+}
+
+/** The title in what an agent answered; null when there is none. */
+export function normalizeTitle(raw: unknown): string | null {
+  if (typeof raw !== 'string') return null
+  const line = raw.split('\n').find(text => text.trim()) ?? ''
+  const title = line
+    .replace(/^\s*(#+\s*|title:\s*)/i, '')
+    .replace(/[*_`"“”]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .replace(/\.$/, '')
+  return title.slice(0, MAX_TITLE).trim() || null
+}

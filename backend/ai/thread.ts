@@ -1,0 +1,342 @@
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createSessionView } from '@shared/ai/create-view.ts'
+import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
+import type { PendingAnswer } from '../agents/pending-requests.ts'
+import type { Database } from '../storage/database.ts'
+import { buildPrompt } from './build-prompt.ts'
+import { GoalKeeper } from './goal-keeper.ts'
+import { changeQueue, enqueue, toQueuedPrompt } from './prompt-queue.ts'
+import { answerRecovered } from './recovered-input.ts'
+import { type AgentSource, ThreadAgent } from './thread-agent.ts'
+import type { ThreadRecord } from './thread-record.ts'
+import { TurnFiles } from './turn-files.ts'
+import { beginTurn, finishTurn, readUsage, type TurnStart, type Usage } from './turns.ts'
+
+/** What a thread needs of the program around it. */
+export interface ThreadHost extends AgentSource {
+  database(): Database
+  storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
+  emitEvent(sessionKey: string, event: AiSessionEvent): void
+  maxGoalRetries(): number
+}
+
+const ENDINGS: Record<string, string> = {
+  refusal: 'The agent declined to go on with this. Change the prompt and send it again.',
+  max_tokens: 'The answer reached the longest length that the agent allows. Send "continue" to go on.',
+  max_turn_requests: 'The agent took as many steps as it may in one turn. Send "continue" to go on.',
+}
+/** News that the page turns into notifications. */
+const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
+const REASONS = { accept: 'accepted', decline: 'declined', cancel: 'cancelled' }
+
+const agentMode = ({ configOptions }: AiSessionView) =>
+  configOptions.find(({ category }) => category === 'mode')?.currentValue
+const toSteering = (text: string): QueuedPrompt =>
+  toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
+
+/** A thread at work: the running turn, the prompts that wait, and what waits for the person. */
+export class Thread {
+  readonly record: ThreadRecord
+  readonly agent: ThreadAgent
+  readonly goal: GoalKeeper
+  private readonly files: TurnFiles
+  private readonly host: ThreadHost
+  private working: Promise<void> | undefined
+  /** Why the running turn is being ended early. */
+  private cut: 'stop' | 'steer' | undefined
+  private isClosing = false
+
+  constructor(record: ThreadRecord, host: ThreadHost) {
+    this.record = record
+    this.host = host
+    this.files = new TurnFiles(
+      () => host.database(),
+      record.view.threadId,
+      () => record.view.cwd,
+    )
+    this.agent = new ThreadAgent(record, host, {
+      event: event => this.hear(event),
+      files: files => this.keep(() => this.files.note(files)),
+    })
+    this.goal = new GoalKeeper(
+      record,
+      () => host.maxGoalRetries(),
+      (text, notes) => {
+        if (!this.working) this.begin(toSteering(text), { recordHistory: false, notes })
+      },
+    )
+  }
+
+  private get view(): AiSessionView {
+    return this.record.view
+  }
+  get isWorking(): boolean {
+    return this.working !== undefined
+  }
+
+  // Prompts
+
+  send(request: AiPromptRequest): PromptReply {
+    const prompt = toQueuedPrompt(request, files => this.host.storeFiles(files))
+    if (!this.working) {
+      this.dropPendingInput()
+      this.begin(prompt, request)
+      return this.record.answer()
+    }
+    this.addToQueue(prompt)
+    if (request.queuePolicy === 'interrupt') this.cutTurn('steer')
+    const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
+    return { ...this.record.answer(), delivery, queuedPromptId: prompt.id }
+  }
+  startGoal(operationId: string, objective: string, request: AiPromptRequest): void {
+    const notes = this.goal.start(operationId, objective)
+    if (notes === null) return
+    const prompt = toQueuedPrompt(request, files => this.host.storeFiles(files))
+    if (this.working)
+      this.addToQueue({ ...prompt, modelText: `${notes}\n\n${prompt.modelText ?? prompt.text}` })
+    else this.begin(prompt, { ...request, notes })
+  }
+  changeQueue(action: QueueAction): void {
+    const queue = changeQueue(this.view.queuedPrompts, action, files => this.host.storeFiles(files))
+    this.record.change(view => (view.queuedPrompts = queue))
+    if (!this.working && (action.kind === 'steer' || action.kind === 'resend')) this.continueQueue()
+  }
+  private addToQueue(prompt: QueuedPrompt): void {
+    this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt)))
+  }
+  private continueQueue(): void {
+    const [prompt] = this.view.queuedPrompts
+    if (prompt) this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
+    else this.goal.continue()
+  }
+
+  // Turns
+
+  /** The prompt leaves the queue, and its turn begins, in one stored change: whatever happens, it runs once. */
+  private begin(prompt: QueuedPrompt, start: TurnStart): void {
+    const turnId = beginTurn(this.record, prompt, start)
+    this.record.answer()
+    this.cut = undefined
+    this.files.begin(turnId)
+    this.working = this.run(prompt, turnId, start.notes ?? null)
+  }
+  private async run(prompt: QueuedPrompt, turnId: string, notes: string | null): Promise<void> {
+    const before = readUsage(this.view)
+    let failure: string | null = null
+    let reason = 'cancelled'
+    try {
+      reason = await this.ask(prompt, notes)
+      failure = ENDINGS[reason] ?? null
+    } catch (error) {
+      if (!this.cut) failure = this.agent.describe(error)
+    }
+    try {
+      this.finish(turnId, reason, failure, before)
+    } finally {
+      this.working = undefined
+      this.cut = undefined
+    }
+    if (this.isClosing) return
+    if (failure) this.goal.retry(failure)
+    else this.continueQueue()
+  }
+  /** Lets the agent work on a prompt; answers how its turn ended. */
+  private async ask(prompt: QueuedPrompt, notes: string | null): Promise<string> {
+    const { pendingSettings } = this.view
+    if (pendingSettings) await this.applySettings(pendingSettings)
+    const session = await this.agent.open()
+    const { isBriefed } = this.agent
+    const { turns, mode } = this.view
+    const systemPrompt = isBriefed ? null : this.record.details.systemPrompt
+    const blocks = await buildPrompt(session, {
+      text: prompt.modelText ?? prompt.text,
+      attachments: prompt.attachments,
+      contexts: prompt.contexts ?? [],
+      mode,
+      notes: [systemPrompt, notes].filter(note => note !== null),
+      history: isBriefed ? [] : turns.slice(0, -2),
+    })
+    if (this.cut) return 'cancelled'
+    this.agent.isBriefed = true
+    this.record.change(view => (view.status = 'streaming'))
+    return await session.prompt(blocks)
+  }
+  private finish(turnId: string, reason: string, failure: string | null, before: Usage): void {
+    const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
+    const isStopped = reason === 'cancelled' && this.cut !== 'steer' && !failure
+    const fileChanges = this.keep(() => this.files.summarize(turnId))
+    finishTurn(this.record, event, { before, fileChanges, isStopped })
+    if (!this.agent.isRunning) this.record.change(view => (view.backendSessionId = null))
+    this.notify(event)
+    this.record.save()
+    this.agent.closeWhenIdle()
+  }
+
+  /** `pausesGoal` is false where the person only stops what is being done for it now. */
+  stop(pausesGoal: boolean): void {
+    if (pausesGoal) this.goal.pause()
+    this.cutTurn('stop')
+  }
+  private cutTurn(why: 'stop' | 'steer'): void {
+    if (!this.working) return
+    const isNew = !this.cut
+    if (isNew || why === 'stop') this.cut = why
+    if (!isNew) return
+    this.record.change(view => (view.status = 'cancelling'))
+    this.agent.cancel()
+  }
+
+  // The agent
+
+  /** Starts the agent before a prompt needs it; why it can't start is shown with the thread. */
+  async prepareAgent(): Promise<void> {
+    if (this.working) return
+    try {
+      await this.agent.open()
+      if (!this.working) this.agent.closeWhenIdle()
+    } catch (error) {
+      // A prompt that needed the agent meanwhile tells it with its turn.
+      if (this.working) return
+      const message = this.agent.describe(error)
+      this.record.change(view => Object.assign(view, { status: 'error', error: message }))
+    }
+  }
+  private hear(event: AiSessionEvent): void {
+    if (event.kind === 'pending-input-resolved') this.noteAnswer(event)
+    this.record.change(view => {
+      const mode = agentMode(view)
+      reduceSessionEvent(view, event)
+      // An agent leaves its plan mode by itself once the plan is approved.
+      if (mode === 'plan' && view.mode === 'plan' && agentMode(view) !== 'plan') view.mode = 'agent'
+      if (this.cut) view.status = 'cancelling'
+    })
+    if (NOTIFYING.has(event.kind)) this.notify(event)
+    const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
+    if (isStepOver && this.view.queuedPrompts[0]?.kind === 'steer') this.cutTurn('steer')
+  }
+  /** Lists must know of the news before it is announced. */
+  private notify(event: AiSessionEvent): void {
+    this.record.answer()
+    this.record.tellSummary()
+    const key = this.agent.session?.id
+    if (key) this.host.emitEvent(key, event)
+  }
+
+  /** Ends the running turn and the agent, and starts nothing after it. */
+  async close(): Promise<void> {
+    this.isClosing = true
+    this.goal.pause()
+    if (this.working) this.cut = 'stop'
+    this.agent.close()
+    await this.working
+    this.isClosing = false
+    this.record.answer()
+    this.record.tellSummary()
+  }
+  /** Forgets the conversation. */
+  async clear(): Promise<void> {
+    await this.close()
+    const { provider, cwd, label, threadId, ...rest } = this.view
+    const { configOptions, availableCommands, promptHistory, agent, link, origin } = rest
+    Object.assign(this.record.details, {
+      firstPrompt: null,
+      generatedTitle: null,
+      lastTurnCompletedAtMs: null,
+    })
+    const fresh = createSessionView(createAiSession(provider, cwd, label, threadId, rest))
+    this.record.restart({ ...fresh, configOptions, availableCommands, promptHistory, agent, link, origin })
+  }
+
+  // Files
+
+  /** Work goes on without an undo when what it needs can't be kept. */
+  private keep<T>(work: () => T): T | null {
+    try {
+      return work()
+    } catch (error) {
+      console.error('[ai] files of a turn could not be kept:', error)
+      return null
+    }
+  }
+  revertFiles(turnId: string): void {
+    const index = this.view.turns.findIndex(({ id }) => id === turnId)
+    const turn = this.view.turns[index]
+    if (!turn?.fileChanges || turn.fileChanges.reverted) return
+    this.files.revert(turn.fileChanges.id.replace(/^fc-/, ''))
+    const fileChanges = { ...turn.fileChanges, reverted: true }
+    this.record.change(view => (view.turns[index] = { ...turn, fileChanges }))
+  }
+
+  // What waits for the person
+
+  respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
+    if (feedback?.trim()) this.addToQueue(toSteering(feedback))
+    if (this.agent.session?.answerPending(requestId, answer)) return
+    const recovered = answerRecovered(this.view, requestId, answer)
+    if (!recovered) throw new Error('This was answered already.')
+    const { kind: inputKind, shown, told } = recovered
+    this.noteAnswer({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[answer.action] })
+    this.record.change(view => resolvePendingInput(view, inputKind, requestId, 'stale'))
+    if (answer.action === 'cancel') return this.record.tellSummary()
+    const prompt = { ...toSteering(shown), modelText: told }
+    if (this.working) this.addToQueue(prompt)
+    else this.begin(prompt, { recordHistory: false })
+  }
+  private noteAnswer(event: Extract<AiSessionEvent, { kind: 'pending-input-resolved' }>): void {
+    const { inputKind, requestId, reason } = event
+    const permission = this.view.pendingPermissions.find(known => known.requestId === requestId)
+    const toolId = permission?.toolCallId
+    const isAllowed = reason === 'accepted'
+    if (isAllowed && toolId) this.keep(() => this.files.allow(toolId))
+    this.record.change(view => {
+      view.lastPendingInputResolution = { inputKind, requestId, reason, resolvedBy: 'user' }
+      view.unreadBadge = null
+      if (isAllowed && permission?.planApproval)
+        view.approvedPlan = { planText: permission.toolContent ?? '' }
+    })
+  }
+  /** What waited since before a restart is overtaken by a new prompt. */
+  private dropPendingInput(): void {
+    this.record.change(view => {
+      if (view.pendingPermissions.length) view.pendingPermissions = []
+      if (view.pendingQuestions.length) view.pendingQuestions = []
+      view.pendingPlan = null
+    })
+  }
+
+  // Settings
+
+  async changeSettings({ extendedContext, ...update }: AiSessionSettingsUpdate): Promise<void> {
+    if (extendedContext !== undefined) this.record.change(view => (view.extendedContext = extendedContext))
+    const { error: _, ...waiting } = this.view.pendingSettings ?? {}
+    const wanted = { ...waiting, ...update }
+    if (!this.working) return await this.applySettings(wanted)
+    const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
+    this.record.change(view => (view.pendingSettings = { ...wanted, appliesAt }))
+  }
+  private async applySettings(wanted: NonNullable<AiSessionView['pendingSettings']>): Promise<void> {
+    const { provider, appliesAt: _, error: __, ...settings } = wanted
+    if (provider && provider !== this.view.provider) {
+      this.agent.close()
+      const unknown = { cliSessionId: null, configOptions: [], availableCommands: [] }
+      this.record.change(view => Object.assign(view, { provider, ...unknown }))
+    }
+    this.record.change(view => {
+      Object.assign(view, settings)
+      if (view.permissionMode === 'agent-default') view.permissionMode = null
+      view.pendingSettings = null
+    })
+    if (!this.agent.isRunning) return
+    try {
+      await this.agent.session?.options.apply(this.view)
+    } catch (error) {
+      const pendingSettings = { ...settings, appliesAt: 'restart' as const, error: (error as Error).message }
+      this.record.change(view => (view.pendingSettings = pendingSettings))
+    }
+  }
+}

@@ -1,0 +1,242 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createSessionView } from '@shared/ai/create-view.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { resolveAgent } from '../agents/resolve-agent.ts'
+import { LinkedWorktrees } from '../git/linked-worktrees.ts'
+import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import { storeAttachments } from './attachments.ts'
+import { toMcpServers } from './mcp-servers.ts'
+import { summarizeThread } from './summarize-thread.ts'
+import { Thread, type ThreadHost } from './thread.ts'
+import { settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
+import { type StoredThread, ThreadStore } from './thread-store.ts'
+import { TurnFiles } from './turn-files.ts'
+
+/** More threads than this stay in memory only while they work or are shown. */
+const MAX_IDLE = 16
+/** A reader that has so much left to read gets the rest in fewer, larger patches. */
+const MAX_UNREAD = 1024 * 1024
+
+const DEFAULT_GOAL_RETRIES = 20
+
+/** All threads of this profile: those in memory, and the others in the database. */
+export class Threads {
+  private readonly store: ThreadStore
+  private readonly open = new Map<string, Thread>()
+  private readonly making = new Map<string, Promise<Thread>>()
+  private readonly worktrees: LinkedWorktrees
+  private shown = new Set<string>()
+  private isRecovered = false
+
+  constructor(private readonly backend: Backend) {
+    this.store = new ThreadStore(() => backend.database)
+    this.worktrees = new LinkedWorktrees(backend)
+  }
+
+  readonly host: ThreadHost = {
+    launch: agentId => resolveAgent(this.settings, agentId),
+    mcpServers: root => {
+      const project = listProjects(this.backend.database.documents).find(({ path }) => path === root)
+      return toMcpServers(this.settings.mcpServers ?? [], project?.id)
+    },
+    database: () => this.backend.database,
+    storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
+    emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
+    maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
+  }
+  private get settings(): ReturnType<typeof readSettings> {
+    return readSettings(this.backend.database.documents)
+  }
+  private readonly reader: ThreadReader = {
+    patch: patch => {
+      if (this.shown.has(patch.threadId)) this.backend.emit('ai-session-view:patch', patch)
+    },
+    whole: view => this.tellWhole(view),
+    summary: summary => this.backend.emit('ai-thread-summary:changed', { summary }),
+    get isBehind() {
+      return process.stdout.writableLength > MAX_UNREAD
+    },
+  }
+  private tellWhole(view: AiSessionView): void {
+    const { threadId, revision, viewEpoch } = view
+    if (this.shown.has(threadId))
+      this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view })
+  }
+
+  /** Settles what an earlier program left at work; before anything is read. */
+  private recover(): void {
+    if (this.isRecovered) return
+    this.isRecovered = true
+    for (const id of this.store.listInterrupted()) {
+      const stored = this.store.load(id)
+      if (!stored) continue
+      const { view, details, rows } = stored
+      const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
+      settleInterrupted(view)
+      const turn = view.turns[cut]
+      if (turn) {
+        const fileChanges = new TurnFiles(
+          () => this.backend.database,
+          id,
+          () => view.cwd,
+        ).summarize(turn.id)
+        if (fileChanges) view.turns[cut] = { ...turn, fileChanges }
+      }
+      if (view.goal?.status === 'active') view.goal = { ...view.goal, status: 'paused' }
+      view.revision++
+      this.store.save({ view, details, rows }, summarizeThread(view, details))
+    }
+  }
+
+  find(id: string): Thread | null {
+    this.recover()
+    const known = this.open.get(id)
+    if (known) return known
+    const stored = this.store.load(id)
+    return stored && this.keep(stored)
+  }
+  get(id: string): Thread {
+    const thread = this.find(id)
+    if (!thread) throw new Error('This conversation no longer exists.')
+    return thread
+  }
+  /** By a running session, a thread, or "ai:" and a thread. */
+  findBySession(key: string): Thread | null {
+    const running = [...this.open.values()].find(({ record }) => record.view.backendSessionId === key)
+    return running ?? this.find(key.replace(/^ai:/, ''))
+  }
+  listOpen(): Thread[] {
+    return [...this.open.values()]
+  }
+  private keep(stored: StoredThread): Thread {
+    const thread = new Thread(new ThreadRecord(stored, this.store, this.reader), this.host)
+    this.open.set(stored.view.threadId, thread)
+    this.forgetIdle()
+    return thread
+  }
+  private forgetIdle(): void {
+    const idle = [...this.open].filter(
+      ([id, thread]) => !thread.isWorking && !thread.agent.isRunning && !this.shown.has(id),
+    )
+    for (const [id, { record }] of idle.slice(0, -MAX_IDLE)) {
+      record.answer()
+      record.save()
+      record.drop()
+      this.open.delete(id)
+    }
+  }
+
+  /** The stored thread, or a new one; the same for everybody who asks while it is made. */
+  ensure(spec: AiSessionSpec, adoptsDraft: boolean): Promise<Thread> {
+    const { threadId } = spec
+    const known = this.find(threadId)
+    if (known) return Promise.resolve(known)
+    const making =
+      this.making.get(threadId) ?? this.create(spec, adoptsDraft).finally(() => this.making.delete(threadId))
+    this.making.set(threadId, making)
+    return making
+  }
+  private async create(spec: AiSessionSpec, adoptsDraft: boolean): Promise<Thread> {
+    const place = await this.prepareFolder(spec)
+    const session = createAiSession(spec.agentId, place.cwd, spec.label, spec.threadId, {
+      ...place,
+      model: spec.model ?? null,
+      effort: spec.effort ?? null,
+      speed: spec.speed ?? null,
+      mode: spec.mode ?? 'agent',
+      permissionMode: spec.permissionMode === 'agent-default' ? null : (spec.permissionMode ?? null),
+      extendedContext: spec.extendedContext ?? false,
+      purpose: spec.purpose ?? 'default',
+    })
+    const now = Date.now()
+    const thread = this.keep({
+      view: createSessionView(session),
+      details: {
+        createdAtMs: now,
+        updatedAtMs: now,
+        generatedTitle: null,
+        firstPrompt: null,
+        pinned: false,
+        systemPrompt: spec.systemPrompt ?? null,
+        lastTurnCompletedAtMs: null,
+      },
+      rows: [],
+    })
+    if (adoptsDraft) this.adoptDraft(thread)
+    thread.record.save()
+    thread.record.tellSummary()
+    return thread
+  }
+  /** Where an agent works: in the given folder, or in a worktree that is made for the thread. */
+  async prepareFolder(
+    spec: AiSessionSpec,
+  ): Promise<Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>> {
+    const { cwd, projectRootPath = null, target = 'local', threadId } = spec
+    const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
+    if (target === 'local' || isMade) return { cwd, projectRootPath, target }
+    const root = projectRootPath ?? cwd
+    const { folder } = await this.worktrees.create({
+      cwd: root,
+      threadId,
+      nameHint: null,
+      parentDir: this.settings.gitWorktreeParentDirectory ?? null,
+    })
+    return { cwd: folder, projectRootPath: root, target }
+  }
+  /** What was typed for this project into a thread that never began moves to the new one. */
+  private adoptDraft({ record }: Thread): void {
+    const { threadId, cwd, projectRootPath } = record.view
+    const root = projectRootPath ?? cwd
+    const unsent = this.store
+      .listSummaries()
+      .filter(summary => summary.turnCount === 0 && summary.threadId !== threadId && !summary.archived)
+      .filter(summary => (summary.projectRootPath ?? summary.cwd) === root)
+      .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))
+    const [latest] = unsent
+    const source = latest && this.find(latest.threadId)
+    if (!source) return
+    const { composer } = source.record.view
+    if (!composer.text && !composer.attachments.length) return
+    record.change(view => (view.composer = composer))
+    source.record.change(view => (view.composer = { text: '', attachments: [], document: null }))
+  }
+
+  /** The threads that the page shows. Who is new among them is sent whole: patches may have passed unseen. */
+  show(threadIds: readonly string[], resync: readonly string[] | undefined): void {
+    const before = this.shown
+    this.shown = new Set(threadIds)
+    for (const id of this.shown)
+      if (!before.has(id) || !resync || resync.includes(id)) {
+        const thread = this.find(id)
+        if (thread) this.tellWhole(thread.record.answer())
+      }
+  }
+
+  listSummaries(): AiThreadSummary[] {
+    this.recover()
+    return this.store.listSummaries()
+  }
+  async delete(id: string): Promise<void> {
+    const thread = this.find(id)
+    await thread?.close()
+    thread?.record.drop()
+    this.open.delete(id)
+    this.store.delete(id)
+    this.backend.emit('ai-thread-summary:removed', { threadId: id })
+  }
+
+  /** The program ends. What works is left as it stands, as after a crash, so that it is settled in one way only. */
+  end(): void {
+    for (const thread of this.open.values()) {
+      thread.record.answer()
+      thread.record.drop()
+      thread.agent.close()
+    }
+  }
+}

@@ -1,0 +1,109 @@
+import { newAttachmentId, newMessageId, newSegmentId } from '@shared/ai/ids.ts'
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
+import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+const MAX_PROMPT_HISTORY = 100
+
+export type TurnStart = Pick<
+  AiPromptRequest,
+  'turnIds' | 'submittedAtMs' | 'historyText' | 'recordHistory'
+> & {
+  queueKind?: QueuedPrompt['kind']
+  /** What the agent must know beside the prompt. */
+  notes?: string
+}
+export type Usage = Pick<AiSessionView, 'totalCostUsd' | 'totalInputTokens' | 'totalOutputTokens'>
+
+export const readUsage = ({ totalCostUsd, totalInputTokens, totalOutputTokens }: AiSessionView): Usage => ({
+  totalCostUsd,
+  totalInputTokens,
+  totalOutputTokens,
+})
+
+function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode'], now: number): AiTurn {
+  const { text, attachments, displaySegments } = prompt
+  return {
+    id: start.turnIds?.userTurnId ?? newMessageId(),
+    role: 'user',
+    streaming: false,
+    mode,
+    submittedAtMs: now,
+    ...(displaySegments && { displaySegments }),
+    ...(start.queueKind && { queueKind: start.queueKind }),
+    items: [
+      { kind: 'text', segment: { id: newSegmentId(), text, streaming: false } },
+      ...attachments.map(attachment => ({
+        kind: 'attachment' as const,
+        attachment: { ...attachment, id: newAttachmentId(), previewUrl: null },
+      })),
+    ],
+  }
+}
+
+/** Moves a prompt out of the queue into the transcript, with an empty answer; gives the answer's id. */
+export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): string {
+  const now = start.submittedAtMs ?? Date.now()
+  const id = start.turnIds?.assistantTurnId ?? newMessageId()
+  const said = start.historyText?.trim() ? start.historyText : prompt.text
+  record.change(view => {
+    view.queuedPrompts = view.queuedPrompts.filter(queued => queued.id !== prompt.id)
+    dropCompletedPlanEntries(view)
+    view.turns.push(toUserTurn(prompt, start, prompt.mode ?? view.mode, now), {
+      id,
+      role: 'assistant',
+      streaming: true,
+      items: [],
+    })
+    view.status = 'submitted'
+    view.error = null
+    view.unreadBadge = null
+    view.recoveredContextMode = 'none'
+    view.turnStartedAtMs = now
+    if (start.recordHistory !== false && said.trim() && view.promptHistory.at(-1) !== said)
+      view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
+  })
+  record.details.firstPrompt ??= prompt.text
+  record.details.updatedAtMs = now
+  return id
+}
+
+/** Closes the running turn with how it ended, what it cost and which files it changed. */
+export function finishTurn(
+  record: ThreadRecord,
+  event: Extract<AiSessionEvent, { kind: 'done' | 'error' }>,
+  {
+    before,
+    fileChanges,
+    isStopped,
+  }: { before: Usage; fileChanges: TurnFileChanges | null; isStopped: boolean },
+): void {
+  const now = Date.now()
+  const isCut = event.kind === 'error' || event.reason === 'cancelled'
+  record.change(view => {
+    const startedAt = view.turnStartedAtMs ?? now
+    reduceSessionEvent(view, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
+    reduceSessionEvent(view, event)
+    reduceSessionEvent(view, {
+      kind: 'turn-stats',
+      durationMs: Math.max(0, now - startedAt),
+      inputTokens: view.totalInputTokens - before.totalInputTokens,
+      outputTokens: view.totalOutputTokens - before.totalOutputTokens,
+      costUsd: view.totalCostUsd - before.totalCostUsd,
+      completedAtMs: now,
+      provider: view.provider,
+      ...(view.model && { model: view.model }),
+    })
+    const last = view.turns.findLastIndex(({ role }) => role === 'assistant')
+    const turn = view.turns[last]!
+    view.turns[last] = {
+      ...(isCut ? cutTurn(turn) : turn),
+      ...(fileChanges && { fileChanges }),
+      ...(isStopped && { stopped: true }),
+    }
+    view.turnStartedAtMs = null
+  })
+  Object.assign(record.details, { updatedAtMs: now, lastTurnCompletedAtMs: now })
+}

@@ -1,0 +1,94 @@
+import { spawn } from 'node:child_process'
+import { access, constants } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { delimiter, isAbsolute, join } from 'node:path'
+import type { Backend, Handlers } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+
+interface Place {
+  path: string
+  line: number | null
+  column: number | null
+}
+
+const withColons = ({ path, line, column }: Place) => [path, line, line && column].filter(Boolean).join(':')
+const goTo = (place: Place) => ['--goto', withColons(place)]
+const atLine = ({ path, line }: Place) => (line ? ['--line', String(line), path] : [path])
+const colons = (place: Place) => [withColons(place)]
+
+/** How each editor is told a place; in the order in which "auto" looks for them. */
+const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
+  code: goTo,
+  'code-insiders': goTo,
+  codium: goTo,
+  cursor: goTo,
+  zed: colons,
+  idea: atLine,
+  webstorm: atLine,
+  phpstorm: atLine,
+  pycharm: atLine,
+  rubymine: atLine,
+  clion: atLine,
+  goland: atLine,
+  rider: atLine,
+  sublime: colons,
+}
+const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
+const OPENERS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'open', win32: 'explorer' }
+
+async function findProgram(name: string): Promise<string | null> {
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+    const file = join(folder, name)
+    const found = await access(file, constants.X_OK).then(
+      () => true,
+      () => false,
+    )
+    if (folder && found) return file
+  }
+  return null
+}
+/** Starts a program that lives on by itself; its arguments never pass a shell. */
+async function launch(program: string, args: string[]): Promise<void> {
+  const child = spawn(program, args, { detached: true, stdio: 'ignore' })
+  await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+  child.unref()
+}
+async function resolveExisting(path: string): Promise<string> {
+  const full = path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
+  if (!isAbsolute(full)) throw new Error(`This isn't a full path: ${path}`)
+  await access(full).catch(() => {
+    throw new Error(`${path} doesn't exist.`)
+  })
+  return full
+}
+async function openWithSystem(path: string): Promise<void> {
+  const opener = OPENERS[process.platform] ?? 'xdg-open'
+  if (!(await findProgram(opener))) throw new Error(`No program was found that opens ${path}.`)
+  await launch(opener, [path])
+}
+
+/** Opens files in the programs of this machine. */
+export function createOpenHandlers(backend: Backend): Handlers {
+  return {
+    async open_in_editor({ request }) {
+      const place = { ...request, path: await resolveExisting(request.path) }
+      const choice = String(readSettings(backend.database.documents).terminalLinkEditor ?? 'auto')
+      const wanted = choice === 'auto' ? Object.keys(EDITORS) : [choice]
+      for (const id of wanted) {
+        const program = EDITORS[id] && (await findProgram(PROGRAMS[id] ?? id))
+        if (program) {
+          await launch(program, EDITORS[id]!(place))
+          return null
+        }
+      }
+      if (choice !== 'auto' && choice !== 'defaultApp')
+        throw new Error(`The editor "${choice}" was not found. Choose another in the terminal settings.`)
+      await openWithSystem(place.path)
+      return null
+    },
+    async open_path({ path }) {
+      await openWithSystem(await resolveExisting(path))
+      return null
+    },
+  }
+}

@@ -1,0 +1,20 @@
+import { LineSplitter } from '@shared/backend-frames.ts'
+import { type GitReply, type GitRequest, gitTasks } from './git-tasks.ts'
+
+/**
+ * A small process of its own for git: starting a program stops the one that starts it, the longer the more memory that
+ * holds, and the backend must answer meanwhile.
+ */
+export function serveGit(): void {
+  const write = (reply: GitReply) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  const lines = new LineSplitter(line => {
+    const { id, name, args } = JSON.parse(line) as GitRequest
+    const task = gitTasks[name] as (given: unknown) => Promise<unknown>
+    task(args).then(
+      result => write({ id, result }),
+      (error: Error) => write({ id, error: error.message }),
+    )
+  })
+  process.stdin.on('data', chunk => lines.push(chunk))
+  process.stdin.on('end', () => process.exit(0))
+}

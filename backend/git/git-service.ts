@@ -1,0 +1,23 @@
+import type { Backend, Service } from '../service.ts'
+import { gitClient } from './git-client.ts'
+import { LinkedWorktrees } from './linked-worktrees.ts'
+
+/** The repositories of projects. */
+export function createGitService(backend: Backend): Service {
+  const worktrees = new LinkedWorktrees(backend)
+  return {
+    handlers: {
+      list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
+      async create_git_worktree(request) {
+        const { folder: _, ...worktree } = await worktrees.create(request)
+        return worktree
+      },
+      set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>
+        worktrees.rename(projectCwd, worktreePath, name, onlyIfUnnamed),
+      async delete_git_worktree({ projectCwd, worktreePath }) {
+        return { repoSnapshot: null, worktrees: await worktrees.remove(projectCwd, worktreePath) }
+      },
+    },
+    close: () => gitClient.close(),
+  }
+}

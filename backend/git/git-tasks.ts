@@ -1,0 +1,12 @@
+import { addWorktree, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
+
+/** What the git process can do: plain data in, plain data out. */
+export const gitTasks = { addWorktree, isDirty, listWorktrees, removeWorktree }
+
+export type GitTasks = typeof gitTasks
+export interface GitRequest {
+  id: number
+  name: keyof GitTasks
+  args: unknown
+}
+export type GitReply = { id: number; result: unknown } | { id: number; error: string }

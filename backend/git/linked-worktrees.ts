@@ -1,0 +1,102 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { basename, join, resolve } from 'node:path'
+import { slugify } from '@shared/agent-ids.ts'
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type { Backend } from '../service.ts'
+import { gitClient } from './git-client.ts'
+import type { Worktree } from './worktrees.ts'
+
+const KIND = 'worktree'
+const MAX_NAME = 40
+
+/** What we know of a worktree beside git. */
+type Details = Pick<
+  GitLinkedWorktree,
+  'displayName' | 'awaitingName' | 'threadId' | 'targetBranch' | 'pullRequest' | 'pullRequestRepo'
+>
+const NO_DETAILS: Details = {
+  displayName: null,
+  awaitingName: false,
+  threadId: null,
+  targetBranch: null,
+  pullRequest: null,
+  pullRequestRepo: null,
+}
+
+export interface NewWorktree {
+  cwd: string
+  threadId: string | null
+  nameHint: string | null
+  targetBranch?: string | null
+  parentDir: string | null
+}
+
+/** The worktrees of projects, with the names and purposes that the person and we gave them. */
+export class LinkedWorktrees {
+  constructor(private readonly backend: Backend) {}
+
+  private describe({ path, branch, dirty, prunable }: Worktree): GitLinkedWorktree {
+    const details = this.backend.database.documents.get<Details>(KIND, path) ?? NO_DETAILS
+    return {
+      ...NO_DETAILS,
+      ...details,
+      path,
+      branch,
+      dirty,
+      prunable,
+      pullRequestPush: null,
+      pullRequestBehind: false,
+    }
+  }
+
+  async list(cwd: string): Promise<GitLinkedWorktree[]> {
+    return (await gitClient.run('listWorktrees', { cwd })).map(worktree => this.describe(worktree))
+  }
+
+  /** `folder` is where the project lies in the new worktree. */
+  async create(request: NewWorktree): Promise<GitLinkedWorktree & { folder: string }> {
+    const { cwd, threadId, nameHint, targetBranch, parentDir } = request
+    const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
+    const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
+    const name = slugify(nameHint ?? '')
+      .slice(0, MAX_NAME)
+      .replace(/-$/, '')
+    const { folder, ...worktree } = await gitClient.run('addWorktree', {
+      cwd,
+      parent: resolve(parent),
+      name: name || `thread-${randomBytes(3).toString('hex')}`,
+      start: targetBranch ?? null,
+    })
+    const details: Details = {
+      ...NO_DETAILS,
+      displayName: nameHint?.trim() || null,
+      awaitingName: !name,
+      threadId,
+      targetBranch: targetBranch ?? null,
+    }
+    this.backend.database.documents.put(KIND, worktree.path, details)
+    return { ...this.describe(worktree), folder }
+  }
+
+  async rename(
+    projectCwd: string,
+    worktreePath: string,
+    name: string,
+    onlyIfUnnamed: boolean,
+  ): Promise<GitLinkedWorktree | null> {
+    const worktree = (await this.list(projectCwd)).find(({ path }) => path === worktreePath)
+    if (!worktree || !name.trim() || (onlyIfUnnamed && !worktree.awaitingName)) return null
+    const { displayName: _, awaitingName: __, ...details } = { ...NO_DETAILS, ...worktree }
+    const { threadId, targetBranch, pullRequest, pullRequestRepo } = details
+    const named = { displayName: name.trim(), awaitingName: false }
+    const stored: Details = { ...named, threadId, targetBranch, pullRequest, pullRequestRepo }
+    this.backend.database.documents.put(KIND, worktreePath, stored)
+    return { ...worktree, ...named }
+  }
+
+  async remove(projectCwd: string, worktreePath: string): Promise<GitLinkedWorktree[]> {
+    const left = await gitClient.run('removeWorktree', { cwd: projectCwd, path: worktreePath })
+    this.backend.database.documents.delete(KIND, worktreePath)
+    return left.map(worktree => this.describe(worktree))
+  }
+}

@@ -1,0 +1,52 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { addWorktree, listWorktrees, parseWorktrees, removeWorktree } from './worktrees.ts'
+
+let folder: string
+let cwd: string
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd, encoding: 'utf8' })
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-worktrees-'))
+  cwd = join(folder, 'repo')
+  mkdirSync(join(cwd, 'packages', 'app'), { recursive: true })
+  git('init', '-q', '-b', 'main')
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test('reads awkward paths, detached and pruned worktrees', () => {
+  const output =
+    'worktree /repo\0HEAD 1\0branch refs/heads/main\0\0' +
+    'worktree /a path\nwith breaks\0HEAD 1\0detached\0\0' +
+    'worktree /gone\0HEAD 1\0branch refs/heads/velmora/x\0prunable gitdir file points to nowhere\0\0'
+  expect(parseWorktrees(output)).toEqual([
+    { path: '/repo', branch: 'main', prunable: false },
+    { path: '/a path\nwith breaks', branch: null, prunable: false },
+    { path: '/gone', branch: 'velmora/x', prunable: true },
+  ])
+})
+
+test('a worktree of a project in a subfolder begins at a branch and goes with its own', async () => {
+  const parent = join(folder, 'trees')
+  const project = join(cwd, 'packages', 'app')
+  const add = (start: string | null) => addWorktree({ cwd: project, parent, name: 'fix', start })
+  await expect(add(null)).rejects.toThrow('Make a first commit')
+  writeFileSync(join(project, 'file'), 'x')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  await expect(add('--upload-pack=x')).rejects.toThrow('is no branch')
+  const first = await add('main')
+  const second = await add(null)
+  expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-2'])
+  expect(existsSync(join(first.folder, 'file'))).toBe(true)
+
+  rmSync(second.path, { recursive: true })
+  expect(await listWorktrees({ cwd: project })).toMatchObject([{ prunable: false }, { prunable: true }])
+  await expect(removeWorktree({ cwd: project, path: cwd })).rejects.toThrow('no worktree')
+  await removeWorktree({ cwd: project, path: second.path })
+  expect(await removeWorktree({ cwd: project, path: first.path })).toEqual([])
+  expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
+})

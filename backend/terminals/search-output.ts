@@ -1,0 +1,24 @@
+import { buildSearchPattern, type TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
+
+// Control sequences, texts for the terminal itself, and two-letter escapes.
+const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)?|[ -/]*[0-~])/g
+
+/** Where a text stands in a terminal's output, the oldest first. Lines are compared as a person reads them. */
+export function searchOutput(
+  output: Buffer,
+  term: string,
+  options: TerminalSearchOptions,
+): { start: number }[] {
+  const pattern = buildSearchPattern(term, options)
+  if (!pattern) return []
+  const matches: { start: number }[] = []
+  let start = 0
+  for (const line of output.toString('utf8').split('\n')) {
+    const shown = line.replace(ESCAPES, '').replace(/\r+$/, '')
+    // A line that was written over again is read in its last form.
+    for (const { index } of shown.slice(shown.lastIndexOf('\r') + 1).matchAll(pattern))
+      matches.push({ start: start + index })
+    start += line.length + 1
+  }
+  return matches
+}

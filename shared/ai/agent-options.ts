@@ -1,0 +1,31 @@
+export interface AgentSelectOption {
+  value: string
+  name: string
+  description?: string
+}
+export type AgentSelectOptions =
+  | { type: 'ungrouped'; options: AgentSelectOption[] }
+  | { type: 'grouped'; groups: { name: string; options: AgentSelectOption[] }[] }
+
+/** Something that an agent lets the person choose for a session. */
+export interface AgentConfigOption {
+  id: string
+  name: string
+  description?: string
+  /** "model", "mode" and "thought_level" have controls of their own. */
+  category: string | null
+  /** Absent where the choice is only yes or no. */
+  selectOptions?: AgentSelectOptions
+  currentValue: string | boolean
+}
+export interface AvailableCommand {
+  name: string
+  description: string
+  hint?: string
+}
+
+export function listSelectOptions(option: AgentConfigOption | undefined): AgentSelectOption[] {
+  const found = option?.selectOptions
+  if (!found) return []
+  return found.type === 'ungrouped' ? found.options : found.groups.flatMap(({ options }) => options)
+}

@@ -1,0 +1,23 @@
+import type { PendingPermission } from './session-records.ts'
+
+type Request = Pick<PendingPermission, 'toolTitle' | 'toolKind' | 'toolContent' | 'options'>
+
+/** Agents have no common way to say that allowing a tool approves their plan, so its texts must tell. */
+export function looksLikePlanApproval({ toolTitle, toolKind, toolContent, options }: Request): boolean {
+  const kind = toolKind.toLowerCase()
+  if ((kind.includes('switch') && kind.includes('mode')) || toolTitle.toLowerCase().includes('ready to code'))
+    return true
+  const content = (toolContent ?? '').trim()
+  const isPlan = /^#{1,6}[ \t]+.*\bplan\b/im.test(content) || /\bexit[ \t]+plan[ \t]+mode\b/i.test(content)
+  return (
+    isPlan &&
+    options.some(
+      ({ kind: answer, title }) =>
+        /^(allow|reject)/i.test(answer) || /\b(yes|no|proceed|keep planning)\b/i.test(title),
+    )
+  )
+}
+
+export function isPlanApprovalPermission(request: Request & { planApproval?: boolean }): boolean {
+  return request.planApproval ?? looksLikePlanApproval(request)
+}

@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest'
+import { createAiSession } from './create-session.ts'
+import { countLineChanges } from './line-counts.ts'
+import { looksLikePlanApproval } from './plan-approval.ts'
+import { joinStreamedText, reduceSessionEvent } from './reduce-session-event.ts'
+import type { AiSessionEvent } from './session-events.ts'
+import { turnFileChanges } from './turn-file-changes.ts'
+
+function run(...events: AiSessionEvent[]) {
+  const session = createAiSession('agent', '/p', 'Thread', 't')
+  reduceSessionEvent(session, { kind: 'user-prompt', text: 'go', attachments: [] })
+  for (const event of events) reduceSessionEvent(session, event)
+  return session
+}
+const ask = (type: 'text' | 'single-select', defaultValue: string): AiSessionEvent => ({
+  kind: 'question-request',
+  requestId: 'q',
+  questions: [
+    { id: 'a', question: 'A', type: 'text' },
+    { id: 'b', question: 'B', type, defaultValue },
+  ],
+})
+
+test('answers outlive a repeated question unless its field changed', () => {
+  const session = run(ask('text', 'x'))
+  session.pendingQuestions[0]!.answers = { a: 'typed', b: 'typed too' }
+  reduceSessionEvent(session, ask('single-select', 'new'))
+  expect(session.pendingQuestions).toHaveLength(1)
+  expect(session.pendingQuestions[0]!.answers).toEqual({ a: 'typed', b: 'new' })
+  reduceSessionEvent(session, { kind: 'done', reason: 'end_turn' })
+  expect([session.status, session.unreadBadge]).toEqual(['awaiting-input', 'question'])
+  reduceSessionEvent(session, { kind: 'tool-complete', toolId: 'q', output: null, success: true })
+  expect([session.status, session.pendingQuestions]).toEqual(['ready', []])
+})
+
+test('an accepted plan goes on, a cancelled turn tells nobody', () => {
+  const permission = { requestId: 'p', toolTitle: 'Ready to code?', toolKind: 'other', options: [] }
+  const session = run({ kind: 'permission-request', ...permission })
+  reduceSessionEvent(session, {
+    kind: 'pending-input-resolved',
+    inputKind: 'permission',
+    requestId: 'p',
+    reason: 'accepted',
+  })
+  expect(session.status).toBe('streaming')
+  session.unreadBadge = null
+  reduceSessionEvent(session, { kind: 'done', reason: 'cancelled' })
+  expect([session.status, session.unreadBadge]).toEqual(['ready', null])
+})
+
+test('a compaction during an answer parts it in two', () => {
+  const compacted = { kind: 'context-compacted', eventId: 'c', source: 'agent' } as const
+  const { turns } = run({ kind: 'text-delta', text: 'one' }, compacted, compacted, {
+    kind: 'text-delta',
+    text: 'two',
+  })
+  expect(turns.map(({ role }) => role)).toEqual(['user', 'assistant', 'system', 'assistant'])
+  expect(turns[1]!.items).toMatchObject([{ segment: { text: 'one', streaming: false } }])
+  expect(turns[3]!.items).toMatchObject([{ segment: { text: 'two' } }])
+})
+
+test('a file edited twice is listed once, with its first and last text', () => {
+  const edit = (toolId: string, oldText: string | null, newText: string): AiSessionEvent => ({
+    kind: 'tool-start',
+    toolId,
+    toolName: 'Edit',
+    diffs: [{ path: '/p/a', oldText, newText }],
+  })
+  const { turns } = run(edit('1', null, 'a\n'), edit('2', 'a\n', 'a\nb\n'))
+  expect(turnFileChanges(turns[1]!, 5)).toMatchObject({
+    filesChanged: 1,
+    totalAdditions: 2,
+    fileList: [{ kind: 'created', oldText: null, newText: 'a\nb\n', toolCallIds: ['1', '2'] }],
+  })
+  expect(turnFileChanges(turns[0]!)).toBeNull()
+})
+
+test.each([
+  [null, 'a\nb\n', 2, 0],
+  ['a\nb', '', 0, 2],
+  ['', '', 0, 0],
+  ['a\nb\nc\nd\n', 'a\nx\nc\ny\nz\n', 3, 2],
+  ['b\na\nb\na', 'a\nb\na\nb', 1, 1],
+  ['a', 'a\n', 0, 0],
+])('from %j to %j: +%i -%i', (from, to, additions, deletions) => {
+  expect(countLineChanges(from, to)).toEqual({ additions, deletions })
+})
+
+test('two large texts without a common line are counted in no time', () => {
+  const text = (word: string) => Array.from({ length: 20_000 }, (_, i) => word + i).join('\n')
+  const start = performance.now()
+  expect(countLineChanges(text('a'), text('b'))).toEqual({ additions: 20_000, deletions: 20_000 })
+  expect(performance.now() - start).toBeLessThan(500)
+})
+
+test.each([
+  ['switch_mode', 'x', null, [], true],
+  ['other', 'Ready to code?', null, [], true],
+  ['other', 'x', '## The plan\n1. a', [{ id: 'y', title: 'Yes', kind: '' }], true],
+  ['other', 'x', '## The plan\n1. a', [{ id: 'y', title: 'Maybe', kind: '' }], false],
+  ['other', 'x', 'I plan it', [{ id: 'y', title: 'Yes', kind: 'allow_once' }], false],
+])('a request of kind %s titled %s about %j', (toolKind, toolTitle, toolContent, options, expected) => {
+  expect(looksLikePlanApproval({ toolKind, toolTitle, toolContent, options })).toBe(expected)
+})
+
+test('a sentence that begins anew gets a line of its own', () => {
+  expect(joinStreamedText('Done.', 'Next')).toBe('Done.\nNext')
+  expect(joinStreamedText('Done.', ' next')).toBe('Done. next')
+  expect(joinStreamedText('word', 'Word')).toBe('wordWord')
+})

@@ -1,0 +1,93 @@
+import type { AgentConfigOption, AvailableCommand } from './agent-options.ts'
+import type { AttachmentPayload } from './prompt-records.ts'
+import type {
+  AskUserQuestion,
+  FileDiff,
+  FileLocation,
+  PendingInputKind,
+  PendingPermission,
+  PlanEntry,
+  QuestionAnswers,
+  TurnCompletionStats,
+} from './session-records.ts'
+
+interface ToolDetails {
+  toolId: string
+  input?: string
+  displayInput?: string | null
+  toolKind?: string | null
+  locations?: FileLocation[]
+  diffs?: FileDiff[]
+  atMs?: number
+  exitCode?: number
+}
+interface Usage {
+  usedTokens?: number
+  contextSize?: number
+  inputTokens?: number
+  outputTokens?: number
+  thoughtTokens?: number
+  cachedReadTokens?: number
+  cachedWriteTokens?: number
+  costUsd?: number
+}
+
+/** What happens in a running agent session. */
+export type AiSessionEvent =
+  | { kind: 'authenticating' }
+  | { kind: 'init'; sessionId: string }
+  | { kind: 'context-restored'; mode: string }
+  | { kind: 'context-compacted'; eventId: string; source: 'agent' | 'app' }
+  | {
+      kind: 'user-prompt'
+      text: string
+      mode?: string
+      submittedAtMs?: number
+      attachments: Omit<AttachmentPayload, 'dataBase64'>[]
+    }
+  | { kind: 'text-delta' | 'text-complete' | 'reasoning-delta' | 'reasoning-complete'; text: string }
+  | (ToolDetails & { kind: 'tool-start'; toolName: string; displayName?: string; output?: unknown })
+  | (ToolDetails & {
+      kind: 'tool-complete'
+      output: unknown
+      success: boolean
+      outcome?: 'declined' | 'cancelled'
+    })
+  | {
+      kind: 'question-request'
+      requestId: string
+      source?: string
+      subagentSessionId?: string
+      message?: string | null
+      questions: AskUserQuestion[]
+      answers?: QuestionAnswers
+      toolCallId?: string
+      createdAtMs?: number
+    }
+  | { kind: 'question-complete'; elicitationId: string }
+  | {
+      kind: 'plan-request'
+      requestId: string
+      planText: string
+      allowedPrompts?: unknown[]
+      recoverable?: boolean
+    }
+  | ({ kind: 'permission-request' } & Pick<
+      PendingPermission,
+      'requestId' | 'toolTitle' | 'toolKind' | 'options' | 'toolCallId' | 'createdAtMs'
+    > &
+      Partial<Pick<PendingPermission, 'toolContent' | 'detail' | 'planApproval'>>)
+  | { kind: 'pending-input-resolved'; inputKind: PendingInputKind; requestId: string; reason: string }
+  | { kind: 'turn-complete'; inputTokens: number; outputTokens: number; costUsd: number }
+  | { kind: 'done'; reason: string; costUsd?: number }
+  | { kind: 'error'; message: string }
+  | { kind: 'plan-update'; entries: PlanEntry[] }
+  | { kind: 'mode-update'; modeId: string }
+  | { kind: 'config-options-update'; configOptions: AgentConfigOption[] }
+  | { kind: 'available-commands-update'; availableCommands: AvailableCommand[] }
+  | ({ kind: 'turn-stats'; turnId?: string } & Partial<TurnCompletionStats>)
+  | ({ kind: 'usage-update' } & Usage)
+  | {
+      kind: 'agent-notification'
+      notification: { id: string; title: string; body?: string; urgency?: string }
+    }

@@ -1,0 +1,30 @@
+import type { AiSession, AiSessionStatus, AiSessionView } from './session-records.ts'
+
+type Pending = Pick<AiSession, 'pendingPermissions' | 'pendingQuestions' | 'pendingPlan'>
+
+export const hasPendingInput = (session: Pending): boolean =>
+  session.pendingPermissions.length > 0 || session.pendingQuestions.length > 0 || session.pendingPlan !== null
+export const pendingInputStatus = (session: Pending): AiSessionStatus =>
+  hasPendingInput(session) ? 'awaiting-input' : 'ready'
+/** Whether the session waits for the person, also with a next step that can't begin without them. */
+export const aiSessionNeedsInput = (session: Pending & Partial<Pick<AiSessionView, 'nextStep'>>): boolean =>
+  hasPendingInput(session) || session.nextStep?.blocked === true
+export const hasPendingPlanReview = (session: Pending): boolean =>
+  session.pendingPlan !== null || session.pendingPermissions.some(({ planApproval }) => planApproval)
+export const isAssistantStreaming = ({ turns }: Pick<AiSession, 'turns'>): boolean =>
+  turns.findLast(({ role }) => role === 'assistant')?.streaming === true
+/** Whether a turn runs, so that a prompt must wait or steer. */
+export const isSessionBusy = ({ status }: Pick<AiSession, 'status'>): boolean =>
+  status === 'streaming' || status === 'submitted' || status === 'cancelling'
+
+/** The status after one pending input was answered or became stale. */
+export function statusAfterResolution(
+  session: Pending & Pick<AiSession, 'turns'>,
+  reason: string,
+  planAccepted: boolean,
+): AiSessionStatus {
+  if (hasPendingInput(session)) return 'awaiting-input'
+  if (planAccepted) return 'streaming'
+  if (reason === 'stale') return 'ready'
+  return isAssistantStreaming(session) ? 'streaming' : 'ready'
+}

@@ -1,0 +1,45 @@
+import { countLineChanges } from './line-counts.ts'
+import type { AiTurn, ChangedFile, FileDiff, TurnFileChanges } from './session-records.ts'
+
+export type FileEdit = FileDiff & { toolCallIds: string[] }
+
+function fileChangeKind(oldText: string | null, newText: string): ChangedFile['kind'] {
+  if (oldText === null) return 'created'
+  return !newText && oldText ? 'deleted' : 'modified'
+}
+
+/** Sums up the files that a turn changed, each with its text before the first and after the last change. */
+export function summarizeFileEdits(turnId: string, edits: readonly FileEdit[], now: number): TurnFileChanges {
+  const fileList = edits.map(({ path, oldText, newText, toolCallIds }): ChangedFile => {
+    const counts = countLineChanges(oldText, newText)
+    return { path, kind: fileChangeKind(oldText, newText), ...counts, oldText, newText, toolCallIds }
+  })
+  const sum = (key: 'additions' | 'deletions') => fileList.reduce((total, file) => total + file[key], 0)
+  return {
+    id: `fc-${turnId}`,
+    filesChanged: fileList.length,
+    totalAdditions: sum('additions'),
+    totalDeletions: sum('deletions'),
+    fileList,
+    completedAtMs: now,
+  }
+}
+
+/** The files that an assistant turn changed as its tool calls tell it; null when they tell of none. */
+export function turnFileChanges(turn: AiTurn, now = Date.now()): TurnFileChanges | null {
+  if (turn.role !== 'assistant') return null
+  const edits = new Map<string, FileEdit>()
+  for (const item of turn.items) {
+    if (item.kind !== 'tool') continue
+    for (const { path, oldText, newText } of item.call.diffs) {
+      const first = edits.get(path)
+      edits.set(path, {
+        path,
+        oldText: first ? first.oldText : oldText,
+        newText,
+        toolCallIds: [...(first?.toolCallIds ?? []), item.call.id],
+      })
+    }
+  }
+  return edits.size ? summarizeFileEdits(turn.id, [...edits.values()], now) : null
+}

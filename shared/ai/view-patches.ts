@@ -1,0 +1,211 @@
+import type { AiSessionView, AiTurn, AiTurnItem } from './session-records.ts'
+
+export type AiViewPatchOp =
+  | { kind: 'upsertTurn'; index: number; turn: AiTurn }
+  /** Long turns hold hundreds of tool calls: news of one need not carry the others. */
+  | { kind: 'upsertItem'; turnIndex: number; index: number; item: AiTurnItem }
+  | { kind: 'upsertSubagent'; index: number; child: unknown }
+  | { kind: 'truncateTurns'; len: number }
+  | { kind: 'appendStreaming'; text?: string; reasoning?: string }
+  | {
+      kind: 'setStreaming'
+      text: string
+      textSegmentId: string | null
+      reasoning: string
+      reasoningSegmentId: string | null
+    }
+  | { kind: 'setFields'; fields: Partial<AiSessionView> }
+  | { kind: 'removeFields'; keys: string[] }
+
+/** Leads from the view at `baseRevision` to the one at `revision`. */
+export interface AiViewPatch {
+  threadId: string
+  viewEpoch: number
+  baseRevision: number
+  revision: number
+  ops: AiViewPatchOp[]
+}
+
+type Numbered = { revision?: number; viewEpoch?: number }
+
+export function shouldReplaceSessionView(held: Numbered | null | undefined, incoming: Numbered): boolean {
+  if (!held || (held.viewEpoch ?? 0) !== (incoming.viewEpoch ?? 0)) return true
+  if (!Number.isFinite(incoming.revision)) return true
+  return incoming.revision! > (held.revision ?? -1)
+}
+
+const isPlace = (index: number, length: number) => Number.isInteger(index) && index >= 0 && index <= length
+
+/** Lets the text item that is being written grow along; the turn may be shared with older views. */
+function growSegment(
+  view: AiSessionView,
+  kind: 'text' | 'reasoning',
+  id: string | null,
+  delta: string,
+): void {
+  const turn = view.turns.at(-1)
+  if (!turn || !id || !delta) return
+  const index = turn.items.findLastIndex(item => item.kind === kind && item.segment.id === id)
+  const item = turn.items[index]
+  if (item?.kind !== kind) return
+  const segment = { ...item.segment, text: item.segment.text + delta }
+  view.turns[view.turns.length - 1] = { ...turn, items: turn.items.with(index, { kind, segment }) }
+}
+
+/** Changes the view in place, but none of its turns; false when the operation doesn't fit. */
+export function applyAiSessionViewPatch(view: AiSessionView, op: AiViewPatchOp): boolean {
+  switch (op.kind) {
+    case 'upsertTurn':
+      if (!isPlace(op.index, view.turns.length)) return false
+      view.turns[op.index] = op.turn
+      return true
+    case 'upsertItem': {
+      const turn = view.turns[op.turnIndex]
+      if (!turn || !isPlace(op.index, turn.items.length)) return false
+      const items = [...turn.items]
+      items[op.index] = op.item
+      view.turns[op.turnIndex] = { ...turn, items }
+      return true
+    }
+    case 'upsertSubagent': {
+      const subagents = [...(view.subagents ?? [])]
+      if (!isPlace(op.index, subagents.length)) return false
+      subagents[op.index] = op.child
+      view.subagents = subagents
+      return true
+    }
+    case 'truncateTurns':
+      if (op.len < view.turns.length) view.turns.length = op.len
+      return true
+    case 'appendStreaming': {
+      const { text = '', reasoning = '' } = op
+      view.currentStreamingText += text
+      view.currentReasoningText += reasoning
+      growSegment(view, 'text', view.currentStreamingTextSegmentId, text)
+      growSegment(view, 'reasoning', view.currentStreamingReasoningSegmentId, reasoning)
+      return true
+    }
+    case 'setStreaming':
+      view.currentStreamingText = op.text
+      view.currentStreamingTextSegmentId = op.textSegmentId
+      view.currentReasoningText = op.reasoning
+      view.currentStreamingReasoningSegmentId = op.reasoningSegmentId
+      return true
+    case 'setFields':
+      Object.assign(view, op.fields)
+      return true
+    case 'removeFields':
+      for (const key of op.keys) delete (view as unknown as Record<string, unknown>)[key]
+      return true
+    default:
+      return false
+  }
+}
+
+/** A view that later changes of `view` leave as it is. */
+export const snapshotView = (view: AiSessionView): AiSessionView => ({ ...view, turns: [...view.turns] })
+
+export function applyPatchToView(
+  held: AiSessionView | null | undefined,
+  patch: AiViewPatch,
+): AiSessionView | 'stale' | 'needs-full' {
+  if (!held || (held.viewEpoch ?? 0) !== patch.viewEpoch) return 'needs-full'
+  const revision = held.revision ?? -1
+  if (patch.revision <= revision) return 'stale'
+  if (revision !== patch.baseRevision) return 'needs-full'
+  const view = snapshotView(held)
+  if (!patch.ops.every(op => applyAiSessionViewPatch(view, op))) return 'needs-full'
+  view.revision = patch.revision
+  return view
+}
+
+const STREAMING_FIELDS = [
+  'currentStreamingText',
+  'currentStreamingTextSegmentId',
+  'currentReasoningText',
+  'currentStreamingReasoningSegmentId',
+] as const
+/** Told by operations of their own, or by the patch itself. */
+const OTHERWISE_TOLD = new Set<string>([...STREAMING_FIELDS, 'turns', 'revision', 'viewEpoch'])
+
+/** What the segment that both views are writing has gained, when nothing else about the item changed. */
+function grownText(
+  before: AiSessionView,
+  after: AiSessionView,
+  was: AiTurnItem | undefined,
+  item: AiTurnItem,
+): { kind: 'text' | 'reasoning'; delta: string } | null {
+  if ((item.kind !== 'text' && item.kind !== 'reasoning') || was?.kind !== item.kind) return null
+  const [text, id] =
+    item.kind === 'text'
+      ? (['currentStreamingText', 'currentStreamingTextSegmentId'] as const)
+      : (['currentReasoningText', 'currentStreamingReasoningSegmentId'] as const)
+  const { segment } = item
+  const delta = segment.text.slice(was.segment.text.length)
+  const fits =
+    before[id] === segment.id &&
+    after[id] === segment.id &&
+    was.segment.id === segment.id &&
+    was.segment.streaming === segment.streaming &&
+    segment.text.startsWith(was.segment.text) &&
+    before[text].length + delta.length === after[text].length
+  return fits ? { kind: item.kind, delta } : null
+}
+
+const sameBesidesItems = (one: AiTurn, other: AiTurn) => {
+  const keys = new Set([...Object.keys(one), ...Object.keys(other)]) as Set<keyof AiTurn>
+  return [...keys].every(key => key === 'items' || one[key] === other[key])
+}
+
+/**
+ * The operations that lead from one state of a thread to a later one. Turns, items and fields count as unchanged when
+ * they are the same objects, so the cost doesn't grow with what was said before.
+ */
+export function diffSessionViews(before: AiSessionView, after: AiSessionView): AiViewPatchOp[] {
+  const ops: AiViewPatchOp[] = []
+  const grown = { text: '', reasoning: '' }
+  const last = before.turns.length === after.turns.length ? after.turns.length - 1 : -1
+  if (after.turns.length < before.turns.length) ops.push({ kind: 'truncateTurns', len: after.turns.length })
+  for (const [index, turn] of after.turns.entries()) {
+    const was = before.turns[index]
+    if (was === turn) continue
+    if (!was || was.id !== turn.id || was.items.length > turn.items.length || !sameBesidesItems(was, turn)) {
+      ops.push({ kind: 'upsertTurn', index, turn })
+      continue
+    }
+    for (const [place, item] of turn.items.entries()) {
+      if (was.items[place] === item) continue
+      const more = index === last ? grownText(before, after, was.items[place], item) : null
+      if (more) grown[more.kind] = more.delta
+      else ops.push({ kind: 'upsertItem', turnIndex: index, index: place, item })
+    }
+  }
+  // First, while the turn that grows is the last one.
+  if (grown.text || grown.reasoning) ops.unshift({ kind: 'appendStreaming', ...grown })
+  const isTold =
+    before.currentStreamingText.length + grown.text.length === after.currentStreamingText.length &&
+    before.currentReasoningText.length + grown.reasoning.length === after.currentReasoningText.length &&
+    before.currentStreamingTextSegmentId === after.currentStreamingTextSegmentId &&
+    before.currentStreamingReasoningSegmentId === after.currentStreamingReasoningSegmentId
+  if (!isTold)
+    ops.push({
+      kind: 'setStreaming',
+      text: after.currentStreamingText,
+      textSegmentId: after.currentStreamingTextSegmentId,
+      reasoning: after.currentReasoningText,
+      reasoningSegmentId: after.currentStreamingReasoningSegmentId,
+    })
+
+  const [old, now] = [before, after] as unknown as Record<string, unknown>[] as [
+    Record<string, unknown>,
+    Record<string, unknown>,
+  ]
+  const changed = Object.keys(now).filter(
+    key => !OTHERWISE_TOLD.has(key) && now[key] !== undefined && now[key] !== old[key],
+  )
+  if (changed.length)
+    ops.push({ kind: 'setFields', fields: Object.fromEntries(changed.map(key => [key, now[key]])) })
+  const gone = Object.keys(old).filter(key => old[key] !== undefined && now[key] === undefined)
+  if (gone.length) ops.push({ kind: 'removeFields', keys: gone })
+  return ops
+}

@@ -1,0 +1,35 @@
+/** A place inside the application that an `orvo:` address names. */
+export type AppLink =
+  | { kind: 'settings'; field: string }
+  | { kind: 'project'; projectId: string }
+  | { kind: 'thread'; threadId: string }
+  | { kind: 'task'; projectId: string; number: number }
+  | { kind: 'automation'; automationId: string }
+
+const LINK = /^orvo:\/\/([^/]+)\/([^?#%\s]+)$/i
+const SETTINGS_FIELD = /^[a-z][a-z\d-]*\.[\w.-]+$/
+const ID = /^[a-z\d][\w-]*$/i
+const TASK_NUMBER = /^[1-9]\d*$/
+
+/** Null for everything that isn't exactly a link of ours: anyone can write one. */
+export function parseAppLink(text: string): AppLink | null {
+  const [, kind, path = ''] = LINK.exec(text.trim()) ?? []
+  if (kind === 'settings') return SETTINGS_FIELD.test(path) ? { kind, field: path } : null
+  const [id = '', second, ...rest] = path.split('/')
+  if (!ID.test(id) || rest.length) return null
+  if (kind === 'task') {
+    const number = TASK_NUMBER.test(second ?? '') ? Number(second) : 0
+    return number && Number.isSafeInteger(number) ? { kind, projectId: id, number } : null
+  }
+  if (second !== undefined) return null
+  switch (kind) {
+    case 'project':
+      return { kind, projectId: id }
+    case 'thread':
+      return { kind, threadId: id }
+    case 'automation':
+      return { kind, automationId: id }
+    default:
+      return null
+  }
+}

@@ -1,0 +1,12 @@
+export interface TerminalSearchOptions {
+  caseSensitive: boolean
+  wholeWord: boolean
+}
+
+/** Finds the term as it is written; null for an empty one. */
+export function buildSearchPattern(term: string, options: TerminalSearchOptions): RegExp | null {
+  if (!term) return null
+  const text = term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+  const word = options.wholeWord ? `(?<![\\p{L}\\p{N}_])${text}(?![\\p{L}\\p{N}_])` : text
+  return new RegExp(word, options.caseSensitive ? 'gu' : 'giu')
+}

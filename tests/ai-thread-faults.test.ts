@@ -1,0 +1,133 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { BackendClient } from './backend-client.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
+
+const KEY = 'sk-very-secret-0123456789'
+let folder: string
+let project: string
+let backend: BackendClient
+const start = (env: NodeJS.ProcessEnv = {}) =>
+  startAgentBackend(join(folder, 'data'), { SCRIPTED_API_KEY: KEY, ...env })
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-faults-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  backend = await start()
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test.each([
+  ['crash', 'I fall.', 'Scripted agent ended unexpectedly (exit code 7)'],
+  ['fail', 'I try.', 'The model is overloaded'],
+  ['broken', 'I stammer.', 'sent a message that could not be read'],
+  ['babble', 'blah blah', 'wrote more in one turn than anybody can read'],
+  ['stray', 'I answer.', 'answered a question that it was never asked'],
+])('%s: the thread says so, keeps what was written, and goes on', async (scene, written, error) => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send(scene)
+  const failed = await thread.idle()
+  expect([failed.status, failed.error]).toEqual(['error', expect.stringContaining(error)])
+  expect(failed.error).toMatch(/[Ss]end (a|the) prompt/)
+  expect(textOfTurn(failed)).toContain(written)
+  await thread.send('say again')
+  const view = await thread.idle()
+  expect([view.status, view.error, textOfTurn(view)]).toEqual(['ready', null, 'again'])
+  expect(JSON.stringify(backend.events)).not.toContain(KEY)
+})
+
+test('an agent that hangs is ended when it is stopped, one that obeyed works on', async () => {
+  const other = await ThreadClient.open(backend, { cwd: project })
+  await other.send('long')
+  await other.until(view => textOfTurn(view).length > 5)
+  await other.send('long', { queuePolicy: 'interrupt' })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('hang')
+  await thread.until(view => textOfTurn(view).includes('wait'))
+  await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
+  const view = await thread.idle()
+  expect([view.status, view.turns[1]!.stopped]).toEqual(['ready', true])
+  await thread.send('say back')
+  expect(textOfTurn(await thread.idle())).toBe('back')
+  expect(other.follow()).toMatchObject({ status: 'streaming', turns: [{}, {}, {}, { streaming: true }] })
+})
+
+test('a file outside the folder is neither written nor hidden from the person', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('outside')
+  const view = await thread.idle()
+  expect(existsSync('/etc/orvo-test')).toBe(false)
+  const [refused] = view.turns[1]!.items
+  expect(refused).toMatchObject({ kind: 'tool', call: { success: false, outcome: 'declined' } })
+  expect(JSON.stringify(refused)).toContain('outside the folder of this thread')
+})
+
+test('an agent without a sign-in says so until it has one', async () => {
+  await backend.end()
+  const signIn = join(folder, 'signed-in')
+  backend = await start({ ORVO_SCRIPTED_SIGN_IN: signIn })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('say hello')
+  expect((await thread.idle()).error).toMatch(/^agent-auth-required:scripted:/)
+  const probe = await backend.invoke('probe_agent_auth', { agentId: 'scripted' })
+  expect(probe).toMatchObject({ status: { kind: 'none' }, methods: [{ id: 'login', kind: 'terminal' }] })
+  const login = await backend.invoke('prepare_agent_terminal_login', {
+    agentId: 'scripted',
+    methodId: 'login',
+  })
+  expect(login).toMatchObject({ args: ['--login'], env: {} })
+  const { label: name, ...command } = login
+  const purpose = { kind: 'agentLogin' as const, agentId: 'scripted', methodId: 'login' }
+  const binding = { kind: 'customScript' as const, name, command: '', ...command, purpose }
+  await backend.invoke('ensure_terminal_pane', { request: { paneId: 'p', binding } })
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  const done = await backend.event('agent-auth:changed', ({ loginResult }) => !!loginResult)
+  expect(done).toMatchObject({ loginResult: 'succeeded', status: { kind: 'agent' } })
+  await thread.send('say hello')
+  expect(textOfTurn(await thread.idle())).toBe('hello')
+})
+
+test('an agent that was never enabled is not started', async () => {
+  const thread = await ThreadClient.open(backend, { agentId: 'gemini', cwd: project })
+  await thread.send('say hello')
+  expect((await thread.idle()).error).toMatch(/^agent-unavailable:not-enabled:Agent "Gemini CLI"/)
+})
+
+test('a flood reaches the page in few patches while the backend answers', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('flood 20000')
+  let slowest = 0
+  do {
+    const asked = performance.now()
+    await backend.invoke('health_check', null)
+    slowest = Math.max(slowest, performance.now() - asked)
+  } while (!textOfTurn(thread.follow()).endsWith('end'))
+  const view = await thread.idle()
+  expect(textOfTurn(view)).toMatch(/word 0 .* word 19999 end$/)
+  expect(backend.events.length).toBeLessThan(500)
+  // Generous for a busy machine; the bench has the real figure.
+  expect(slowest).toBeLessThan(300)
+})
+
+test('an agent that never says a word can be stopped while it starts', async () => {
+  const thread = await ThreadClient.open(backend, { agentId: 'mute', cwd: project })
+  await thread.send('hello')
+  await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
+  expect(await thread.idle()).toMatchObject({ status: 'ready', error: null, turns: [{}, { stopped: true }] })
+})
+
+test('no key of an agent lies in the stored records', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('fail')
+  await thread.idle()
+  await backend.end()
+  const data = join(folder, 'data')
+  const files = readdirSync(data, { withFileTypes: true }).filter(file => file.isFile())
+  expect(files.length).toBeGreaterThan(0)
+  expect(files.filter(({ name }) => readFileSync(join(data, name)).includes(KEY))).toEqual([])
+})

@@ -1,0 +1,316 @@
+#!/usr/bin/env node
+// An agent without a model: it speaks the real protocol, and the prompt's first word picks what it does.
+// ORVO_SCRIPTED_STEP_MS slows it down to a person's pace; ORVO_SCRIPTED_SIGN_IN names a file without which it asks
+// for a sign-in (`--login` makes it).
+import { execFile } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { agent, ndJsonStream, PROTOCOL_VERSION, RequestError } from '@agentclientprotocol/sdk'
+
+const { ORVO_SCRIPTED_SIGN_IN: signIn, ORVO_SCRIPTED_STEP_MS: stepMs = '300' } = process.env
+if (process.argv.includes('--login')) {
+  writeFileSync(signIn, 'signed in')
+  console.log('Signed in.')
+  process.exit(0)
+}
+
+const memory = join(tmpdir(), 'orvo-scripted-agent')
+const remembered = id => join(memory, `${id}.json`)
+/** Session id to its folder, what was said, the options chosen, and whether it was told to stop. */
+const sessions = new Map()
+
+const choice = (id, category, name, currentValue, values) => ({
+  type: 'select',
+  id,
+  category,
+  name,
+  currentValue,
+  options: values.map(value => ({ value, name: value[0].toUpperCase() + value.slice(1) })),
+})
+const options = session => [
+  choice('model', 'model', 'Model', session.model, ['small', 'large']),
+  choice('mode', 'mode', 'Permissions', session.mode, ['ask', 'fullAccess', 'plan']),
+]
+const commands = {
+  sessionUpdate: 'available_commands_update',
+  availableCommands: [{ name: 'long', description: 'Works until it is stopped', input: { hint: 'steps' } }],
+}
+
+class Stopped extends Error {}
+
+/** One turn: what a scene needs to tell the person's side. */
+function turnOf(client, sessionId, session) {
+  const update = change => client.notify('session/update', { sessionId, update: change })
+  const pause = async () => {
+    await sleep(Number(stepMs))
+    if (session.stopped) throw new Stopped()
+  }
+  return {
+    session,
+    sessionId,
+    client,
+    update,
+    pause,
+    async say(text, kind = 'agent_message_chunk') {
+      for (const word of text.match(/\S+\s*/g) ?? []) {
+        await update({ sessionUpdate: kind, content: { type: 'text', text: word } })
+        await sleep(Number(stepMs) / 10)
+        if (session.stopped) throw new Stopped()
+      }
+    },
+    async tool(title, kind, details, work) {
+      const toolCallId = randomUUID()
+      await update({ sessionUpdate: 'tool_call', toolCallId, title, kind, status: 'pending', ...details })
+      await pause()
+      const end = await work(toolCallId)
+      await update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', ...end })
+    },
+    async permit(toolCallId, title, extra = {}) {
+      const { outcome } = await client.request('session/request_permission', {
+        sessionId,
+        toolCall: { toolCallId, title, ...extra },
+        options: [
+          { optionId: 'yes', name: 'Allow', kind: 'allow_once' },
+          { optionId: 'always', name: 'Always allow', kind: 'allow_always' },
+          { optionId: 'no', name: 'Reject', kind: 'reject_once' },
+        ],
+      })
+      if (outcome.outcome === 'cancelled') throw new Stopped()
+      return outcome.optionId !== 'no'
+    },
+  }
+}
+
+const text = value => [{ type: 'content', content: { type: 'text', text: value } }]
+const plan = (turn, ...states) =>
+  turn.update({
+    sessionUpdate: 'plan',
+    entries: ['Read the notes', 'Write the notes'].map((content, i) => ({
+      content,
+      priority: 'medium',
+      status: states[i],
+    })),
+  })
+
+const scenes = {
+  /** `edit [FILE] [WORDS]`: thoughts, a plan, a read, and a change that asks first. */
+  async edit(turn, name = 'NOTES.md', ...words) {
+    const path = join(turn.session.cwd, name)
+    const line = words.join(' ') || 'A line from the scripted agent.'
+    await turn.say('The person wants a note. ', 'agent_thought_chunk')
+    await plan(turn, 'in_progress', 'pending')
+    const oldText = existsSync(path) ? readFileSync(path, 'utf8') : null
+    const locations = [{ path }]
+    await turn.tool(`Read ${name}`, 'read', { locations }, () => ({
+      content: text(oldText ?? 'No such file'),
+    }))
+    await plan(turn, 'completed', 'in_progress')
+    const newText = `${oldText ?? ''}${line}\n`
+    const content = [{ type: 'diff', path, oldText, newText }]
+    await turn.tool(`Edit ${name}`, 'edit', { locations, content }, async toolCallId => {
+      const asks = turn.session.mode !== 'fullAccess'
+      if (asks && !(await turn.permit(toolCallId, `Edit ${name}`, { kind: 'edit', content })))
+        return { status: 'failed', content: text('The person said no.') }
+      writeFileSync(path, newText)
+      return { content }
+    })
+    await plan(turn, 'completed', 'completed')
+    await turn.update({
+      sessionUpdate: 'usage_update',
+      used: 12_000,
+      size: 200_000,
+      cost: { amount: 0.02, currency: 'USD' },
+    })
+    await turn.say(`I looked after \`${name}\`.`)
+  },
+  async ask(turn) {
+    const answer = await turn.client.request('elicitation/create', {
+      sessionId: turn.sessionId,
+      mode: 'form',
+      message: 'Before I begin:',
+      requestedSchema: {
+        type: 'object',
+        required: ['color'],
+        properties: {
+          color: { type: 'string', title: 'Which colour?', enum: ['red', 'blue'] },
+          count: { type: 'integer', title: 'How many?', minimum: 1, maximum: 9, default: 3 },
+          note: { type: 'string', title: 'Anything else?' },
+        },
+      },
+    })
+    await turn.say(`You said: ${answer.action} ${JSON.stringify(answer.content ?? null)}`)
+  },
+  async plan(turn) {
+    const content = text('# Plan\n\n1. Look around\n2. Write it down')
+    await turn.tool('Ready to code?', 'switch_mode', { content }, async toolCallId => {
+      const goesOn = await turn.permit(toolCallId, 'Ready to code?', { kind: 'switch_mode', content })
+      await turn.say(goesOn ? 'Then I begin.' : 'Then I plan on.')
+      return {}
+    })
+  },
+  async run(turn) {
+    const command = 'echo checking; echo "2 problems" >&2; exit 3'
+    await turn.tool(`\`${command}\``, 'execute', { rawInput: { command } }, async () => {
+      const { code, output } = await new Promise(done =>
+        execFile('sh', ['-c', command], (error, out, err) =>
+          done({ code: error?.code ?? 0, output: out + err }),
+        ),
+      )
+      return {
+        status: code ? 'failed' : 'completed',
+        content: text(output),
+        rawOutput: { exitCode: code, output },
+      }
+    })
+    await turn.say('The check found 2 problems.')
+  },
+  async long(turn, steps = '100000') {
+    for (let step = 1; step <= Number(steps); step++) {
+      await turn.say(`Step ${step}. `)
+      await sleep(5)
+    }
+  },
+  /** `tools COUNT`: short tool calls, one after the other. */
+  async tools(turn, count = '20') {
+    for (let i = 1; i <= Number(count); i++)
+      await turn.tool(
+        `Look at ${i}`,
+        'read',
+        {},
+        async () => (await sleep(20), { content: text(`Line ${i}`) }),
+      )
+    await turn.say('Looked at everything.')
+  },
+  async flood(turn, count = '20000') {
+    for (let i = 0; i < Number(count); i++)
+      void turn.update({
+        sessionUpdate: 'agent_message_chunk',
+        content: { type: 'text', text: `word ${i} ` },
+      })
+    await turn.say('end')
+  },
+  /** What the application asks for a thread's name. */
+  async Title(turn, ...words) {
+    await turn.say(words.slice(-4).join(' '))
+  },
+  /** Never ends by itself. */
+  async babble(turn) {
+    const content = { type: 'text', text: 'blah '.repeat(100_000) }
+    for (;;) await turn.update({ sessionUpdate: 'agent_message_chunk', content })
+  },
+  async say(turn, ...words) {
+    await turn.say(words.join(' ') || 'Hello.')
+  },
+  async outside(turn) {
+    await turn.client
+      .request('fs/write_text_file', { sessionId: turn.sessionId, path: '/etc/orvo-test', content: 'x' })
+      .catch(error => turn.say(`Refused: ${error.message}`))
+  },
+  async fail(turn) {
+    await turn.say('I try. ')
+    throw new RequestError(-32603, `The model is overloaded. (key ${process.env.SCRIPTED_API_KEY ?? 'none'})`)
+  },
+  async crash(turn) {
+    await turn.say('I fall. ')
+    process.exit(7)
+  },
+  async hang(turn) {
+    await turn.say('I wait. ')
+    turn.session.deaf = true
+    await new Promise(() => {})
+  },
+  async broken(turn) {
+    await turn.say('I stammer. ')
+    process.stdout.write('{"jsonrpc":"2.0","method":"session/upd\n')
+    await new Promise(() => {})
+  },
+  async stray(turn) {
+    await turn.say('I answer. ')
+    process.stdout.write('{"jsonrpc":"2.0","id":98765,"result":{}}\n')
+    await new Promise(() => {})
+  },
+}
+
+async function prompt({ params: { sessionId, prompt: blocks }, client }) {
+  const session = sessions.get(sessionId)
+  if (!session) throw RequestError.resourceNotFound(sessionId)
+  session.stopped = false
+  // What the application adds stands before the person's own words.
+  const said = blocks.findLast(({ type }) => type === 'text')?.text ?? ''
+  const [first = '', ...words] = said.trim().split(/\s+/)
+  const known = Object.hasOwn(scenes, first)
+  const turn = turnOf(client, sessionId, session)
+  session.said.push(said)
+  mkdirSync(memory, { recursive: true })
+  writeFileSync(remembered(sessionId), JSON.stringify(session))
+  try {
+    await (known ? scenes[first](turn, ...words) : scenes.edit(turn))
+    return { stopReason: 'end_turn' }
+  } catch (error) {
+    if (error instanceof Stopped) return { stopReason: 'cancelled' }
+    throw error
+  }
+}
+
+function requireSignIn() {
+  if (signIn && !existsSync(signIn)) throw RequestError.authRequired()
+}
+
+void agent({ name: 'scripted-agent' })
+  .onRequest('initialize', () => ({
+    protocolVersion: PROTOCOL_VERSION,
+    agentInfo: { name: 'scripted-agent', title: 'Scripted agent', version: '1.0.0' },
+    agentCapabilities: {
+      loadSession: true,
+      promptCapabilities: { image: true, embeddedContext: true },
+      sessionCapabilities: { list: {}, close: {} },
+    },
+    authMethods: signIn ? [{ type: 'terminal', id: 'login', name: 'Sign in', args: ['--login'] }] : [],
+  }))
+  .onRequest('authenticate', () => requireSignIn())
+  .onRequest('session/new', ({ params: { cwd }, client }) => {
+    requireSignIn()
+    const sessionId = randomUUID()
+    const session = { cwd, said: [], model: 'small', mode: 'ask' }
+    sessions.set(sessionId, session)
+    setTimeout(() => void client.notify('session/update', { sessionId, update: commands }), 0)
+    return { sessionId, configOptions: options(session) }
+  })
+  .onRequest('session/load', async ({ params: { sessionId, cwd }, client }) => {
+    requireSignIn()
+    if (!existsSync(remembered(sessionId))) throw RequestError.resourceNotFound(sessionId)
+    const session = { ...JSON.parse(readFileSync(remembered(sessionId), 'utf8')), cwd }
+    sessions.set(sessionId, session)
+    for (const said of session.said) {
+      const content = { type: 'text', text: said }
+      await client.notify('session/update', {
+        sessionId,
+        update: { sessionUpdate: 'user_message_chunk', content },
+      })
+      await client.notify('session/update', {
+        sessionId,
+        update: { sessionUpdate: 'agent_message_chunk', content },
+      })
+    }
+    return { configOptions: options(session) }
+  })
+  .onRequest('session/list', () => ({
+    sessions: [...sessions].map(([sessionId, { cwd }]) => ({ sessionId, cwd })),
+  }))
+  .onRequest('session/close', ({ params }) => void sessions.delete(params.sessionId))
+  .onRequest('session/set_config_option', ({ params: { sessionId, configId, value } }) => {
+    const session = sessions.get(sessionId)
+    session[configId] = value
+    return { configOptions: options(session) }
+  })
+  .onRequest('session/prompt', prompt)
+  .onNotification('session/cancel', ({ params }) => {
+    const session = sessions.get(params.sessionId)
+    if (session && !session.deaf) session.stopped = true
+  })
+  .connect(ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin)))
+  .closed.then(() => process.exit(0))

@@ -1,0 +1,48 @@
+import { onScopeDispose, ref } from 'vue'
+
+export interface KeyedRegistry<T> {
+  /** Until the surrounding component ends. A newer one under the same key goes first. */
+  register: (key: string, handle: T) => void
+  get: (key: string | null | undefined) => T | null
+}
+
+/** What panes and other parts of the page offer to commands while they are there. */
+export function createKeyedRegistry<T extends object>(): KeyedRegistry<T> {
+  const handles = new Map<string, T[]>()
+  return {
+    get: key => (key && handles.get(key)?.at(-1)) || null,
+    register(key, handle) {
+      handles.set(key, [...(handles.get(key) ?? []), handle])
+      onScopeDispose(() => {
+        const rest = handles.get(key)?.filter(other => other !== handle) ?? []
+        if (rest.length) handles.set(key, rest)
+        else handles.delete(key)
+      })
+    },
+  }
+}
+
+/** Each answers whether there was anything to do. */
+export interface TerminalPaneHandle {
+  clear: () => boolean
+  edit: () => boolean
+  scrollToTop: () => boolean
+  scrollToBottom: () => boolean
+  selectAll: () => boolean
+  openLinks: () => boolean
+  openSearch: () => boolean
+  copySelection: () => boolean
+  paste: () => boolean
+  findNext: () => boolean
+  findPrevious: () => boolean
+  toggleCaseSensitive: () => boolean
+  toggleWholeWord: () => boolean
+}
+export const terminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
+export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
+
+/** Counts up to ask the tab strip to let the active tab's name be edited. */
+export const tabRenameRequest = ref(0)
+
+/** The panels of the explorer, by their id. */
+export const explorerFocus = createKeyedRegistry<{ focus: () => void }>()

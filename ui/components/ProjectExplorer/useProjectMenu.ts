@@ -1,0 +1,67 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { Project } from '@shared/contract/workspace.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** What can be done with a project, wherever it is shown. */
+export function useProjectMenu(): (project: Project) => DropdownMenuItem[][] {
+  const store = useVelmora()
+  const attempt = (work: Promise<unknown>) =>
+    void work.catch(
+      (error: unknown) => (store.state.error = error instanceof Error ? error.message : String(error)),
+    )
+
+  async function locate(id: string): Promise<void> {
+    const result = await store.relocateProject(id)
+    if (!result.ok && 'error' in result) throw new Error(result.error)
+  }
+  return project => {
+    const { id, path } = project
+    const missing = store.isProjectFolderMissing(id)
+    return [
+      missing
+        ? [{ label: 'Locate folder…', icon: 'i-lucide-folder-search', onSelect: () => attempt(locate(id)) }]
+        : [
+            {
+              label: 'Open in editor',
+              icon: 'i-lucide-code',
+              onSelect: () => attempt(openFileInEditor({ path })),
+            },
+            {
+              label: 'Open folder',
+              icon: 'i-lucide-folder-open',
+              onSelect: () => attempt(openPathInFileManager(path)),
+            },
+          ],
+      [
+        {
+          label: 'Open terminal',
+          icon: 'i-lucide-square-terminal',
+          disabled: missing,
+          onSelect: () => attempt(store.openShellInNewDedicatedTab(createProjectShellBinding(project))),
+        },
+        {
+          label: 'Add script…',
+          icon: 'i-lucide-plus',
+          disabled: missing,
+          onSelect: () => store.createProjectScript(id),
+        },
+      ],
+      [
+        {
+          label: 'Rescan project',
+          icon: 'i-lucide-refresh-cw',
+          disabled: missing || store.state.scanningProjectIds.has(id),
+          onSelect: () => attempt(store.scanProject(id)),
+        },
+        {
+          label: 'Remove project',
+          icon: 'i-lucide-trash-2',
+          color: 'error',
+          onSelect: () => attempt(store.removeProject(id)),
+        },
+      ],
+    ]
+  }
+}

@@ -1,0 +1,139 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { TerminalAttachment, TerminalInputReply } from '@shared/contract/terminals.ts'
+import { TerminalAttachClient } from './terminal-attach-client.ts'
+
+const encode = (text: string) => Buffer.from(text).toString('base64')
+
+let screen: string
+let undrawn: (() => void)[]
+let autoDraw: boolean
+let stream: { epoch: number; text: string; end?: number }
+let attached: number
+let written: string[]
+let replies: TerminalInputReply[]
+let sizes: string[]
+let errors: string[]
+let client: TerminalAttachClient
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  ;[screen, undrawn, autoDraw, attached, written, replies, sizes, errors] = ['', [], true, 0, [], [], [], []]
+  stream = { epoch: 1, text: 'seed;' }
+  client = new TerminalAttachClient(
+    {
+      async attach() {
+        attached++
+        const { epoch, text, end = text.length } = stream
+        return {
+          epoch,
+          sessionId: 's',
+          seedBase64: encode(text),
+          seedEndOffset: end,
+        } as TerminalAttachment
+      },
+      async write(data) {
+        const reply = replies.shift() ?? { accepted: true }
+        if (reply.accepted) written.push(data)
+        return reply
+      },
+      resize: (cols, rows) => sizes.push(`${cols}x${rows}`),
+    },
+    {
+      write(bytes, done) {
+        const text = new TextDecoder().decode(bytes)
+        screen = text.startsWith('\u001bc') ? text.slice(2) : screen + text
+        if (autoDraw) done()
+        else undrawn.push(done)
+      },
+      onError: error => errors.push(String(error)),
+      onInputRejected: reason => errors.push(reason),
+    },
+  )
+})
+const send = (offset: number, text: string, epoch = stream.epoch) =>
+  client.handleData({
+    paneId: 'p',
+    sessionId: 's',
+    epoch,
+    offset,
+    dataBase64: encode(text),
+    blocks: null,
+  })
+const settle = () => vi.advanceTimersByTimeAsync(0)
+async function open(): Promise<void> {
+  client.attach({ cols: 80, rows: 24 })
+  await settle()
+}
+
+test('every byte is shown once, whatever comes twice, late or not at all', async () => {
+  client.attach({ cols: 80, rows: 24 })
+  send(3, 'd;early;')
+  await settle()
+  expect(screen).toBe('seed;early;')
+  send(5, 'early;more;')
+  send(0, 'seed;')
+  send(11, 'old epoch', 0)
+  expect(screen).toBe('seed;early;more;')
+
+  stream.text = 'seed;early;more;lost;after;'
+  send(21, 'after;')
+  await settle()
+  expect([screen, attached]).toEqual([stream.text, 2])
+
+  stream = { epoch: 2, text: 'new;' }
+  send(0, 'new;')
+  await settle()
+  expect([screen, client.phase]).toEqual(['new;', 'live'])
+})
+
+test('a renderer that falls behind is given less, and in the end only the end', async () => {
+  await open()
+  autoDraw = false
+  const part = 'x'.repeat(512 * 1024)
+  let offset = 5
+  const flood = (count: number) => {
+    for (let i = 0; i < count; i++, offset += part.length) send(offset, part)
+  }
+  flood(6)
+  expect(undrawn).toHaveLength(2)
+  undrawn.splice(0).forEach(done => done())
+  expect(undrawn).toHaveLength(2)
+  stream = { epoch: 1, text: 'the end', end: offset + 40 * part.length }
+  flood(40)
+  await settle()
+  expect(attached).toBe(2)
+  undrawn.at(-1)!()
+  expect([screen, client.phase]).toEqual(['the end', 'live'])
+})
+
+test('what is typed arrives in its order, also when it is refused once', async () => {
+  replies = [{ accepted: false, reason: 'notAttached' }]
+  await open()
+  client.send('l')
+  client.send('s')
+  await settle()
+  client.send('\r')
+  await settle()
+  expect([written.join(''), attached]).toEqual(['ls\r', 2])
+
+  replies = [{ accepted: false, reason: 'notRunning' }]
+  client.send('x')
+  await settle()
+  expect(errors).toEqual(['notRunning'])
+})
+
+test('a stalled renderer is replaced, and a failed attach tried again', async () => {
+  autoDraw = false
+  await open()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([errors.length, attached]).toEqual([1, 2])
+  undrawn[0]!()
+  expect(client.phase).toBe('seeding')
+  undrawn[1]!()
+  expect(client.phase).toBe('live')
+
+  client.resize({ cols: 90, rows: 24 })
+  client.resize({ cols: 100.5, rows: 30 })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sizes).toEqual(['100x30'])
+})

@@ -1,0 +1,268 @@
+import type {
+  TerminalAttachment,
+  TerminalInputReply,
+  TerminalsEvents,
+  TerminalSize,
+} from '@shared/contract/terminals.ts'
+import { decodeBase64 } from './base64.ts'
+
+export type TerminalAttachPhase = 'detached' | 'attaching' | 'seeding' | 'live' | 'resyncing'
+type Chunk = TerminalsEvents['terminal:data']
+type Timer = ReturnType<typeof setTimeout>
+
+export interface TerminalAttachTransport {
+  attach: (size: TerminalSize) => Promise<TerminalAttachment>
+  write: (data: string) => Promise<TerminalInputReply | undefined>
+  resize: (cols: number, rows: number) => void
+}
+export interface TerminalAttachSinks {
+  /** Takes bytes; `done` says that they have been drawn. */
+  write: (bytes: Uint8Array, done: () => void) => void
+  /** Throws away a renderer that no longer answers, and makes a new one. */
+  recreateRenderer?: () => void
+  onAttached?: (attachment: TerminalAttachment) => void
+  onPhase?: (phase: TerminalAttachPhase) => void
+  onError?: (error: unknown) => void
+  onInputRejected?: (reason: NonNullable<TerminalInputReply['reason']>) => void
+}
+
+const ATTACH_TIMEOUT_MS = 10_000
+const RETRY_MS = [1000, 2000, 5000, 10_000]
+const SEED_TIMEOUT_MS = 10_000
+const RESIZE_MS = 75
+/** Output that the renderer has taken but not drawn. Above the first mark it gets no more until below the second. */
+const HIGH_MARK = 1024 * 1024
+const LOW_MARK = 256 * 1024
+/** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
+const HARD_CAP = 16 * 1024 * 1024
+const RESET = [27, 99] // ESC c
+
+/**
+ * Shows one terminal's output without a byte lost or doubled, and sends what is typed in its order. The stream is counted
+ * in bytes within an epoch; whenever the count doesn't fit, the view is filled anew from what the backend keeps.
+ */
+export class TerminalAttachClient {
+  private current: TerminalAttachPhase = 'detached'
+  private epoch: number | null = null
+  private cursor = 0
+  private sessionId: string | null = null
+  private disposed = false
+  /** Every attach and every failure starts a new one; what was begun under an older one no longer counts. */
+  private generation = 0
+  private early: Chunk[] = []
+  private unparsed = 0
+  private held: Uint8Array[] = []
+  private heldBytes = 0
+
+  private input = ''
+  private flushScheduled = false
+  private writing = false
+  private resending = false
+
+  private wantedSize: TerminalSize | null = null
+  private sentSize: TerminalSize | null = null
+  private retryIndex = 0
+  private retryTimer: Timer | undefined
+  private deadline: Timer | undefined
+  private resizeTimer: Timer | undefined
+
+  constructor(
+    private readonly transport: TerminalAttachTransport,
+    private readonly sinks: TerminalAttachSinks,
+  ) {}
+
+  get phase(): TerminalAttachPhase {
+    return this.current
+  }
+
+  /** Also answers whether a state that the backend reports fits what is shown. */
+  isShowing(epoch: number, sessionId: string | null): boolean {
+    return this.epoch === epoch && (!sessionId || !this.sessionId || sessionId === this.sessionId)
+  }
+
+  attach(size: TerminalSize): void {
+    if (this.disposed) return
+    this.wantedSize = wholeSize(size)
+    this.retryIndex = 0
+    this.start(this.current === 'detached' ? 'attaching' : 'resyncing')
+  }
+  resync(): void {
+    if (this.current !== 'attaching' && this.current !== 'resyncing') this.start('resyncing')
+  }
+  resize(size: TerminalSize): void {
+    if (this.disposed) return
+    this.wantedSize = wholeSize(size)
+    if (this.current === 'detached') return
+    clearTimeout(this.resizeTimer)
+    this.resizeTimer = setTimeout(() => this.flushResize(), RESIZE_MS)
+  }
+
+  handleData(chunk: Chunk): void {
+    if (this.disposed || this.current === 'detached') return
+    if (this.current === 'live') this.apply(chunk)
+    else this.early.push(chunk)
+  }
+
+  send(text: string): void {
+    if (this.disposed || !text) return
+    if (this.current === 'detached' && !this.retryTimer) return this.sinks.onInputRejected?.('notAttached')
+    this.input += text
+    if (this.flushScheduled) return
+    this.flushScheduled = true
+    queueMicrotask(() => {
+      this.flushScheduled = false
+      void this.flushInput()
+    })
+  }
+
+  dispose(): void {
+    this.disposed = true
+    this.generation++
+    this.stopTimers()
+    clearTimeout(this.resizeTimer)
+    this.early = []
+    this.held = []
+    this.input = ''
+    this.setPhase('detached')
+  }
+
+  private setPhase(phase: TerminalAttachPhase): void {
+    if (phase === this.current) return
+    this.current = phase
+    this.sinks.onPhase?.(phase)
+  }
+  private stopTimers(): void {
+    clearTimeout(this.retryTimer)
+    clearTimeout(this.deadline)
+    this.retryTimer = undefined
+  }
+
+  private start(phase: 'attaching' | 'resyncing'): void {
+    const size = this.wantedSize
+    if (this.disposed || !size) return
+    this.stopTimers()
+    this.setPhase(phase)
+    const generation = ++this.generation
+    const isCurrent = () => generation === this.generation
+    const timeout = new Error(`Terminal attach timed out after ${ATTACH_TIMEOUT_MS}ms`)
+    this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), ATTACH_TIMEOUT_MS)
+    this.transport.attach(size).then(
+      attachment => {
+        if (!isCurrent()) return
+        clearTimeout(this.deadline)
+        this.sentSize = size
+        this.retryIndex = 0
+        this.seed(attachment)
+      },
+      error => isCurrent() && this.fail(error),
+    )
+  }
+  private fail(error: unknown): void {
+    this.generation++
+    this.stopTimers()
+    const delay = RETRY_MS[Math.min(this.retryIndex++, RETRY_MS.length - 1)]
+    this.retryTimer = setTimeout(() => this.start('attaching'), delay)
+    this.setPhase('detached')
+    this.sinks.onError?.(error)
+  }
+
+  private seed(attachment: TerminalAttachment): void {
+    this.sinks.onAttached?.(attachment)
+    this.epoch = attachment.epoch
+    this.sessionId = attachment.sessionId
+    this.cursor = attachment.seedEndOffset
+    this.unparsed = 0
+    this.held = []
+    this.heldBytes = 0
+    this.setPhase('seeding')
+    this.deadline = setTimeout(() => {
+      this.generation++
+      this.sinks.onError?.(new Error('Terminal renderer stalled; rebuilding the view.'))
+      this.sinks.recreateRenderer?.()
+      this.setPhase('detached')
+      this.start('attaching')
+    }, SEED_TIMEOUT_MS)
+    const bytes = decodeBase64(attachment.seedBase64, RESET)
+    this.write(bytes, () => {
+      clearTimeout(this.deadline)
+      this.setPhase('live')
+      const early = this.early
+      this.early = []
+      for (const chunk of early) this.handleData(chunk)
+      this.flushResize()
+      void this.flushInput()
+    })
+  }
+
+  private apply(chunk: Chunk): void {
+    const { epoch, offset, sessionId } = chunk
+    if ((this.sessionId && sessionId !== this.sessionId) || epoch < this.epoch!) return
+    const isGap = epoch > this.epoch! || offset > this.cursor
+    if (isGap) {
+      this.early.push(chunk)
+      return this.resync()
+    }
+    const bytes = decodeBase64(chunk.dataBase64)
+    const end = offset + bytes.length
+    if (end <= this.cursor) return
+    const fresh = bytes.subarray(this.cursor - offset)
+    this.cursor = end
+    if (!this.held.length && this.unparsed < HIGH_MARK) return this.write(fresh)
+    this.held.push(fresh)
+    this.heldBytes += fresh.length
+    if (this.unparsed + this.heldBytes > HARD_CAP) this.resync()
+  }
+  private write(bytes: Uint8Array, then?: () => void): void {
+    const { generation } = this
+    this.unparsed += bytes.length
+    this.sinks.write(bytes, () => {
+      if (generation !== this.generation) return
+      this.unparsed -= bytes.length
+      this.releaseHeld()
+      then?.()
+    })
+  }
+  private releaseHeld(): void {
+    if (this.current !== 'live' || this.unparsed > LOW_MARK) return
+    while (this.held.length && this.unparsed < HIGH_MARK) {
+      const bytes = this.held.shift()!
+      this.heldBytes -= bytes.length
+      this.write(bytes)
+    }
+  }
+
+  private flushResize(): void {
+    const { wantedSize: size, sentSize: sent } = this
+    if (this.current !== 'live' || !size || (size.cols === sent?.cols && size.rows === sent.rows)) return
+    this.sentSize = size
+    this.transport.resize(size.cols, size.rows)
+  }
+
+  /** One write at a time, so that what is refused can go first again. */
+  private async flushInput(): Promise<void> {
+    if (this.writing || !this.input || (this.current !== 'live' && this.current !== 'seeding')) return
+    const text = this.input
+    this.input = ''
+    this.writing = true
+    let reply: TerminalInputReply | undefined
+    try {
+      reply = await this.transport.write(text)
+    } catch (error) {
+      if (!this.disposed) this.sinks.onError?.(error)
+    }
+    this.writing = false
+    if (this.disposed) return
+    if (reply?.reason === 'notAttached' && !this.resending) {
+      this.resending = true
+      this.input = text + this.input
+      return this.resync()
+    }
+    this.resending = false
+    if (reply && !reply.accepted && reply.reason) this.sinks.onInputRejected?.(reply.reason)
+    await this.flushInput()
+  }
+}
+
+function wholeSize({ cols, rows }: TerminalSize): TerminalSize {
+  return { cols: Math.max(1, Math.trunc(cols)), rows: Math.max(1, Math.trunc(rows)) }
+}

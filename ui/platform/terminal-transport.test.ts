@@ -1,0 +1,59 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createTerminalApi, type TerminalApi } from './terminal-transport.ts'
+
+type Invoke = Parameters<typeof createTerminalApi>[0]
+type Events = Parameters<typeof createTerminalApi>[1]
+
+let listeners: Record<string, (payload: unknown) => void>
+let sent: [string, unknown][]
+let holdInterest: Promise<void>
+let terminal: TerminalApi
+beforeEach(() => {
+  ;[listeners, sent, holdInterest] = [{}, [], Promise.resolve()]
+  const invoke = async (command: string, payload: unknown) => {
+    sent.push([command, payload])
+    return command === 'terminal_attach' ? { sessionId: 's1' } : null
+  }
+  terminal = createTerminalApi(
+    invoke as unknown as Invoke,
+    {
+      subscribe: async (event: string, listener: (payload: never) => void) => {
+        listeners[event] = listener as (payload: unknown) => void
+        return () => delete listeners[event]
+      },
+      updateInterest: () => holdInterest,
+    } as unknown as Events,
+  )
+})
+const size = { cols: 80, rows: 24 }
+
+test("a view gets its own pane's output, and once attached only that of its session", async () => {
+  const onData = vi.fn()
+  const connection = terminal.open({ paneId: 'p1', viewId: 'v' }, { onData })
+  const chunks = [
+    { paneId: 'p1', sessionId: 's1' },
+    { paneId: 'p1', sessionId: 'old' },
+    { paneId: 'p2', sessionId: 's2' },
+  ]
+  const receive = () => {
+    onData.mockClear()
+    for (const chunk of chunks) listeners['terminal:data']!(chunk)
+    return onData.mock.calls.map(([chunk]) => chunk)
+  }
+  expect(receive()).toEqual(chunks.slice(0, 2))
+  await connection.attach(size)
+  expect(receive()).toEqual(chunks.slice(0, 1))
+})
+
+test('a view closed while it waits never attaches', async () => {
+  let proceed = () => {}
+  holdInterest = new Promise(resolve => (proceed = resolve))
+  const connection = terminal.open({ paneId: 'p1', viewId: 'v' }, {})
+  const attaching = connection.attach(size)
+  connection.close()
+  connection.close()
+  connection.resize(10, 10)
+  proceed()
+  await expect(attaching).rejects.toThrow('Terminal connection was closed before attach')
+  expect([sent, listeners]).toEqual([[['detach_terminal_view', { paneId: 'p1', viewId: 'v' }]], {}])
+})

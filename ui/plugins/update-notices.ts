@@ -1,0 +1,58 @@
+import { watch } from 'vue'
+import type { UpdateState } from '@/model/app/state.ts'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { state } from '@/store/app/state.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+type Key = 'available-version' | 'available-notes' | 'last-version' | `notified.${string}`
+
+const address = (key: Key) => `orvo.updates.${key}`
+const read = (key: Key) => localStorage.getItem(address(key))
+const remember = (key: Key, value: string) => localStorage.setItem(address(key), value)
+
+/** Says once of each version that it can be had. */
+function announceUpdate({ status, availableVersion: version, releaseNotes }: UpdateState): void {
+  if (!version || (status !== 'restartRequired' && status !== 'manual_update')) return
+  remember('available-version', version)
+  remember('available-notes', releaseNotes)
+  if (read(`notified.${version}`)) return
+  remember(`notified.${version}`, '1')
+  const isManual = status === 'manual_update'
+  useToastQueue().add({
+    title: `Orvo ${version} is ${isManual ? 'available' : 'ready'}`,
+    description: releaseNotes || undefined,
+    duration: 0,
+    actions: [
+      {
+        label: isManual ? 'Download' : 'Restart to update',
+        onClick() {
+          const { update } = state
+          if (update.availableVersion === version && update.status === status)
+            void useVelmora().installAvailableUpdate()
+        },
+      },
+      { label: 'Later', color: 'neutral', variant: 'outline' },
+    ],
+  })
+}
+/** Says after the first start of a new version what has changed. */
+function announceNewVersion(version: string): void {
+  const last = read('last-version')
+  remember('last-version', version)
+  if (!last || last === version) return
+  const notes = read('available-version') === version && read('available-notes')
+  useToastQueue().add({ title: `Updated to v${version}`, description: notes || undefined })
+}
+
+export function installUpdateNotices(): void {
+  watch(
+    () => state.ready && { ...state.update },
+    update => update && announceUpdate(update),
+  )
+  watch(
+    () => state.ready,
+    async () => announceNewVersion(await getActivePlatformAdapter().app.getVersion()),
+    { once: true },
+  )
+}

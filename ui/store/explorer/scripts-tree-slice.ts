@@ -1,0 +1,84 @@
+import type { SavedDashboard } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { computed, type ComputedRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { type DropPosition, moveListItem, toggleListMember } from '@/model/app/lists.ts'
+import { buildScriptsRows, closedKey, type ScriptsRow } from '@/model/explorer/scripts-tree.ts'
+import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
+
+type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
+
+export interface ScriptsTreeSlice {
+  scriptsRows: ComputedRef<ScriptsRow[]>
+  setExplorerRowExpanded: (id: string, expanded: boolean) => void
+  /** Opens or closes every project and group. */
+  setAllExplorerRowsExpanded: (expanded: boolean) => void
+  toggleExplorerList: (listId: string) => void
+  togglePinnedGroup: (groupId: string) => void
+  togglePinnedScript: (scriptId: string) => void
+  togglePinnedShell: (shellId: string) => void
+  /** Takes a saved terminal out of the tree; what runs in it runs on. */
+  forgetShell: (shellId: string) => void
+  reorderProjects: (projectId: string, targetId: string, position: DropPosition) => void
+  reorderDashboards: (dashboardId: string, targetId: string, position: DropPosition) => void
+}
+
+export function createScriptsTreeSlice(
+  state: AppState,
+  { getProjectForBinding }: Pick<WorkspaceSelectors, 'getProjectForBinding'>,
+): ScriptsTreeSlice {
+  const { explorer } = state
+
+  /** The project that the person chose, or the one to which most panes belong. */
+  function projectOfDashboard({ attachedProjectId, root }: SavedDashboard): string | null {
+    if (attachedProjectId) return attachedProjectId
+    const counts = new Map<string, number>()
+    for (const { binding } of listLayoutPanes(root)) {
+      const id = getProjectForBinding(binding)?.id
+      if (id) counts.set(id, (counts.get(id) ?? 0) + 1)
+    }
+    return [...counts].toSorted((a, b) => b[1] - a[1])[0]?.[0] ?? null
+  }
+  const togglePin = (list: PinList) => (id: string) => {
+    explorer[list] = toggleListMember(explorer[list], id, !explorer[list].includes(id))
+  }
+  const reorder =
+    (list: 'projectOrder' | 'dashboardOrder') => (id: string, target: string, position: DropPosition) => {
+      explorer[list] = moveListItem(explorer[list], item => item, id, target, position)
+    }
+  return {
+    scriptsRows: computed(() =>
+      buildScriptsRows({
+        projects: state.data.projects,
+        dashboards: state.data.dashboards,
+        explorer,
+        missingProjectIds: state.missingProjectIds,
+        limit: Math.max(1, Math.round(Number(state.settings.explorerDefaultVisibleItems)) || 10),
+        projectOfDashboard,
+      }),
+    ),
+    setExplorerRowExpanded(id, expanded) {
+      explorer.expandedItemIds = toggleListMember(explorer.expandedItemIds, closedKey(id), !expanded)
+    },
+    setAllExplorerRowsExpanded(expanded) {
+      const { projects } = state.data
+      const ids = projects.flatMap(({ id, scriptGroups }) => [id, ...scriptGroups.map(group => group.id)])
+      explorer.expandedItemIds = expanded ? [] : [...ids, 'shared-dashboards'].map(closedKey)
+    },
+    toggleExplorerList(id) {
+      explorer.expandedListIds = toggleListMember(
+        explorer.expandedListIds,
+        id,
+        !explorer.expandedListIds.includes(id),
+      )
+    },
+    togglePinnedGroup: togglePin('pinnedGroupIds'),
+    togglePinnedScript: togglePin('pinnedScriptIds'),
+    togglePinnedShell: togglePin('pinnedShellIds'),
+    forgetShell(id) {
+      explorer.savedShellIds = explorer.savedShellIds.filter(saved => saved !== id)
+    },
+    reorderProjects: reorder('projectOrder'),
+    reorderDashboards: reorder('dashboardOrder'),
+  }
+}

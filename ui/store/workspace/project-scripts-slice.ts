@@ -1,0 +1,84 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { findScriptIn } from '@/model/workspace/tabs.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { recordError } from '../app/app-log.ts'
+import { askConfirmation } from '../app/confirmation.ts'
+import { createUndoToastManager } from '../app/undo-toasts.ts'
+import { changeAppData } from './app-data.ts'
+
+export interface ProjectScriptsSlice {
+  /** Asks for a command that the project keeps. */
+  createProjectScript: (projectId: string) => void
+  editProjectScript: (projectId: string, scriptId: string) => void
+  /** Saves what stands in the dialog, which stays open with the reason when it can't be saved. */
+  confirmProjectScript: () => Promise<void>
+  deleteProjectScript: (projectId: string, scriptId: string) => Promise<void>
+}
+
+export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice {
+  const showUndoToast = createUndoToastManager(state, useToastQueue)
+
+  function open(projectId: string, scriptId: string | null, draft: AppState['customScriptDraft']): void {
+    state.customScriptDraft = draft
+    state.customScriptTarget = { mode: 'project', projectId, scriptId }
+    state.customScriptError = null
+    state.customScriptModalOpen = true
+  }
+  return {
+    createProjectScript(projectId) {
+      const path = state.data.projects.find(({ id }) => id === projectId)?.path ?? ''
+      open(projectId, null, { name: '', command: '', cwd: path })
+    },
+    editProjectScript(projectId, scriptId) {
+      const script = findScriptIn(state.data.projects, scriptId)
+      if (script) open(projectId, scriptId, { name: script.label, command: script.command, cwd: script.cwd })
+    },
+    async confirmProjectScript() {
+      const { projectId, scriptId } = (state.customScriptTarget ?? {}) as Record<string, string | null>
+      const { name, command, cwd } = state.customScriptDraft
+      if (!projectId || !name.trim() || !command.trim()) return
+      const script = {
+        ...(scriptId && { id: scriptId }),
+        label: name.trim(),
+        command: command.trim(),
+        cwd: cwd.trim(),
+      }
+      try {
+        await changeAppData(state, invokeBackend('upsert_project_script', { projectId, script }))
+        state.customScriptModalOpen = false
+        state.customScriptTarget = null
+      } catch (error) {
+        state.customScriptError = toErrorMessage(error)
+      }
+    },
+    async deleteProjectScript(projectId, scriptId) {
+      const script = findScriptIn(state.data.projects, scriptId)
+      if (!script) return
+      const confirmed = await askConfirmation({
+        title: 'Delete script',
+        description: `Delete "${script.label}"?`,
+        confirmLabel: 'Delete',
+        confirmColor: 'error',
+      })
+      if (confirmed !== true) return
+      const { id, label, command, cwd } = script
+      try {
+        await changeAppData(state, invokeBackend('delete_project_script', { projectId, scriptId }))
+      } catch (error) {
+        return recordError(state, 'projects', error)
+      }
+      showUndoToast({
+        title: 'Script deleted',
+        description: `"${label}" was deleted.`,
+        finalize: () => {},
+        undo: () =>
+          changeAppData(
+            state,
+            invokeBackend('upsert_project_script', { projectId, script: { id, label, command, cwd } }),
+          ),
+      })
+    },
+  }
+}
