@@ -1,0 +1,67 @@
+import { computed, type ComputedRef } from 'vue'
+import { state } from '@/store/app/state.ts'
+import {
+  getShortcutPlatform,
+  normalizeShortcutBinding,
+  parseShortcutBinding,
+} from '@/settings/shortcuts/binding-text.ts'
+import {
+  resolveEffectiveShortcutBindings,
+  type ShortcutBindings,
+} from '@/settings/shortcuts/shortcut-commands.ts'
+import { getKeyboardShortcutProfile } from '@/settings/shortcuts/shortcut-environment.ts'
+
+const MAC_MODIFIERS: readonly [string, string][] = [
+  ['Ctrl', '⌃'],
+  ['Alt', '⌥'],
+  ['Shift', '⇧'],
+  ['Mod', '⌘'],
+  ['Meta', '⌘'],
+]
+const MAC_KEYS: Readonly<Record<string, string>> = {
+  Enter: '↩',
+  Backspace: '⌫',
+  Delete: '⌦',
+  Escape: '⎋',
+  Tab: '⇥',
+  ArrowLeft: '←',
+  ArrowRight: '→',
+  ArrowUp: '↑',
+  ArrowDown: '↓',
+  PageUp: '⇞',
+  PageDown: '⇟',
+  Home: '↖',
+  End: '↘',
+}
+
+/** The keys to draw beside a command; none when it has no binding. */
+export function getShortcutKeyCaps(
+  binding: string | null | undefined,
+  platform = getShortcutPlatform(),
+): string[] {
+  const parsed = parseShortcutBinding(normalizeShortcutBinding(binding) ?? '')
+  if (!parsed) return []
+  const { key, modifiers } = parsed
+  if (platform === 'mac') {
+    const held = MAC_MODIFIERS.filter(([name]) => modifiers.has(name as 'Mod')).map(([, symbol]) => symbol)
+    return [...new Set(held), MAC_KEYS[key] ?? key]
+  }
+  return [...[...modifiers].map(name => (name === 'Mod' ? 'Ctrl' : name)), key === 'Enter' ? '↩' : key]
+}
+export function formatShortcutLabel(binding: string | null | undefined): string | null {
+  const text = normalizeShortcutBinding(binding)
+  return text && text.replace('Mod', getShortcutPlatform() === 'mac' ? 'Cmd' : 'Ctrl')
+}
+
+let bindings: ComputedRef<ShortcutBindings> | undefined
+/** What each command is bound to now. */
+export function useShortcutBindings(): ComputedRef<ShortcutBindings> {
+  return (bindings ??= computed(() =>
+    resolveEffectiveShortcutBindings(state.settings.keyboardShortcuts, getKeyboardShortcutProfile()),
+  ))
+}
+/** The keys of commands, for tooltips and menus; follows the person's choice. */
+export function useShortcutKbds(): (commandId: string) => string[] {
+  const now = useShortcutBindings()
+  return commandId => getShortcutKeyCaps(now.value[commandId])
+}
