@@ -8,6 +8,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Backend, Service } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
+import { killProcessesOnPort } from './kill-port.ts'
 import { searchOutput } from './search-output.ts'
 import { type StoredSession, TerminalSession } from './terminal-session.ts'
 
@@ -230,6 +231,7 @@ export function createTerminalsService(backend: Backend): Service {
         setTerminalBackground(colors.background)
         return null
       },
+      kill_processes_on_port: ({ port }) => killProcessesOnPort(port),
       search_terminal_pane({ key, term, options }) {
         load()
         const session = sessions.get(key)

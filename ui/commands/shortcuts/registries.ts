@@ -31,6 +31,8 @@ export interface TerminalPaneHandle {
   selectAll: () => boolean
   openLinks: () => boolean
   openSearch: () => boolean
+  copySelection: () => boolean
+  paste: () => boolean
   findNext: () => boolean
   findPrevious: () => boolean
   toggleCaseSensitive: () => boolean

@@ -56,6 +56,9 @@ export function useTreeKeys<T extends TreeRow>(
       for (let i = at - 1; i >= 0; i--) if (rows[i]!.depth < row!.depth) return i
       return at
     }
+    const activate = () => {
+      if (row) options.activate(row)
+    }
     const moves: Record<string, () => number | void> = {
       ArrowDown: () => Math.min(rows.length - 1, at + 1),
       ArrowUp: () => Math.max(0, at - 1),
@@ -69,8 +72,8 @@ export function useTreeKeys<T extends TreeRow>(
         if (row?.expanded) options.setExpanded(row, false)
         else if (row) return parent()
       },
-      Enter: () => void (row && options.activate(row)),
-      ' ': () => void (row && options.activate(row)),
+      Enter: activate,
+      ' ': activate,
     }
     const move = moves[event.key]
     const next = move

@@ -6,5 +6,6 @@ export function scriptIdAliases(id: string): [string, string] {
 }
 /** The spelling under which a map holds the script; the given one when it doesn't. */
 export function findScriptKey(map: Readonly<Record<string, unknown>>, id: string): string {
-  return scriptIdAliases(id).find(alias => Object.hasOwn(map, alias)) ?? id
+  // Only `in` is seen by what has to follow the map's changes.
+  return scriptIdAliases(id).find(alias => alias in map && Object.hasOwn(map, alias)) ?? id
 }

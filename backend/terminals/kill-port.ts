@@ -1,0 +1,73 @@
+import { execFile } from 'node:child_process'
+import { readdir, readFile, readlink } from 'node:fs/promises'
+import { promisify } from 'node:util'
+
+const run = promisify(execFile)
+const GRACE_MS = 1500
+const LISTENING = '0A'
+
+interface Listener {
+  name: string
+  pid: number
+}
+
+/** The sockets that listen on a port, by the system's own table. */
+async function findSockets(port: number): Promise<Set<string>> {
+  const tables = await Promise.all(
+    ['tcp', 'tcp6'].map(name => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')),
+  )
+  const wanted = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
+  const rows = tables.flatMap(table => table.split('\n').slice(1)).map(line => line.trim().split(/\s+/))
+  return new Set(
+    rows
+      .filter(([, address, , state]) => address?.endsWith(wanted) && state === LISTENING)
+      .map(row => `socket:[${row[9]}]`),
+  )
+}
+async function holdsSocket(pid: string, sockets: Set<string>): Promise<boolean> {
+  const files = await readdir(`/proc/${pid}/fd`).catch(() => [])
+  const links = await Promise.all(files.map(file => readlink(`/proc/${pid}/fd/${file}`).catch(() => '')))
+  return links.some(link => sockets.has(link))
+}
+async function findOnLinux(port: number): Promise<Listener[]> {
+  const sockets = await findSockets(port)
+  if (!sockets.size) return []
+  const pids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
+  const holders = await Promise.all(pids.map(async pid => ((await holdsSocket(pid, sockets)) ? pid : null)))
+  return Promise.all(
+    holders
+      .filter(pid => pid !== null)
+      .map(async pid => ({
+        pid: Number(pid),
+        name: (await readFile(`/proc/${pid}/comm`, 'utf8').catch(() => 'process')).trim(),
+      })),
+  )
+}
+async function findElsewhere(port: number): Promise<Listener[]> {
+  const { stdout } = await run('lsof', ['-nP', `-iTCP:${port}`, '-sTCP:LISTEN', '-Fpc']).catch(() => ({
+    stdout: '',
+  }))
+  return [...stdout.matchAll(/^p(\d+)\nc(.*)$/gm)].map(([, pid, name]) => ({ pid: Number(pid), name: name! }))
+}
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+/** Ends what listens on a port; never this program itself. */
+export async function killProcessesOnPort(port: number): Promise<{ port: number; killed: Listener[] }> {
+  if (!Number.isInteger(port) || port < 1 || port > 65_535)
+    throw new Error('Enter a TCP port from 1 to 65535.')
+  const found = await (process.platform === 'linux' ? findOnLinux(port) : findElsewhere(port))
+  const own = found.find(({ pid }) => pid === process.pid || pid === process.ppid || pid === 1)
+  if (own) throw new Error(`Port ${port} belongs to Orvo itself (${own.name}).`)
+  for (const { pid } of found) process.kill(pid, 'SIGTERM')
+  for (const end = Date.now() + GRACE_MS; Date.now() < end && found.some(({ pid }) => isAlive(pid));)
+    await new Promise(resolve => setTimeout(resolve, 50))
+  for (const { pid } of found) if (isAlive(pid)) process.kill(pid, 'SIGKILL')
+  return { port, killed: found }
+}

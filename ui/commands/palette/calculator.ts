@@ -1,0 +1,46 @@
+const MAX_LENGTH = 200
+const MAX_DEPTH = 50
+
+/** The value of a sum such as "2 * (3 + 4)"; null for anything else, also for what has no answer. */
+export function calculate(text: string): number | null {
+  const tokens = text
+    .replaceAll('×', '*')
+    .replaceAll('÷', '/')
+    .match(/\d+(?:\.\d+)?|\.\d+|\*\*|\S/g)
+  if (!tokens || text.length > MAX_LENGTH || !/\d/.test(text) || !/[-+*/%^]/.test(text)) return null
+  let at = 0
+  let depth = 0
+  const take = (...wanted: string[]) => (wanted.includes(tokens[at] ?? '') ? tokens[at++] : undefined)
+
+  function sum(): number {
+    let value = product()
+    for (let sign = take('+', '-'); sign; sign = take('+', '-'))
+      value += sign === '+' ? product() : -product()
+    return value
+  }
+  function product(): number {
+    let value = power()
+    for (let sign = take('*', '/', '%'); sign; sign = take('*', '/', '%')) {
+      const other = power()
+      value = sign === '*' ? value * other : sign === '/' ? value / other : value % other
+    }
+    return value
+  }
+  function power(): number {
+    if (take('-')) return -power()
+    const base = single()
+    return take('^', '**') ? base ** power() : base
+  }
+  function single(): number {
+    if (take('(')) {
+      if (++depth > MAX_DEPTH) return Number.NaN
+      const value = sum()
+      depth--
+      return take(')') ? value : Number.NaN
+    }
+    const token = tokens![at++] ?? ''
+    return /^[\d.]/.test(token) ? Number(token) : Number.NaN
+  }
+  const value = sum()
+  return at === tokens.length && Number.isFinite(value) ? Number(value.toPrecision(12)) : null
+}

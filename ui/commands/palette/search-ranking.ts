@@ -1,0 +1,185 @@
+import type { PaletteFieldKey, PaletteItem } from './palette-item.ts'
+import { boundedTypoDistance, cachedSearchText, type SearchText, type TextRange } from './search-text.ts'
+
+const WEIGHTS: Record<PaletteFieldKey, number> = {
+  label: 50,
+  context: 50,
+  suffix: 30,
+  project: 30,
+  group: 30,
+  description: 15,
+  path: 10,
+  command: 10,
+}
+const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
+type ShownKey = (typeof SHOWN_KEYS)[number]
+const MAX_SETTINGS = 8
+const DEFAULT_LIMIT = 24
+
+export interface RankedItem {
+  item: PaletteItem
+  /** The parts of the shown texts that were found. */
+  ranges: Record<ShownKey, TextRange[]>
+}
+
+interface WordMatch {
+  score: number
+  start: number
+  ranges: TextRange[]
+}
+function originalRange(origins: readonly number[], start: number, length: number): TextRange[] {
+  const first = origins[start]
+  const last = origins[start + length - 1]
+  return first === undefined || last === undefined ? [] : [{ start: first, end: last + 1 }]
+}
+function matchTypo(word: string, { words, origins }: SearchText, isLabel: boolean): WordMatch | null {
+  const budget = word.length < 3 ? 0 : word.length < 6 ? 1 : 2
+  let best: { distance: number; start: number; length: number } | null = null
+  if (!budget) return null
+  for (const { text, start } of words) {
+    const distance = boundedTypoDistance(text, word, budget)
+    if (distance !== null && (!best || distance < best.distance))
+      best = { distance, start, length: text.length }
+  }
+  if (!best) return null
+  const { distance, start, length } = best
+  const bonus = isLabel && distance === 1 ? 6 : 0
+  return {
+    score: 45 + bonus - 12 * distance - Math.min(start, 8),
+    start,
+    ranges: originalRange(origins, start, length),
+  }
+}
+/** The characters one after the other, with others between them. */
+function matchSubsequence(word: string, { compact, compactOrigins }: SearchText): WordMatch | null {
+  const places: number[] = []
+  for (const character of word) {
+    const place = compact.indexOf(character, (places.at(-1) ?? -1) + 1)
+    if (place < 0) return null
+    places.push(place)
+  }
+  const skipped = places.at(-1)! - places[0]! - places.length + 1
+  return {
+    score: 25 - skipped,
+    start: places[0]!,
+    ranges: places.flatMap(place => originalRange(compactOrigins, place, 1)),
+  }
+}
+/** How well one word of the query fits a text: the first kind that fits counts. */
+function matchWord(word: string, text: SearchText, isLabel: boolean): WordMatch | null {
+  const { normalized, compact, words, acronym, origins, compactOrigins } = text
+  const found = (score: number, start: number, length = word.length) => ({
+    score: score - (score < 95 ? Math.min(start, 15) : 0),
+    start,
+    ranges: originalRange(origins, start, length),
+  })
+  if (normalized === word || compact === word) return found(120, 0, normalized.length)
+  if (normalized.startsWith(word)) return found(95, 0)
+  const inCompact = compact.indexOf(word)
+  if (inCompact === 0) return { score: 95, start: 0, ranges: originalRange(compactOrigins, 0, word.length) }
+  const start = words.find(({ text: own }) => own.startsWith(word))?.start
+  if (start !== undefined) return found(80, start)
+  const inside = normalized.indexOf(word)
+  if (inside >= 0) return found(55, inside)
+  if (inCompact > 0)
+    return {
+      score: 55 - Math.min(inCompact, 15),
+      start: inCompact,
+      ranges: originalRange(compactOrigins, inCompact, word.length),
+    }
+  const typo = matchTypo(word, text, isLabel)
+  if (typo) return typo
+  const initial = acronym.indexOf(word)
+  if (initial >= 0)
+    return {
+      score: acronym === word ? 60 : 40,
+      start: initial,
+      ranges: words
+        .slice(initial, initial + word.length)
+        .flatMap(own => originalRange(origins, own.start, 1)),
+    }
+  return matchSubsequence(word, text)
+}
+
+interface Scored extends RankedItem {
+  score: number
+  labelMatches: number
+  isExact: boolean
+  index: number
+}
+const itemFields = new WeakMap<PaletteItem, [PaletteFieldKey, SearchText][]>()
+function fieldsOf(item: PaletteItem): [PaletteFieldKey, SearchText][] {
+  let known = itemFields.get(item)
+  if (!known) {
+    const { label, description, suffix, fields } = item
+    const all = Object.entries({ label, description, suffix, ...fields }) as [
+      PaletteFieldKey,
+      string | undefined,
+    ][]
+    known = all.flatMap(([key, text]) => (text?.trim() ? [[key, cachedSearchText(text)] as const] : [])) as [
+      PaletteFieldKey,
+      SearchText,
+    ][]
+    itemFields.set(item, known)
+  }
+  return known
+}
+
+function score(item: PaletteItem, query: SearchText, index: number): Scored | null {
+  const fields = fieldsOf(item)
+  const label = fields.find(([key]) => key === 'label')?.[1]
+  const ranges: RankedItem['ranges'] = { label: [], description: [], suffix: [] }
+  const labelStarts: number[] = []
+  let total = 0
+  for (const { text: word } of query.words) {
+    let best: { key: PaletteFieldKey; match: WordMatch; value: number } | null = null
+    for (const [key, text] of fields) {
+      const match = matchWord(word, text, key === 'label')
+      const value = match && match.score + WEIGHTS[key]
+      if (match && value !== null && (!best || value > best.value)) best = { key, match, value }
+    }
+    if (!best) return null
+    total += best.value
+    // A field that is searched may say more than the text that is shown.
+    if (SHOWN_KEYS.includes(best.key as ShownKey) && !item.fields?.[best.key])
+      ranges[best.key as ShownKey].push(...best.match.ranges)
+    if (best.key === 'label') labelStarts.push(best.match.start)
+  }
+  const isExact = label?.normalized === query.normalized || label?.compact === query.compact
+  if (isExact) total += 40
+  if (query.normalized.length > 1 && label?.normalized.includes(query.normalized)) total += 25
+  const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)
+  if (labelStarts.length === query.words.length && inOrder) total += 15
+  return {
+    item,
+    ranges,
+    score: total,
+    labelMatches: labelStarts.length,
+    isExact: isExact && !item.isSetting,
+    index,
+  }
+}
+
+/** The items that fit every word of the query, the best first. */
+export function searchPaletteItems(
+  items: readonly PaletteItem[],
+  query: string,
+  { limit = DEFAULT_LIMIT, projectId = null as string | null } = {},
+): RankedItem[] {
+  const text = cachedSearchText(query)
+  const isHome = ({ item }: Scored) => projectId !== null && item.projectId === projectId
+  const ranked = items
+    .flatMap((item, index) => score(item, text, index) ?? [])
+    .toSorted(
+      (a, b) =>
+        Number(b.isExact) - Number(a.isExact) ||
+        b.score - a.score ||
+        b.labelMatches - a.labelMatches ||
+        Number(isHome(b)) - Number(isHome(a)) ||
+        Number(!!b.item.pinned) - Number(!!a.item.pinned) ||
+        a.item.label.length - b.item.label.length ||
+        a.index - b.index,
+    )
+  let settings = 0
+  return ranked.filter(({ item }) => !item.isSetting || ++settings <= MAX_SETTINGS).slice(0, limit)
+}

@@ -1,0 +1,64 @@
+import { nextTick } from 'vue'
+import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
+import { explorerFocus, tabRenameRequest } from '../registries.ts'
+import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './types.ts'
+
+const NUMBERED = 8
+
+export const tabHandlers: ShortcutHandlerGroup = store => {
+  const { state } = store
+  const explorer = useExplorerPaneLayout()
+  const activeIndex = () => state.tabs.findIndex(({ id }) => id === state.activeTabId)
+
+  const goTo = (position: () => number) => () => {
+    const tab = state.tabs.at(position())
+    if (!tab || tab.id === state.activeTabId) return false
+    store.activateTab(tab.id)
+    return true
+  }
+  const move = (step: 1 | -1) => () => {
+    const index = activeIndex()
+    const neighbour = index + step < 0 ? undefined : state.tabs[index + step]
+    if (!neighbour) return false
+    store.reorderTabs(state.activeTabId, neighbour.id, step > 0 ? 'after' : 'before')
+    return true
+  }
+  const focusTree = (panel: string) => () => {
+    if (!explorerFocus.get(panel)) return false
+    if (explorer.explorerCollapsed.value) explorer.openFloatingExplorer()
+    void nextTick(() => explorerFocus.get(panel)?.focus())
+    return true
+  }
+  const numbered: ShortcutHandlers = {}
+  for (let n = 0; n < NUMBERED; n++) numbered[`goToWorkspaceTab${n + 1}`] = goTo(() => n)
+
+  return {
+    ...numbered,
+    goToLastWorkspaceTab: goTo(() => -1),
+    nextWorkspaceTab: goTo(() => (activeIndex() + 1) % state.tabs.length),
+    previousWorkspaceTab: goTo(() => activeIndex() - 1),
+    moveWorkspaceTabLeft: move(-1),
+    moveWorkspaceTabRight: move(1),
+    cycleRecentTabsForward: handled(store, () => store.cycleRecentTabs('forward')),
+    cycleRecentTabsBackward: handled(store, () => store.cycleRecentTabs('backward')),
+    navigateBack: () => store.canNavigateBack() && handled(store, store.navigateBack)(),
+    navigateForward: () => store.canNavigateForward() && handled(store, store.navigateForward)(),
+    newTerminalInActiveTab: () =>
+      state.data.projects.length > 0 && handled(store, store.newTerminalInActiveTab)(),
+    renameWorkspaceTab() {
+      tabRenameRequest.value++
+      return true
+    },
+    duplicateWorkspaceTab: () =>
+      !!store.activeTab.value?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
+    closeOtherWorkspaceTabs: () =>
+      state.tabs.length > 1 && handled(store, () => store.closeOtherTabs(state.activeTabId))(),
+    closeWorkspaceTabsToRight: () =>
+      activeIndex() < state.tabs.length - 1 &&
+      handled(store, () => store.closeTabsToTheRight(state.activeTabId))(),
+    toggleExplorer: handled(store, explorer.toggleExplorerCollapsed),
+    focusExplorerScriptsTree: focusTree('scripts'),
+    cycleExplorerTrees: focusTree('scripts'),
+    revealActiveInExplorer: focusTree('scripts'),
+  }
+}

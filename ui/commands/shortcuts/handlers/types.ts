@@ -1,0 +1,18 @@
+import type { Velmora } from '@/store/useVelmora.ts'
+
+/** Answers whether it acted; else the next command on the same key has its turn. */
+export type ShortcutHandler = () => boolean
+export type ShortcutHandlers = Record<string, ShortcutHandler>
+export type ShortcutHandlerGroup = (store: Velmora) => ShortcutHandlers
+
+/** For what always has something to do; a failure is told by the page. */
+export function handled(store: Velmora, act: () => unknown): ShortcutHandler {
+  return () => {
+    const result = act()
+    if (result instanceof Promise)
+      result.catch((error: unknown) => {
+        store.state.error = error instanceof Error ? error.message : String(error)
+      })
+    return true
+  }
+}

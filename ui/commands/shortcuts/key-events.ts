@@ -1,0 +1,169 @@
+import { ref } from 'vue'
+import {
+  formatShortcutBinding,
+  getShortcutPlatform,
+  normalizeShortcutBindingForPlatform,
+  normalizeShortcutKeyName,
+  parseShortcutBinding,
+  type ShortcutPlatform,
+} from '@/settings/shortcuts/binding-text.ts'
+import {
+  getDefaultShortcutBindings,
+  isShortcutFeatureEnabled,
+  type ShortcutBindings,
+  shortcutCommands,
+  type ShortcutFeatureGating,
+} from '@/settings/shortcuts/shortcut-commands.ts'
+import { areShortcutScopesRelated, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
+
+/** What each key types on the layout that the names of keys come from, alone and with Shift. */
+const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
+  Backquote: ['`', '~'],
+  Minus: ['-', '_'],
+  Equal: ['=', '+'],
+  BracketLeft: ['[', '{'],
+  BracketRight: [']', '}'],
+  Backslash: ['\\', '|'],
+  Semicolon: [';', ':'],
+  Quote: ["'", '"'],
+  Comma: [',', '<'],
+  Period: ['.', '>'],
+  Slash: ['/', '?'],
+}
+const NO_KEYS = new Set(['Dead', 'Unidentified', 'Process'])
+const MODIFIER_KEYS = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
+
+interface KeyboardInterface {
+  getLayoutMap?: () => Promise<ReadonlyMap<string, string>>
+}
+const layoutMap = ref<ReadonlyMap<string, string> | null>(null)
+/** Which letter each key types, for keys that type something else with the modifiers held. */
+export function loadKeyboardLayoutMap(): void {
+  const keyboard = (navigator as { keyboard?: KeyboardInterface }).keyboard
+  keyboard?.getLayoutMap?.().then(
+    map => (layoutMap.value = map),
+    () => {},
+  )
+}
+
+type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+
+function typedSymbol({ key, code, altKey }: KeyEvent, platform: ShortcutPlatform): string | null {
+  if (code === 'Backquote' || (altKey && platform === 'mac')) return null
+  return /^[!-~]$/.test(key) && !/[a-z0-9]/i.test(key) ? key : null
+}
+/** The one name under which a key is known, on every layout. */
+export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatform()): string | null {
+  const { code, shiftKey } = event
+  if (code === 'Backquote') return '`'
+  const name = normalizeShortcutKeyName(event.key)
+  if (name && !NO_KEYS.has(name) && /^([A-Z0-9]|[A-Z][a-zA-Z0-9]+)$/.test(name)) return name
+  if (/^Digit\d$/.test(code)) return code.slice(5)
+  const symbol = typedSymbol(event, platform)
+  const punctuation = PUNCTUATION[code]
+  if (symbol) return shiftKey && punctuation?.[1] === symbol ? punctuation[0] : symbol
+  const mapped = normalizeShortcutKeyName(layoutMap.value?.get(code) ?? '')
+  if (mapped && /^[!-~]$/.test(mapped)) return mapped
+  if (/^Key[A-Z]$/.test(code)) return code.slice(3)
+  return punctuation?.[0] ?? name
+}
+const holdsShift = ({ key, shiftKey }: KeyEvent) => shiftKey || /^(iso_?left_?tab|back_?tab)$/i.test(key)
+
+export function keyEventMatchesBinding(
+  event: KeyEvent,
+  binding: string,
+  platform = getShortcutPlatform(),
+): boolean {
+  const parsed = parseShortcutBinding(binding)
+  if (!parsed) return false
+  const { key, modifiers } = parsed
+  const isMac = platform === 'mac'
+  const ctrl = modifiers.has('Ctrl') || (!isMac && modifiers.has('Mod'))
+  const meta = modifiers.has('Meta') || (isMac && modifiers.has('Mod'))
+  if (event.ctrlKey !== ctrl || event.metaKey !== meta || event.altKey !== modifiers.has('Alt')) return false
+  const shift = modifiers.has('Shift')
+  return (
+    (getEventShortcutKey(event, platform) === key && holdsShift(event) === shift) ||
+    (!shift && typedSymbol(event, platform) === key)
+  )
+}
+
+/** Every command that the key could mean here, the innermost first. */
+export function findShortcutActionsForEvent(
+  event: KeyEvent,
+  bindings: ShortcutBindings,
+  scopes: readonly string[],
+  gating?: ShortcutFeatureGating,
+): string[] {
+  return shortcutCommands
+    .filter(({ id, scope }) => {
+      const binding = bindings[id]
+      return (
+        binding &&
+        scopes.includes(scope) &&
+        (!gating || isShortcutFeatureEnabled(id, gating)) &&
+        keyEventMatchesBinding(event, binding)
+      )
+    })
+    .toSorted((a, b) => scopes.indexOf(a.scope) - scopes.indexOf(b.scope) || (a.id < b.id ? -1 : 1))
+    .map(({ id }) => id)
+}
+
+export function bindingFromKeyEvent(event: KeyboardEvent, platform = getShortcutPlatform()): string | null {
+  const key = getEventShortcutKey(event, platform)
+  if (event.repeat || MODIFIER_KEYS.has(event.key) || !key) return null
+  const isMac = platform === 'mac'
+  const isSymbol = key === typedSymbol(event, platform)
+  const held = [
+    (isMac ? event.metaKey : event.ctrlKey) && 'Mod',
+    isMac && event.ctrlKey && 'Ctrl',
+    event.altKey && 'Alt',
+    holdsShift(event) && !isSymbol && 'Shift',
+    !isMac && event.metaKey && 'Meta',
+  ] as const
+  return formatShortcutBinding({ key, modifiers: new Set(held.filter(name => name !== false)) })
+}
+
+export type ShortcutCapture = { type: 'cancel' } | { type: 'record'; binding: string }
+/** What a key press means to the editor of shortcuts; null for a key that can't be one by itself. */
+export function captureShortcutKeyEvent(event: KeyboardEvent, commandId?: string): ShortcutCapture | null {
+  const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
+  if (event.key === 'Escape' && isPlain) return { type: 'cancel' }
+  const binding = bindingFromKeyEvent(event)
+  if (!binding) return null
+  const command = shortcutCommands.find(({ id }) => id === commandId)
+  const isBare = !binding.includes('+')
+  const takesBare =
+    !command ||
+    /^F\d{1,2}$/.test(binding) ||
+    'bareKeys' in shortcutScopes[command.scope] ||
+    (binding.length > 1 && binding !== 'Space' && isBareDefault(command.id))
+  return isBare && !takesBare ? null : { type: 'record', binding }
+}
+function isBareDefault(id: string): boolean {
+  const binding = getDefaultShortcutBindings()[id]
+  return !!binding && !binding.includes('+')
+}
+
+/** Keys that every shell uses, such as Ctrl+W. */
+function isShellCtrlBinding(binding: string, platform: ShortcutPlatform): boolean {
+  const { key, modifiers } =
+    parseShortcutBinding(normalizeShortcutBindingForPlatform(binding, platform) ?? '') ?? {}
+  const only = platform === 'mac' ? 'Ctrl' : 'Mod'
+  return !!key && modifiers!.size === 1 && modifiers!.has(only) && /^([A-Z[\\\]]|Space)$/.test(key)
+}
+/** Whether a key in a terminal is for its program rather than for this command. */
+export function conflictsWithShellCtrlKeys(
+  id: string,
+  binding: string,
+  platform = getShortcutPlatform(),
+): boolean {
+  const command = shortcutCommands.find(known => known.id === id)
+  return (
+    !!command &&
+    command.scope !== 'terminalPane' &&
+    command.terminal !== 'app' &&
+    areShortcutScopesRelated(command.scope, 'terminalPane') &&
+    isShellCtrlBinding(binding, platform)
+  )
+}

@@ -1,0 +1,60 @@
+import { type ShortcutScope, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
+
+const IMPLICIT = ['pane', 'paneNavigation', 'workspace', 'global'] as const
+const scopes: Readonly<Record<string, ShortcutScope | undefined>> = shortcutScopes
+const EDITABLE = 'input, textarea, select, [contenteditable="true"], [role="textbox"]'
+
+/** Whether a dialog covers the workspace, whose commands must then rest. */
+export function areShortcutsBlockedByModal(): boolean {
+  return document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
+}
+
+function isDialogBoundary(element: Element): boolean {
+  const role = element.getAttribute('role')
+  const scope = element.getAttribute('data-shortcut-scope')
+  return (role === 'dialog' || role === 'alertdialog') && scope !== 'glance' && scope !== 'paneOverlay'
+}
+
+interface ResolveOptions {
+  extraScopes?: readonly string[]
+  /** For a terminal, whose hidden text field is only its way to hear keys. */
+  treatAsNonEditable?: boolean
+}
+
+/** Where a key was pressed, the innermost scope first. A dialog cuts off the pane beneath it. */
+export function resolveShortcutScopes(target: EventTarget | null, options: ResolveOptions = {}): string[] {
+  const { extraScopes = [], treatAsNonEditable = false } = options
+  if (!(target instanceof HTMLElement)) return [...extraScopes, ...IMPLICIT]
+  const markers: string[] = []
+  let boundary: number | null = null
+  let inPane = false
+  let inEditor = false
+  for (let element: Element | null = target; element; element = element.parentElement) {
+    inEditor ||= element.hasAttribute('data-shortcut-editor-keys')
+    const name = element.getAttribute('data-shortcut-scope')
+    if (name && scopes[name]?.kind === 'marker' && !markers.includes(name)) {
+      markers.push(name)
+      inPane ||= scopes[name].inPane
+    }
+    inPane ||= element.hasAttribute('data-shortcut-pane')
+    if (boundary === null && isDialogBoundary(element)) boundary = markers.length
+  }
+  const candidates = [...new Set([...markers, ...extraScopes])]
+  const isCut = boundary !== null || (!inPane && areShortcutsBlockedByModal())
+  const inside = boundary ?? markers.length
+  const hasPane = !isCut && (inPane || candidates.some(name => scopes[name]!.inPane))
+  const isEditable = !treatAsNonEditable && target.closest(EDITABLE) !== null
+
+  const isAllowed = (name: string) => {
+    const scope = scopes[name]!
+    return !(isEditable && scope.editable === 'skips') && !(inEditor && scope.editorKeys === 'skips')
+  }
+  const kept = candidates.filter(
+    (name, index) => isAllowed(name) && (!isCut || index < inside || !scopes[name]!.inPane),
+  )
+  const implicit = IMPLICIT.filter(name => {
+    if (isCut) return name === 'global'
+    return hasPane || (name !== 'pane' && name !== 'paneNavigation')
+  }).filter(isAllowed)
+  return [...kept, ...implicit]
+}
