@@ -14,7 +14,7 @@ afterEach(async () => {
 
 function makeProject(folder: string): string {
   const path = join(folder, 'home', 'shop')
-  // With its packages in place nothing needs to be set up.
+  // With its packages in place there is nothing to set up.
   mkdirSync(join(path, 'node_modules'), { recursive: true })
   writeFileSync(join(path, 'package.json'), '{"name":"shop","scripts":{"dev":"vite"}}')
   return path
@@ -100,7 +100,7 @@ test('a killed backend is named, and everything is back after it', async () => {
   await explorer(app.page).getByText('shop').first().waitFor()
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
-  const missing = explorer(app.page).getByRole('treeitem', { name: 'Folder missing' })
+  const missing = explorer(app.page).getByText('Folder missing')
   await expect.poll(() => missing.count(), { timeout: 12_000 }).toBe(1)
 })
 

@@ -27,6 +27,12 @@ interface Opened {
 }
 
 const icon = readFileSync(join(import.meta.dirname, '..', 'ui', 'public', 'orvo-icon.png'))
+const scripts: Record<string, string> = {
+  '/page.js': `document.body.dataset.bridge = typeof window.host
+    new Worker('/worker.js', { type: 'module' }).onmessage = ({ data }) => (document.body.dataset.worker = data)`,
+  '/worker.js': "import '/part.js'; postMessage('runs')",
+  '/part.js': '',
+}
 const html = (body: string) =>
   new Response(`<!doctype html><title>Test</title>${body}`, { headers: { 'content-type': 'text/html' } })
 
@@ -44,10 +50,8 @@ async function open(
     schemes: {
       app: ({ url }) => {
         const { pathname } = new URL(url)
-        if (pathname === '/page.js')
-          return new Response('document.body.dataset.bridge = typeof window.host', {
-            headers: { 'content-type': 'text/javascript' },
-          })
+        if (pathname in scripts)
+          return new Response(scripts[pathname], { headers: { 'content-type': 'text/javascript' } })
         return pathname === '/orvo-icon.png'
           ? new Response(icon)
           : html('<body><script src="/page.js"></script>')
@@ -86,6 +90,7 @@ test.each(['isolated', 'plain'])('the %s form joins page and host', async form =
     },
   })
   expect(runtime.features.guestPages).toBe(form === 'isolated')
+  await page.locator('[data-worker=runs]').waitFor({ state: 'attached' })
   expect(await page.evaluate(() => window.host.request('add', 1, 2))).toBe(3)
   expect(await page.evaluate(() => window.host.request('fail').catch((error: Error) => error.message))).toBe(
     "Error invoking remote method 'fail': TypeError: no such thing",
@@ -131,4 +136,24 @@ test('a guest page shows the web, but reaches nothing of ours', async () => {
   expect(taken).toBe('refused')
   await page.evaluate(() => document.querySelector('controlledframe')!.remove())
   await guest.destroyed
+})
+
+test('a crashed page comes back, and a killed browser is noticed', async () => {
+  const { runtime, window: main, page } = await open('isolated', { ping: () => 'pong' })
+  const browser = await page.context().browser()!.newBrowserCDPSession()
+  const loaded = new Promise<void>(done => main.on('navigated', done))
+  const session = await page.context().newCDPSession(page)
+  session.send('Page.crash').catch(() => {})
+  await loaded
+  // The test tool gives up a crashed page, so it looks at the window anew.
+  const again = await chromium.connectOverCDP(await runtime.testEndpoint())
+  const [fresh] = again.contexts()[0]!.pages()
+  await fresh!.locator('[data-bridge=object]').waitFor({ state: 'attached' })
+  expect(await fresh!.evaluate(() => window.host.request('ping'))).toBe('pong')
+
+  const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  await main.closed
+  expect(await runtime.exited).toBeNull()
+  expect(main.send('count', 1)).toBe(false)
 })

@@ -52,12 +52,12 @@ export function swallowBrowserKeys(isCommand: (event: KeyboardEvent) => boolean)
  */
 export function guardFrameKeys(
   isCommand: (event: KeyboardEvent) => boolean,
-  report: ((text: string) => void) | undefined,
+  report: (text: string) => void,
 ): void {
   const take = (event: KeyboardEvent) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
     event.preventDefault()
-    report?.(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey }))
+    report(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey }))
   }
   const takeLeftOver = (event: KeyboardEvent) => {
     if (!event.defaultPrevented && isCommand(event)) take(event)

@@ -80,7 +80,6 @@ export class BrowserPipe {
       })
       this.process.on('exit', end)
     })
-    this.root.on('Target.detachedFromTarget', ({ sessionId }) => this.sessions.delete(String(sessionId)))
   }
 
   get hasEnded(): boolean {
@@ -128,6 +127,8 @@ export class BrowserPipe {
     } else if (!this.intercept?.(message)) {
       const session = message.sessionId ? this.sessions.get(message.sessionId) : this.root
       session?.take(message)
+      if (message.method === 'Target.detachedFromTarget')
+        this.sessions.delete(String(message.params?.sessionId))
     }
   }
 }

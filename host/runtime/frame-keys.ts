@@ -27,22 +27,25 @@ export async function guardKeys(
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name === REPORT) unused?.(JSON.parse(String(payload)) as UnusedKeys)
   })
-  // A frame of another site has a process of its own; it waits until it is guarded.
+  // A frame of another site has a process of its own.
   session.on('Target.attachedToTarget', ({ sessionId }) => {
-    const frame = pipe.session(String(sessionId))
-    void guardKeys(pipe, frame, { topFrame: true, unused })
-      .catch(() => {})
-      .then(() => frame.post('Runtime.runIfWaitingForDebugger'))
+    guardKeys(pipe, pipe.session(String(sessionId)), { topFrame: true, unused }).catch(() => {})
   })
-  const source = `${topFrame ? '' : 'if (window !== top) '}(${String(guardFrameKeys)})(${String(isBrowserCommand)}, globalThis.${REPORT})`
+  const source = `${topFrame ? '' : 'if (window !== top) '}(${String(guardFrameKeys)})(
+    ${String(isBrowserCommand)}, text => globalThis.${REPORT}?.(text))`
   await Promise.all([
     session.send('Page.enable'),
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: REPORT, executionContextName: WORLD }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source,
+      worldName: WORLD,
+      runImmediately: true,
+    }),
     session.send('Target.setAutoAttach', {
       autoAttach: true,
-      waitForDebuggerOnStart: true,
+      // Waiting would also stop every worker, which nobody lets go then.
+      waitForDebuggerOnStart: false,
       flatten: true,
       filter: [{ type: 'iframe' }],
     }),

@@ -123,6 +123,7 @@ async function start(
   }
   /** One after the other, so that each name gets its own window. */
   let opening: Promise<unknown> = Promise.resolve()
+  let endpoint: Promise<string> | null = null
 
   return {
     features,
@@ -139,7 +140,7 @@ async function start(
     handle: (channel, answer) => void answers.set(channel, answer),
     guest: id => guests.get(id),
     onGuest: listener => guests.onGuest(listener),
-    testEndpoint: () => openTestEndpoint(pipe),
+    testEndpoint: () => (endpoint ??= openTestEndpoint(pipe)),
     async quit() {
       root.post('Browser.close')
       const forced = setTimeout(() => pipe.kill(), QUIT_MS)
