@@ -32,7 +32,9 @@ export function usePaneDrop(scope: PaneScope, element: Readonly<Ref<HTMLElement 
       if (!drag || !element.value) return
       event.preventDefault()
       event.dataTransfer!.dropEffect = drag.kind === 'binding' ? 'copy' : 'move'
-      const place = scope.stack ? 'stack' : scope.pane.binding ? 'pane' : 'empty'
+      // An empty pane takes its content also in a stack, where panes only go beside it.
+      const isFilled = !scope.pane.binding && (drag.kind === 'binding' || !scope.stack)
+      const place = isFilled ? 'empty' : scope.stack ? 'stack' : 'pane'
       zone.value = dropZoneAt(event, element.value.getBoundingClientRect(), place)
     },
     dragleave(event) {
