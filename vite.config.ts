@@ -6,6 +6,12 @@ import { uiTheme } from './ui/plugins/ui-theme.ts'
 
 const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
 
+/** Components of ours that take the place of the kit's under its name. */
+const replacements: Record<string, string> = {
+  UCheckbox: path('./ui/components/Common/UCheckbox.vue'),
+  UContextMenu: path('./ui/components/Common/ContextMenuTouchSwitch.vue'),
+}
+
 export default defineConfig({
   root: path('./ui'),
   cacheDir: path('./node_modules/.vite'),
@@ -26,7 +32,7 @@ export default defineConfig({
       icon: { clientBundle: { scan: { globInclude: ['**/*.{vue,ts}'] }, sizeLimitKb: 0 } },
       dts: false,
       autoImport: false,
-      components: { dirs: [], dts: false },
+      components: { dirs: [], dts: false, resolvers: [name => replacements[name]] },
     }),
   ],
 })

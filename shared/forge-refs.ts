@@ -1,7 +1,111 @@
-export type ForgeKind = 'github' | 'gitlab' | 'forgejo' | 'gitea' | 'bitbucket' | 'gitee' | 'azure-devops'
+export const FORGE_KINDS = [
+  'github',
+  'gitlab',
+  'forgejo',
+  'gitea',
+  'bitbucket',
+  'gitee',
+  'azure-devops',
+] as const
+export type ForgeKind = (typeof FORGE_KINDS)[number]
 
 /** A code forge: its kind and, when it isn't the public one, its host. */
 export interface ForgeRef {
   forge: ForgeKind
   instance: string
+}
+/** As records carry it. Those without either field are of the default forge. */
+export interface ForgeFields {
+  forge?: string | null
+  instance?: string | null
+}
+/** A person's account on a forge; `instance` is a host, with its port when that isn't the usual one. */
+export interface ForgeAccountRef {
+  forge: string
+  instance: string
+  login: string
+}
+
+interface Forge {
+  name: string
+  host: string
+  /** Its command-line client. */
+  cli?: string
+}
+const FORGES = new Map<string, Forge>([
+  ['github', { name: 'GitHub', host: 'github.com', cli: 'gh' }],
+  ['gitlab', { name: 'GitLab', host: 'gitlab.com', cli: 'glab' }],
+  ['forgejo', { name: 'Forgejo', host: 'codeberg.org', cli: 'tea' }],
+  ['gitea', { name: 'Gitea', host: 'gitea.com', cli: 'tea' }],
+  ['bitbucket', { name: 'Bitbucket', host: 'bitbucket.org' }],
+  ['azure-devops', { name: 'Azure DevOps', host: 'dev.azure.com' }],
+  ['gitee', { name: 'Gitee', host: 'gitee.com' }],
+  ['sourcehut', { name: 'SourceHut', host: 'git.sr.ht', cli: 'hut' }],
+  ['tangled', { name: 'Tangled', host: 'tangled.org' }],
+])
+export const DEFAULT_FORGE_REF: Readonly<ForgeRef> = { forge: 'github', instance: 'github.com' }
+
+export function isKnownForgeKind(value: unknown): value is ForgeKind {
+  return FORGE_KINDS.includes(value as ForgeKind)
+}
+export function resolveForgeRef({ forge, instance }: ForgeFields): { forge: string; instance: string } {
+  return { forge: forge ?? DEFAULT_FORGE_REF.forge, instance: instance ?? DEFAULT_FORGE_REF.instance }
+}
+export function isSameForge(a: ForgeFields, b: ForgeFields): boolean {
+  const [first, second] = [resolveForgeRef(a), resolveForgeRef(b)]
+  return first.forge === second.forge && first.instance === second.instance
+}
+export function isDefaultForgeRef(ref: ForgeFields): boolean {
+  return isSameForge(ref, DEFAULT_FORGE_REF)
+}
+/** To spread into a command's payload; the default forge goes without saying. */
+export function nonDefaultForgeFields(ref: ForgeFields | null | undefined): ForgeFields {
+  return !ref || isDefaultForgeRef(ref) ? {} : resolveForgeRef(ref)
+}
+/** Names an item on a forge, such as a pull request, among all forges. */
+export function forgeItemKey(
+  prefix: string,
+  item: ForgeFields & { repoFullName: string; number: number },
+): string {
+  const { forge, instance } = resolveForgeRef(item)
+  const place = isDefaultForgeRef(item) ? '' : `${forge}:${instance}/`
+  return `${prefix}:${place}${item.repoFullName}#${item.number}`
+}
+
+export function forgeDefaultHost(kind: string): string | null {
+  return FORGES.get(kind)?.host ?? null
+}
+export function isDefaultForgeHost(ref: ForgeFields | null | undefined): boolean {
+  const { forge, instance } = resolveForgeRef(ref ?? {})
+  return instance === forgeDefaultHost(forge)
+}
+export function forgeKindName(kind: string): string {
+  return FORGES.get(kind)?.name ?? kind
+}
+/** What people call this very forge. */
+export function forgeDisplayName(ref: ForgeFields | null | undefined): string {
+  const { forge, instance } = resolveForgeRef(ref ?? {})
+  if (forge === 'github' && !isDefaultForgeHost(ref)) return 'GitHub Enterprise'
+  if (forge === 'forgejo' && isDefaultForgeHost(ref)) return 'Codeberg'
+  return FORGES.get(forge)?.name ?? instance
+}
+/** The forge's command-line client; null when there is none, or no forge is named. */
+export function forgeCliName({ forge }: ForgeFields): string | null {
+  return FORGES.get(forge ?? '')?.cli ?? null
+}
+
+function parseHost(text: string): string | null {
+  if (/[\s/@?#\\]/.test(text) || !URL.canParse(`https://${text}`)) return null
+  return new URL(`https://${text}`).host || null
+}
+export function normalizeForgeAccountRef(raw: unknown): ForgeAccountRef | null {
+  const { forge, instance, login } = (raw ?? {}) as Record<string, unknown>
+  if (typeof forge !== 'string' || typeof instance !== 'string' || typeof login !== 'string') return null
+  const host = parseHost(instance)
+  return host && login.trim() && forgeCliName({ forge })
+    ? { forge, instance: host, login: login.trim() }
+    : null
+}
+export function isSameForgeAccount(a: ForgeAccountRef, b: ForgeAccountRef): boolean {
+  return isSameForge(a, b) && a.login === b.login
 }

@@ -2,13 +2,112 @@ import { mapRecord } from './value-coercers.ts'
 
 /** A project's own checkout; every other environment is a linked worktree. */
 export const LOCAL_ENV_ID = 'local'
+const WORKTREE_PREFIX = 'wt:'
+/** Branches that the application made for itself. */
+const OWN_BRANCH_PREFIX = 'velmora/'
+/** Stands for a worktree that waits for a name. */
+export const NO_NAME_YET_LABEL = 'No name yet'
 
+/** What an environment needs to know of its worktree. */
+export interface EnvWorktree {
+  path: string
+  branch: string | null
+  displayName: string | null
+  threadId: string | null
+  pullRequest: number | null
+}
+/** A place where a project can be worked on. */
+export interface ProjectEnv<W extends EnvWorktree = EnvWorktree> {
+  id: string
+  projectId: string
+  kind: 'local' | 'worktree'
+  rootPath: string
+  label: string
+  worktree: W | null
+}
+
+export function worktreeEnvId(path: string): string {
+  return WORKTREE_PREFIX + path
+}
+export function worktreePathOfEnvId(id: string | null | undefined): string | null {
+  return id?.startsWith(WORKTREE_PREFIX) ? id.slice(WORKTREE_PREFIX.length) || null : null
+}
 export function isLocalEnvId(id: string | null | undefined): boolean {
   const name = id?.trim()
   return !name || name === LOCAL_ENV_ID
 }
+/** The key under which something is kept for one environment. */
+export function envScopedKey(key: string, envId: string | null | undefined): string {
+  return isLocalEnvId(envId) ? key : `${key}@env:${envId!.trim()}`
+}
+
+const withoutTrailingSeparators = (path: string): string => path.replace(/[/\\]+$/, '')
+
+/** The same path below another root; a path outside the first root stays. */
+export function rebasePath(path: string, from: string, to: string): string {
+  const root = withoutTrailingSeparators(from)
+  if (path === root || path === from) return to
+  const separator = ['/', '\\'].find(candidate => path.startsWith(root + candidate))
+  return separator
+    ? withoutTrailingSeparators(to) + separator + path.slice(root.length + separator.length)
+    : path
+}
+
+export function worktreeEnvLabel({ displayName, branch, path }: EnvWorktree): string {
+  if (displayName?.trim()) return displayName.trim()
+  if (branch) return branch.startsWith(OWN_BRANCH_PREFIX) ? branch.slice(OWN_BRANCH_PREFIX.length) : branch
+  return path.split(/[/\\]/).findLast(Boolean) ?? path
+}
+export function listProjectEnvs<W extends EnvWorktree>(
+  project: { id: string; path: string },
+  worktrees: readonly W[] = [],
+): ProjectEnv<W>[] {
+  const local: ProjectEnv<W> = {
+    id: LOCAL_ENV_ID,
+    projectId: project.id,
+    kind: 'local',
+    rootPath: project.path,
+    label: 'Local',
+    worktree: null,
+  }
+  const linked = worktrees.map((worktree): ProjectEnv<W> => ({
+    id: worktreeEnvId(worktree.path),
+    projectId: project.id,
+    kind: 'worktree',
+    rootPath: worktree.path,
+    label: worktreeEnvLabel(worktree),
+    worktree,
+  }))
+  return [local, ...linked]
+}
+export function envIcon({ kind, worktree }: Pick<ProjectEnv, 'kind' | 'worktree'>): string {
+  if (kind === 'local') return 'lucide:laptop'
+  if (worktree?.pullRequest) return 'lucide:git-pull-request'
+  return worktree?.threadId ? 'lucide:bot' : 'lucide:split'
+}
+export function findEnv<E extends ProjectEnv>(
+  envs: readonly E[],
+  envId: string | null | undefined,
+): E | null {
+  return envs.find(env => (isLocalEnvId(envId) ? env.kind === 'local' : env.id === envId)) ?? null
+}
+
 /** Only choices that differ from a project's own checkout; null when there are none. */
 export function normalizeActiveEnvMap(raw: unknown): Record<string, string> | null {
   const map = mapRecord(raw, id => (typeof id === 'string' && !isLocalEnvId(id) ? id : undefined))
   return Object.keys(map).length ? map : null
+}
+
+/** Where environments are shown. */
+export type EnvironmentsUi = 'sidePane' | 'explorer' | 'both'
+export const ENVIRONMENTS_UI_OPTIONS: readonly { label: string; value: EnvironmentsUi }[] = [
+  { label: 'Workspace side pane', value: 'sidePane' },
+  { label: 'Explorer panel', value: 'explorer' },
+  { label: 'Both', value: 'both' },
+]
+export function envsShowInSidePane(placement: EnvironmentsUi): boolean {
+  return placement !== 'explorer'
+}
+export function envsShowInExplorer(placement: EnvironmentsUi): boolean {
+  return placement !== 'sidePane'
 }

@@ -81,8 +81,13 @@ test('an agent without a sign-in says so until it has one', async () => {
     methodId: 'login',
   })
   expect(login).toMatchObject({ args: ['--login'], env: {} })
-  const { execFileSync } = await import('node:child_process')
-  execFileSync(login.program, login.args, { env: { ...process.env, ORVO_SCRIPTED_SIGN_IN: signIn } })
+  const { label: name, ...command } = login
+  const purpose = { kind: 'agentLogin' as const, agentId: 'scripted', methodId: 'login' }
+  const binding = { kind: 'customScript' as const, name, command: '', ...command, purpose }
+  await backend.invoke('ensure_terminal_pane', { request: { paneId: 'p', binding } })
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  const done = await backend.event('agent-auth:changed', ({ loginResult }) => !!loginResult)
+  expect(done).toMatchObject({ loginResult: 'succeeded', status: { kind: 'agent' } })
   await thread.send('say hello')
   expect(textOfTurn(await thread.idle())).toBe('hello')
 })

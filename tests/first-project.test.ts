@@ -14,7 +14,8 @@ afterEach(async () => {
 
 function makeProject(folder: string): string {
   const path = join(folder, 'home', 'shop')
-  mkdirSync(path, { recursive: true })
+  // With its packages in place there is nothing to set up.
+  mkdirSync(join(path, 'node_modules'), { recursive: true })
   writeFileSync(join(path, 'package.json'), '{"name":"shop","scripts":{"dev":"vite"}}')
   return path
 }
@@ -99,7 +100,7 @@ test('a killed backend is named, and everything is back after it', async () => {
   await explorer(app.page).getByText('shop').first().waitFor()
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
-  const missing = explorer(app.page).getByLabel('The folder of this project is missing.')
+  const missing = explorer(app.page).getByText('Folder missing')
   await expect.poll(() => missing.count(), { timeout: 12_000 }).toBe(1)
 })
 
@@ -111,7 +112,7 @@ test('a failure is told in a lasting toast whose details can be copied', async (
   await explorer(app.page).getByText('shop').first().waitFor()
   rmSync(path, { recursive: true })
   await explorer(app.page).getByText('shop').first().click({ button: 'right' })
-  await app.page.getByText('Scan for scripts').click()
+  await app.page.getByText('Rescan project').click()
   await app.page.getByRole('button', { name: 'Show error details' }).click()
   const dialog = app.page.getByRole('dialog')
   await dialog.getByRole('button', { name: 'Copy' }).click()

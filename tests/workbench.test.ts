@@ -103,7 +103,7 @@ test('panes are split, stacked, taken out, moved and closed, and what runs in th
   await expect.poll(() => read('shop')).toContain('\n42')
   await stack
     .getByRole('tab', { name: 'dev' })
-    .dragTo(shell(), { targetPosition: { x: 300, y: area.height - 30 } })
+    .dragTo(shell(), { targetPosition: { x: 300, y: area.height - 80 } })
   await stack.waitFor({ state: 'detached' })
 
   await header('shop').dragTo(tab('Workspace'), { sourcePosition: { x: 60, y: 18 } })

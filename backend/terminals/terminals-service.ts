@@ -6,6 +6,7 @@ import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.t
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Backend, Service } from '../service.ts'
+import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { killProcessesOnPort } from './kill-port.ts'
@@ -15,6 +16,11 @@ import { type StoredSession, TerminalSession } from './terminal-session.ts'
 const STATE_MS = 150
 const SAVE_MS = 3000
 const IDLE_SHELL_MS = 60_000
+
+/** The agent to which a person signs in there; null for every other terminal. */
+function signInAgent({ binding }: TerminalSession): string | null {
+  return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
+}
 
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
 export function createTerminalsService(backend: Backend): Service {
@@ -51,6 +57,8 @@ export function createTerminalsService(backend: Backend): Service {
 
   const dirty = new Set<TerminalSession>()
   function store(session: TerminalSession): void {
+    // What is typed and shown while somebody signs in is kept nowhere.
+    if (signInAgent(session)) return
     backend.database.documents.put('terminal', session.key, session.store())
     dirty.add(session)
   }
@@ -75,7 +83,7 @@ export function createTerminalsService(backend: Backend): Service {
       { key, binding, cwd },
       {
         output(from, offset, bytes) {
-          dirty.add(from)
+          if (!signInAgent(from)) dirty.add(from)
           const wanted = panesOf(key).filter(id => interest.paneIds.has(id) || interest.runtimeKeys.has(key))
           if (!wanted.length) return
           const dataBase64 = bytes.toString('base64')
@@ -100,6 +108,8 @@ export function createTerminalsService(backend: Backend): Service {
             code: from.exitCode,
             success: from.exitCode === 0,
           })
+          const agentId = signInAgent(from)
+          if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
         },
       },
     )
@@ -147,7 +157,13 @@ export function createTerminalsService(backend: Backend): Service {
 
   async function start(session: TerminalSession): Promise<void> {
     if (session.running) return
-    await session.start(() => resolveCommand(session.binding, projects(), backend.folder))
+    const agentId = signInAgent(session)
+    await session.start(async () => {
+      const command = await resolveCommand(session.binding, projects(), backend.folder)
+      return agentId
+        ? { ...command, env: { ...command.env, ...getSignInEnvironment(backend, agentId) } }
+        : command
+    })
     store(session)
     const { id, status, key, kind } = session
     backend.emit('session:registered', { session: { id: id!, status, spec: { key, kind } } })
@@ -273,7 +289,7 @@ export function createTerminalsService(backend: Backend): Service {
     async close() {
       clearInterval(saving)
       // The list keeps what ran as running, so that the next start can say what was lost.
-      for (const session of sessions.values()) dirty.add(session)
+      for (const session of sessions.values()) if (!signInAgent(session)) dirty.add(session)
       await saveOutputs()
       for (const { pid } of sessions.values())
         if (pid !== undefined) {

@@ -1,5 +1,6 @@
+export { DialogUnavailableError, showDialog } from './file-dialogs.ts'
 export { BrowserMissingError } from './find-browser.ts'
 export { lockInstance } from './instance-lock.ts'
+export { openExternal } from './open-external.ts'
 export { startRuntime } from './runtime.ts'
-export { DialogUnavailableError, openExternal, showDialog } from './system-tools.ts'
 export type * from './types.ts'

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
+import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -10,6 +10,18 @@ function lockAddress(folder: string): string {
   return process.platform === 'win32'
     ? `\\\\.\\pipe\\orvo-${name}`
     : join(process.env.XDG_RUNTIME_DIR || tmpdir(), `orvo-${process.getuid?.() ?? 0}-${name}`)
+}
+
+function listen(server: Server, address: string): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    const failed = (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(false) : reject(error)
+    server.once('error', failed)
+    server.listen(address, () => {
+      server.off('error', failed)
+      resolve(true)
+    })
+  })
 }
 
 /** Hands our arguments to the instance that already runs with this folder; false when there is none. */
@@ -29,26 +41,28 @@ export async function lockInstance(
   onSecond: (argv: string[]) => void,
 ): Promise<boolean> {
   const address = lockAddress(folder)
-  const server = createServer(socket => {
+  const server = createServer({ allowHalfOpen: true }, socket => {
     let text = ''
     socket.on('data', chunk => (text += chunk))
     socket.on('error', () => {})
     socket.on('end', () => {
-      const given: unknown = JSON.parse(text || '[]')
-      if (Array.isArray(given)) onSecond(given.map(String))
+      socket.end()
+      try {
+        const given: unknown = JSON.parse(text)
+        if (Array.isArray(given)) onSecond(given.map(String))
+      } catch {
+        // Whoever that was, it wasn't an instance of ours.
+      }
     })
   })
   for (let attempt = 0; attempt < 3; attempt++) {
-    if (await tellFirst(address, argv)) return false
-    if (process.platform !== 'win32') rmSync(address, { force: true })
-    const locked = await new Promise<boolean>(resolve => {
-      server.once('error', () => resolve(false))
-      server.listen(address, () => resolve(true))
-    })
-    if (locked) {
+    if (await listen(server, address)) {
       server.unref()
       return true
     }
+    if (await tellFirst(address, argv)) return false
+    // Left over from an instance that was killed.
+    if (process.platform !== 'win32') rmSync(address, { force: true })
   }
   throw new Error('Another start of Orvo is under way.')
 }

@@ -1,7 +1,8 @@
 import type { ServerResponse } from 'node:http'
 import type { HostPost } from './page-transport.ts'
 
-const KEPT_BYTES = 8 * 1024 * 1024
+/** Bytes kept for a page that listens, in case its connection breaks, and for one that doesn't yet. */
+const KEPT = { listening: 8 << 20, away: 64 << 20 }
 
 /** The ordered road from the host to one loaded page: frames wait until the page has fetched them. */
 export class PageLink {
@@ -21,8 +22,10 @@ export class PageLink {
     this.frames.push(frame)
     this.keptBytes += frame.length
     this.response?.write(frame)
-    if (!this.response) return
-    while (this.keptBytes > KEPT_BYTES && this.frames.length > 1) {
+    // A page that takes nothing any more must not fill our memory.
+    if ((this.response?.writableLength ?? 0) > KEPT.away + frame.length) this.response!.destroy()
+    const limit = this.response ? KEPT.listening : KEPT.away
+    while (this.keptBytes > limit && this.frames.length > 1) {
       this.keptBytes -= this.frames.shift()!.length
       this.first++
     }
@@ -35,6 +38,12 @@ export class PageLink {
     this.response = response
     response.on('close', () => {
       if (this.response === response) this.response = null
+    })
+    response.writeHead(200, {
+      'content-type': 'application/octet-stream',
+      'cache-control': 'no-store',
+      'access-control-allow-origin': '*',
+      'cross-origin-resource-policy': 'cross-origin',
     })
     response.flushHeaders()
     for (const frame of this.frames.slice(from - this.first)) response.write(frame)

@@ -46,8 +46,10 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
   // Each frame: its length in four bytes, then its JSON text.
   async function listen(): Promise<void> {
     const response = await fetch(`${busUrl}?page=${page}&from=${taken}`, { cache: 'no-store' })
+    // The host no longer has all that we lack: only a fresh page is whole again.
     if (response.status === 410) return location.reload()
-    const reader = response.body!.getReader()
+    if (!response.ok || !response.body) return
+    const reader = response.body.getReader()
     const decoder = new TextDecoder()
     let buffer = new Uint8Array(1 << 16)
     let start = 0
@@ -118,56 +120,4 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       }
     },
   }
-}
-
-/** Also handed over as source text: what every window's page gets besides its bridge. */
-export function preparePage(report: (channel: string, ...args: unknown[]) => void): void {
-  // The interface kit writes its styles with innerHTML, which the isolated form allows only through a policy.
-  const { trustedTypes } = window as unknown as {
-    trustedTypes?: { defaultPolicy: unknown; createPolicy: (name: string, rules: object) => void }
-  }
-  const same = (text: string) => text
-  if (trustedTypes && !trustedTypes.defaultPolicy)
-    trustedTypes.createPolicy('default', { createHTML: same, createScript: same, createScriptURL: same })
-
-  // What the page leaves alone would act on the browser: close the window, open a tab, reload, print, zoom.
-  const editing = new Set(['a', 'c', 'v', 'x', 'z', 'y'])
-  addEventListener('keydown', event => {
-    const { key, ctrlKey, metaKey, altKey } = event
-    const command = (ctrlKey || metaKey) && !(key.length === 1 && editing.has(key.toLowerCase()) && !altKey)
-    const moves =
-      /^(Arrow(Up|Down)|Home|End|Backspace|Delete|Enter|Tab)$/.test(key) && !altKey && key !== 'Tab'
-    const wordMove = /^Arrow(Left|Right)$/.test(key) && !altKey
-    const alone = /^F([1-9]|1[0-2])$/.test(key) || (altKey && /^(Arrow(Left|Right)|Home)$/.test(key))
-    if (alone || (command && !moves && !wordMove)) event.preventDefault()
-  })
-  // The browser's own menu helps where text is edited or selected; elsewhere it offers what isn't ours.
-  addEventListener('contextmenu', event => {
-    const target = event.composedPath()[0]
-    const edits = target instanceof Element && target.closest('input, textarea, [contenteditable="true"]')
-    if (!edits && !getSelection()?.toString()) event.preventDefault()
-  })
-  // Ctrl with the wheel would zoom the browser's own way.
-  addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
-  // A file dropped beside every target would replace the page.
-  for (const type of ['dragover', 'drop'])
-    addEventListener(type, event => {
-      if (!event.defaultPrevented) event.preventDefault()
-    })
-
-  const foreign = (url: string) => /^(https?|mailto):/i.test(url) && new URL(url).origin !== location.origin
-  addEventListener('click', event => {
-    const link = event.composedPath().find(node => node instanceof HTMLAnchorElement)
-    if (!link || event.defaultPrevented || !foreign(link.href)) return
-    event.preventDefault()
-    report('runtime:openUrl', link.href)
-  })
-  window.open = url => {
-    if (url && foreign(String(url))) report('runtime:openUrl', String(url))
-    return null
-  }
-
-  addEventListener('focus', () => report('runtime:focus', true))
-  addEventListener('blur', () => report('runtime:focus', false))
-  addEventListener('resize', () => report('runtime:resize'))
 }

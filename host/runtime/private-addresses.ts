@@ -1,53 +1,43 @@
-import type { BrowserPipe, Params } from './browser-pipe.ts'
-import type { ShellServer } from './shell-server.ts'
-import type { Initiator, Scheme } from './types.ts'
+import { PLAIN_ORIGIN } from './app-identity.ts'
+import type { Scheme } from './types.ts'
 
 export const BUS_HOST = 'orvo-bus.localhost'
-/** The browser opens at most six connections to one name; a stream holds one for good. */
-const SERVER_NAMES = 64
 
 /**
  * The browser can't load from schemes of our own, so each lives at an invented secure address that leads nowhere but
  * here: `asset://local/x` at `https://orvo-asset.localhost/x`, each artifact and extension frame on a host of its own.
  */
 export function schemeOfHost(host: string): { scheme: Scheme; authority: string } | null {
-  if (host === 'orvo-app.localhost') return { scheme: 'app', authority: 'bundle' }
+  if (`https://${host}` === PLAIN_ORIGIN) return { scheme: 'app', authority: 'bundle' }
   if (host === 'orvo-asset.localhost') return { scheme: 'asset', authority: 'local' }
   const [, letter, name] = /^orvo-([ax])-([a-z0-9-]+)\.localhost$/.exec(host) ?? []
   if (!letter) return null
-  return { scheme: letter === 'a' ? 'orvo-artifact' : 'orvo-ext', authority: name }
+  return { scheme: letter === 'a' ? 'orvo-artifact' : 'orvo-ext', authority: name! }
 }
 
 /** The origin of one of our addresses, written with its scheme; any other stays as it is. */
 export function schemeOrigin(url: string, pageOrigin: string): string {
   if (!URL.canParse(url)) return ''
-  const { host, protocol } = new URL(url)
+  const { host, protocol, origin } = new URL(url)
   if (url === pageOrigin || url.startsWith(`${pageOrigin}/`)) return 'app://bundle'
   const known = schemeOfHost(host)
-  return known ? `${known.scheme}://${known.authority}` : `${protocol}//${host}`
+  if (known) return `${known.scheme}://${known.authority}`
+  return origin === 'null' ? `${protocol}//${host}` : origin
 }
 
-/** Leads every request for a private address to the shell server, with the secret and with who asked. */
-export async function interceptPrivateAddresses(
-  pipe: BrowserPipe,
-  server: ShellServer,
-  initiatorOf: (frameId: string) => Initiator,
-): Promise<void> {
-  let next = 0
-  pipe.on('Fetch.requestPaused', (paused: Params) => {
-    const { url, headers } = paused.request as { url: string; headers: Record<string, string> }
-    const { host, pathname, search } = new URL(url)
-    const from = initiatorOf(String(paused.frameId))
-    pipe.post('Fetch.continueRequest', {
-      requestId: paused.requestId,
-      url: `http://r${next++ % SERVER_NAMES}.localhost:${server.port}${pathname}${search}`,
-      headers: Object.entries({
-        ...headers,
-        'x-orvo-secret': server.secret,
-        'x-orvo-host': host,
-        'x-orvo-from': `${from.kind} ${from.origin}`,
-      }).map(([name, value]) => ({ name, value: String(value) })),
-    })
-  })
-  await pipe.send('Fetch.enable', { patterns: [{ urlPattern: 'https://orvo-*.localhost/*' }] })
+/** An address or origin in a request's header, written with its scheme. */
+export function schemeAddress(url: string, pageOrigin: string): string {
+  const origin = schemeOrigin(url, pageOrigin)
+  if (!origin) return url
+  const { pathname, search } = new URL(url)
+  const isOrigin = !url.replace('://', '').includes('/')
+  return isOrigin ? origin : `${origin}${pathname}${search}`
+}
+
+/** A content policy written with scheme names, as the browser has to read it for a page at `origin`. */
+export function browserPolicy(policy: string, origin: string): string {
+  // `'self'` alone would mean the server behind the interception.
+  return policy
+    .replaceAll("'self'", `'self' ${origin}`)
+    .replace(/\b(orvo-ext|orvo-artifact):(?!\/\/)/g, origin)
 }

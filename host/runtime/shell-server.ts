@@ -1,12 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import {
-  createServer,
-  type IncomingMessage,
-  request as httpRequest,
-  type Server,
-  type ServerResponse,
-} from 'node:http'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { DevServer } from './dev-server.ts'
 import { answerWith, toWebRequest } from './http-answers.ts'
 import type { Initiator, SchemeHandler } from './types.ts'
 
@@ -42,10 +37,13 @@ function manifest(): string {
   })
 }
 
+/** A request for a private address, as the interception passed it on. */
 export interface PrivateRequest {
   host: string
   path: string
   from: Initiator
+  /** The browser's own name of the frame that asks. */
+  frame: string
   request: IncomingMessage
   response: ServerResponse
 }
@@ -60,14 +58,14 @@ export class ShellServer {
   answerPrivate: (request: PrivateRequest) => void = ({ response }) => response.writeHead(404).end()
 
   private readonly server: Server
-  private openGate!: () => void
-  private gate!: Promise<void>
+  private readonly development: DevServer | null
+  private gate: Promise<void> = Promise.resolve()
 
   constructor(
     private readonly app: SchemeHandler,
-    private readonly devUrl: string | undefined,
+    devUrl: string | undefined,
   ) {
-    this.holdPages()
+    this.development = devUrl ? new DevServer(devUrl) : null
     this.server = createServer((request, response) => {
       this.handle(request, response).catch(error => {
         console.error('[window] request failed:', error)
@@ -76,21 +74,9 @@ export class ShellServer {
       })
     })
     this.server.on('upgrade', (request, socket, head) => {
-      if (!devUrl || !request.headers.host?.startsWith(SHELL_HOST)) return socket.destroy()
-      const upgraded = httpRequest(new URL(request.url ?? '/', devUrl), {
-        headers: { ...request.headers, origin: devUrl, host: new URL(devUrl).host },
-      })
-      upgraded.on('upgrade', (answer, far, farHead) => {
-        const lines = Object.entries(answer.headers).map(([name, value]) => `${name}: ${String(value)}`)
-        socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('\r\n')}\r\n\r\n`)
-        if (farHead.length) socket.write(farHead)
-        if (head.length) far.write(head)
-        far.pipe(socket).pipe(far)
-        far.on('error', () => socket.destroy())
-        socket.on('error', () => far.destroy())
-      })
-      upgraded.on('error', () => socket.destroy())
-      upgraded.end()
+      if (this.development && request.headers.host?.split(':')[0] === SHELL_HOST)
+        this.development.passUpgrade(request, socket, head)
+      else socket.destroy()
     })
   }
 
@@ -102,12 +88,13 @@ export class ShellServer {
     this.port = (this.server.address() as AddressInfo).port
   }
 
-  /** Pages wait until their bridge is in place. */
-  holdPages(): void {
-    this.gate = new Promise(resolve => (this.openGate = resolve))
-  }
-  releasePages(): void {
-    this.openGate()
+  /** Lets pages wait until the returned function is called: a page must not start before its bridge is in place. */
+  holdPages(): () => void {
+    let release!: () => void
+    const held = new Promise<void>(resolve => (release = resolve))
+    const before = this.gate
+    this.gate = before.then(() => held)
+    return release
   }
 
   close(): void {
@@ -123,6 +110,7 @@ export class ShellServer {
         host: String(headers['x-orvo-host']),
         path: url,
         from: { kind: kind as Initiator['kind'], origin: origin ?? '' },
+        frame: String(headers['x-orvo-frame']),
         request,
         response,
       })
@@ -147,15 +135,12 @@ export class ShellServer {
       response.writeHead(200, { 'content-type': 'application/manifest+json' }).end(manifest())
       return
     }
-    if (path !== ICON) await this.gate
-    if (this.devUrl) {
-      const asked = toWebRequest(request, response, new URL(path, this.devUrl).href)
-      asked.headers.delete('accept-encoding')
-      const answer = await fetch(asked)
-      answer.headers.delete('content-encoding')
-      return answerWith(response, answer, extra)
+    // The browser wants the icon before it opens the window.
+    if (path !== ICON) {
+      await this.gate
+      if (this.development) return this.development.pass(request, response, path, extra)
     }
     const answer = await this.app(toWebRequest(request, response, `app://bundle${path}`), from)
-    return answerWith(response, answer, extra)
+    await answerWith(response, answer, extra)
   }
 }

@@ -1,5 +1,12 @@
+import { randomBytes } from 'node:crypto'
 import type { AddressInfo } from 'node:net'
 import type { BrowserPipe, Message } from './browser-pipe.ts'
+
+interface Client {
+  root: string
+  sessions: Set<string>
+  send: (message: Message) => void
+}
 
 /**
  * Lets a test drive the same browser while the host keeps the pipe. Every message keeps the pipe's order: an answer
@@ -7,14 +14,11 @@ import type { BrowserPipe, Message } from './browser-pipe.ts'
  */
 export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
   const { WebSocketServer } = await import('ws')
-  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  // Any page may open a socket to this machine; only the test knows the path.
+  const path = `/${randomBytes(16).toString('hex')}`
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0, path })
   await new Promise(resolve => server.on('listening', resolve))
 
-  interface Client {
-    root: string
-    sessions: Set<string>
-    send: (message: Message) => void
-  }
   const clients = new Set<Client>()
   pipe.intercept = message => {
     const { sessionId } = message
@@ -36,16 +40,13 @@ export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
       // Test tools don't know the type of installed applications' windows.
       socket.send(JSON.stringify(message).replaceAll('"type":"app"', '"type":"page"'))
     function forward({ id, method, params, sessionId }: Message): void {
-      pipe.forward({ method, params, sessionId: sessionId ?? client!.root }, answer =>
-        send({
-          id,
-          sessionId,
-          ...(answer.error ? { error: answer.error } : { result: answer.result ?? {} }),
-        }),
+      pipe.forward({ method, params, sessionId: sessionId ?? client!.root }, ({ error, result = {} }) =>
+        send({ id, sessionId, ...(error ? { error } : { result }) }),
       )
     }
     pipe.forward({ method: 'Target.attachToBrowserTarget', params: {} }, ({ result }) => {
-      const root = String(result!.sessionId)
+      if (!result) return socket.close()
+      const root = String(result.sessionId)
       client = { root, sessions: new Set([root]), send }
       clients.add(client)
       early.forEach(forward)
@@ -58,9 +59,9 @@ export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
     socket.on('close', () => {
       if (!client) return
       clients.delete(client)
-      pipe.post('Target.detachFromTarget', { sessionId: client.root })
+      pipe.root.post('Target.detachFromTarget', { sessionId: client.root })
     })
   })
   void pipe.exited.then(() => server.close())
-  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`
 }

@@ -1,38 +1,40 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserPipe, Params } from './browser-pipe.ts'
+import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
 import { PageLink } from './page-link.ts'
 import type { HostPost, PagePost } from './page-transport.ts'
 import type { AppWindow, Bounds, Off, WindowState } from './types.ts'
 
 export const BINDING = '__orvo'
-type Answer = (from: AppWindow, ...args: never[]) => unknown
+export type Answer = (from: AppWindow, ...args: never[]) => unknown
+
+/** How long a page may take to show that it still runs. */
+const HUNG_MS = 3000
+/** A page that crashes more often than this within a minute is left alone. */
+const RECOVERIES = 3
 
 /** One of our windows, with the page in it. */
 export class BrowserWindow implements AppWindow {
   readonly closed: Promise<void>
   readonly events = new EventEmitter()
-  link: PageLink | null = null
   focused = true
 
   private markClosed!: () => void
+  private link: PageLink | null = null
   private pageContexts = new Set<number>()
+  private crashes: number[] = []
   private devTools: string | null = null
   private readonly minimum: { width: number; height: number } = { width: 0, height: 0 }
 
   constructor(
     readonly name: string,
     readonly targetId: string,
-    private readonly session: string,
+    readonly session: BrowserSession,
     private readonly pipe: BrowserPipe,
     pageOrigin: string,
     private readonly answers: ReadonlyMap<string, Answer>,
   ) {
     this.closed = new Promise(resolve => (this.markClosed = resolve))
-    const on = (method: string, take: (params: Params) => void) =>
-      pipe.on(method, (params, from) => {
-        if (from === session) take(params)
-      })
-    on('Runtime.executionContextCreated', ({ context }) => {
+    session.on('Runtime.executionContextCreated', ({ context }) => {
       const { id, origin, auxData } = context as {
         id: number
         origin: string
@@ -41,21 +43,28 @@ export class BrowserWindow implements AppWindow {
       if (auxData.isDefault && auxData.frameId === targetId && origin === pageOrigin)
         this.pageContexts.add(id)
     })
-    on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       this.pageContexts.delete(executionContextId as number)
     })
-    on('Runtime.executionContextsCleared', () => this.pageContexts.clear())
-    on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    session.on('Runtime.executionContextsCleared', () => this.pageContexts.clear())
+    // Frames within the page could call it too, so only the page's own context counts.
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING && this.pageContexts.has(executionContextId as number))
         this.take(JSON.parse(String(payload)) as PagePost)
     })
-    on('Page.frameNavigated', ({ frame }) => {
+    session.on('Page.frameNavigated', ({ frame }) => {
       if (!(frame as { parentId?: string }).parentId) this.events.emit('navigated')
     })
-    on('Inspector.targetCrashed', () => {
-      console.error('[window] the page crashed and is loaded again')
-      this.pipe.post('Page.reload', {}, session)
-    })
+    session.on('Inspector.targetCrashed', () => this.recover())
+  }
+
+  private recover(): void {
+    const now = Date.now()
+    this.crashes = [...this.crashes.filter(at => now - at < 60_000), now]
+    if (this.crashes.length > RECOVERIES)
+      return console.error('[window] the page keeps crashing and is not loaded again')
+    console.error('[window] the page crashed and is loaded again')
+    this.session.post('Page.reload')
   }
 
   /** The page that now speaks; a new document starts with an empty road. */
@@ -71,16 +80,14 @@ export class BrowserWindow implements AppWindow {
     const link = this.pageLink(page)
     if (id === undefined) return this.takeMessage(channel, args)
     void (async () => {
-      let post: HostPost
       try {
         const answer = this.answers.get(channel)
         if (!answer) throw new Error(`No handler registered for '${channel}'`)
-        post = { id, result: await answer(this, ...(args as never[])) }
+        link.send({ id, result: await answer(this, ...(args as never[])) })
       } catch (thrown) {
         const error = thrown instanceof Error ? thrown : new Error(String(thrown))
-        post = { id, error: `Error invoking remote method '${channel}': ${error.name}: ${error.message}` }
+        link.send({ id, error: `Error invoking remote method '${channel}': ${error.name}: ${error.message}` })
       }
-      link.send(post)
     })()
   }
 
@@ -90,16 +97,16 @@ export class BrowserWindow implements AppWindow {
       this.events.emit(this.focused ? 'focus' : 'blur')
     } else if (channel === 'runtime:resize') {
       this.events.emit('resize')
-      void this.keepMinimum()
+      this.keepMinimum().catch(() => {})
     } else if (channel === 'runtime:openUrl') this.events.emit('openUrl', args[0])
     else
-      void Promise.resolve(this.answers.get(channel)?.(this, ...(args as never[]))).catch(error =>
+      void (async () => this.answers.get(channel)?.(this, ...(args as never[])))().catch(error =>
         console.error(`[window] ${channel} failed:`, error),
       )
   }
 
   send(channel: string, ...args: unknown[]): boolean {
-    this.link?.send({ channel, args })
+    this.link?.send({ channel, args } satisfies HostPost)
     return this.link !== null
   }
 
@@ -107,7 +114,7 @@ export class BrowserWindow implements AppWindow {
     windowId: number
     bounds: Partial<Bounds> & { windowState?: WindowState }
   }> {
-    const found = await this.pipe.send<{
+    const found = await this.pipe.root.send<{
       windowId: number
       bounds: { left?: number; top?: number; width?: number; height?: number; windowState?: WindowState }
     }>('Browser.getWindowForTarget', { targetId: this.targetId })
@@ -120,10 +127,13 @@ export class BrowserWindow implements AppWindow {
   async setState(state: WindowState): Promise<void> {
     const { windowId, bounds } = await this.placement()
     if (bounds.windowState === state) return
-    // The browser changes between two special states only by way of the normal one.
-    if (bounds.windowState !== 'normal' && state !== 'normal')
-      await this.pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
-    await this.pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } })
+    const set = (windowState: WindowState) =>
+      this.pipe.root.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    // The browser refuses some changes between two special states; they go by way of the normal one.
+    await set(state).catch(async () => {
+      await set('normal')
+      await set(state)
+    })
   }
   async bounds(): Promise<Bounds> {
     const { x = 0, y = 0, width = 0, height = 0 } = (await this.placement()).bounds
@@ -131,7 +141,10 @@ export class BrowserWindow implements AppWindow {
   }
   async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
     const { windowId } = await this.placement()
-    await this.pipe.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
+    await this.pipe.root.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: { left: x, top: y, width, height },
+    })
   }
   setMinimum(width: number, height: number): void {
     Object.assign(this.minimum, { width, height })
@@ -145,68 +158,51 @@ export class BrowserWindow implements AppWindow {
   }
 
   async setZoom(factor: number): Promise<void> {
-    await this.evaluate(`document.documentElement.style.zoom = ${Number(factor)}`)
+    const expression = `document.documentElement.style.zoom = ${Number(factor)}`
+    await this.session.send('Runtime.evaluate', { expression })
   }
   async focus(): Promise<void> {
     if ((await this.state()) === 'minimized') await this.setState('normal')
-    await this.pipe.send('Target.activateTarget', { targetId: this.targetId })
-    await this.pipe.send('Page.bringToFront', {}, this.session)
+    await this.pipe.root.send('Target.activateTarget', { targetId: this.targetId })
+    await this.session.send('Page.bringToFront')
   }
   async close(): Promise<void> {
-    await this.pipe.send('Target.closeTarget', { targetId: this.targetId })
+    await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }
   async reload(options: { force?: boolean } = {}): Promise<void> {
-    await this.pipe.send('Page.reload', { ignoreCache: options.force ?? false }, this.session)
+    const alive = await Promise.race([
+      this.session.send('Runtime.evaluate', { expression: '1' }).then(() => true),
+      new Promise<false>(resolve => setTimeout(resolve, HUNG_MS, false).unref()),
+    ])
+    if (alive) await this.session.send('Page.reload', { ignoreCache: options.force ?? false })
+    // A hung page can't be left in any other way; after the crash it is loaded again.
+    else this.session.post('Page.crash')
   }
   async toggleDevTools(): Promise<void> {
     if (this.devTools) {
       const targetId = this.devTools
       this.devTools = null
-      await this.pipe.send('Target.closeTarget', { targetId })
-    } else {
-      const opened = await this.pipe.send<{ targetId: string }>('Target.openDevTools', {
-        targetId: this.targetId,
-      })
-      this.devTools = opened.targetId
+      // Already closed by hand, it is opened again.
+      const { success } = await this.pipe.root
+        .send<{ success: boolean }>('Target.closeTarget', { targetId })
+        .catch(() => ({ success: false }))
+      if (success) return
     }
+    const { targetId } = this
+    const opened = await this.pipe.root.send<{ targetId: string }>('Target.openDevTools', { targetId })
+    this.devTools = opened.targetId
   }
   async emulate({ touch, scheme }: { touch?: boolean; scheme?: 'light' | 'dark' | null }): Promise<boolean> {
+    const { session } = this
     if (touch !== undefined) {
-      await this.pipe.send(
-        'Emulation.setTouchEmulationEnabled',
-        { enabled: touch, maxTouchPoints: 1 },
-        this.session,
-      )
-      await this.pipe.send(
-        'Emulation.setEmitTouchEventsForMouse',
-        { enabled: touch, configuration: 'mobile' },
-        this.session,
-      )
+      await session.send('Emulation.setTouchEmulationEnabled', { enabled: touch, maxTouchPoints: 1 })
+      await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: touch, configuration: 'mobile' })
     }
     if (scheme !== undefined) {
       const features = scheme ? [{ name: 'prefers-color-scheme', value: scheme }] : []
-      await this.pipe.send('Emulation.setEmulatedMedia', { features }, this.session)
+      await session.send('Emulation.setEmulatedMedia', { features })
     }
     return touch ?? false
-  }
-
-  /** The path of the file that the page has put into a slot; null for one made in memory. */
-  async filePath(slot: number): Promise<string | null> {
-    const { result } = await this.pipe.send<{ result: { objectId?: string } }>(
-      'Runtime.evaluate',
-      { expression: `window[Symbol.for('orvo.files')].get(${Number(slot)})` },
-      this.session,
-    )
-    if (!result.objectId) return null
-    const { path } = await this.pipe.send<{ path: string }>(
-      'DOM.getFileInfo',
-      { objectId: result.objectId },
-      this.session,
-    )
-    return path || null
-  }
-  private evaluate(expression: string): Promise<Params> {
-    return this.pipe.send('Runtime.evaluate', { expression }, this.session)
   }
 
   markGone(): void {

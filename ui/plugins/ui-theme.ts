@@ -1,21 +1,238 @@
-/** How the interface kit looks everywhere; what a component needs beyond this is a question to ask first. */
+// How the interface kit looks everywhere. A view that needs something else has a question to ask first.
+
+/** Classes by which app.css stacks what floats, one layer above the other. */
+const POPUP = 'velmora-popup-overlay'
+const DIALOG = 'velmora-dialog-overlay'
+
+const FLOATS = 'rounded-lg bg-float shadow-lg ring-default'
+/** What opens a hundred times a day doesn't make anyone wait. */
+const AT_ONCE = 'data-[state=open]:animate-none data-[state=closed]:animate-none'
+const FADES =
+  'data-[state=open]:animate-[fade-in_150ms_ease-out] data-[state=closed]:animate-[fade-out_150ms_ease-in]'
+
+/** One height for all controls of a size, so that they stand in one line: 24, 28, 32 and 36 pixels. */
+const CONTROLS = {
+  xs: 'px-2 py-1 text-xs/4 gap-1',
+  sm: 'px-2.5 py-1.5 text-sm/4 gap-1.5',
+  md: 'px-3 py-1.5 text-sm/5 gap-1.5',
+  lg: 'px-3 py-2 text-sm/5 gap-2',
+}
+type Size = keyof typeof CONTROLS
+const SIZES = Object.keys(CONTROLS) as Size[]
+
+function sized<T>(build: (size: Size) => T): Record<Size, T> {
+  return Object.fromEntries(SIZES.map(size => [size, build(size)])) as Record<Size, T>
+}
+const iconOf = (size: Size): string => (size === 'xs' ? 'size-3.5' : 'size-4')
+const control = sized(size => ({
+  base: CONTROLS[size],
+  leadingIcon: iconOf(size),
+  trailingIcon: iconOf(size),
+}))
+const small = { size: 'sm' as const }
+
+/** The kit makes text smaller again on wide windows, and leaves room for larger icons. */
+const fieldCorrections = [
+  { fixed: false, size: 'xs', class: 'md:text-xs/4' },
+  { fixed: false, size: 'sm', class: 'md:text-sm/4' },
+  { fixed: false, size: ['md', 'lg'], class: 'md:text-sm/5' },
+  { leading: true, size: 'md', class: 'ps-9' },
+]
+const field = { variants: { size: control }, compoundVariants: fieldCorrections, defaultVariants: small }
+
+const MENU_ROW = 'px-2 py-1.5 text-sm/4 gap-2'
+const menuRows = {
+  item: MENU_ROW,
+  label: 'px-2 py-1.5 text-xs/4 gap-2',
+  itemLeadingIcon: 'size-4',
+  itemTrailingIcon: 'size-4',
+  empty: 'p-3 text-sm',
+}
+const menu = (height: string) => ({
+  slots: {
+    content: `${POPUP} ${FLOATS} ${AT_ONCE} min-w-44 ${height}`,
+    label: 'font-normal text-muted',
+    itemDescription: 'group-data-highlighted:text-inverted',
+    itemTrailingKbds: 'group-data-highlighted:*:bg-transparent group-data-highlighted:*:text-inverted',
+  },
+  variants: {
+    size: { sm: menuRows },
+    active: {
+      false: {
+        item: 'transition-none before:transition-none data-highlighted:text-inverted data-highlighted:before:bg-primary data-[state=open]:text-inverted data-[state=open]:before:bg-primary',
+        itemLeadingIcon:
+          'transition-none text-muted group-data-highlighted:text-inverted group-data-[state=open]:text-inverted',
+      },
+    },
+  },
+  defaultVariants: small,
+})
+/** Class names are given whole, as the style sheet is made of those that stand in the source. */
+const pickList = (size: string) => ({
+  slots: {
+    content: `${POPUP} ${FLOATS} w-auto max-w-120 ${size}`,
+    label: 'font-normal text-muted',
+    item: 'transition-none before:transition-none data-highlighted:not-data-disabled:text-inverted data-highlighted:not-data-disabled:before:bg-primary',
+    itemLeadingIcon: 'transition-none group-data-highlighted:not-group-data-disabled:text-inverted',
+    itemDescription: 'group-data-highlighted:not-group-data-disabled:text-inverted',
+  },
+  variants: { size: sized(size => ({ ...control[size], ...menuRows })) },
+  compoundVariants: fieldCorrections,
+  defaultVariants: small,
+})
+
+const COMBOBOX =
+  'min-w-(--reka-combobox-trigger-width) max-h-[min(20rem,var(--reka-combobox-content-available-height,20rem))]'
+
+const choice = {
+  slots: { label: 'font-normal' },
+  variants: { size: { sm: { wrapper: 'text-sm/4' } } },
+  defaultVariants: small,
+}
+/** A round halo under the pointer, in the primary colour once something is chosen. */
+const HALO =
+  'relative isolate before:pointer-events-none before:absolute before:top-1/2 before:left-1/2 before:-z-1 before:size-7 before:-translate-1/2 before:rounded-full has-[button:enabled:hover]:before:bg-inverted/8 has-[button:enabled:active]:before:bg-inverted/12 has-[button:enabled:hover:not([data-state=unchecked])]:before:bg-primary/8 has-[button:enabled:active:not([data-state=unchecked])]:before:bg-primary/12'
+
+const dialog = {
+  overlay: `${DIALOG} bg-frame/70`,
+  header: 'min-h-12 px-4 py-3 sm:px-4',
+  body: 'p-4 sm:p-4',
+  footer: 'px-4 py-3 sm:px-4',
+  title: 'text-base font-normal',
+  close: 'top-2.5 end-3',
+}
+
 export const uiTheme = {
   colors: { primary: 'orvo', neutral: 'neutral' },
-  modal: {
-    slots: {
-      header: 'px-4 py-3 sm:px-4 min-h-12',
-      body: 'p-4 sm:p-4',
-      footer: 'px-4 py-3 sm:px-4',
-      title: 'text-base font-medium',
-      close: 'top-2.5 end-3',
-    },
-    variants: { overlay: { true: { overlay: 'bg-(--app-scrim)' } } },
+
+  button: {
+    slots: { base: 'font-normal disabled:opacity-50 aria-disabled:opacity-50' },
+    variants: { size: control },
+    // A ring in the button's own colour would not be seen around a filled one.
+    compoundVariants: [
+      { variant: 'solid', class: 'focus-visible:outline-2 focus-visible:outline-offset-2 outline-inverted' },
+    ],
+    defaultVariants: small,
   },
-  button: { defaultVariants: { size: 'sm' } },
-  input: { defaultVariants: { size: 'sm' } },
-  tooltip: { slots: { content: 'max-w-150 h-auto py-1 text-xs' } },
-  kbd: { base: 'normal-case' },
-  contextMenu: { defaultVariants: { size: 'sm' } },
-  dropdownMenu: { defaultVariants: { size: 'sm' }, slots: { content: 'max-h-100' } },
-  toast: { slots: { root: 'rounded-lg p-3 gap-2', title: 'text-sm font-medium', description: 'text-xs' } },
+  badge: {
+    slots: { base: 'font-normal tabular-nums' },
+    variants: {
+      size: {
+        sm: { base: 'text-[11px]/3 px-1 py-0.5' },
+        md: { base: 'text-xs/4 px-1.5 py-0.5', leadingIcon: 'size-3.5', trailingIcon: 'size-3.5' },
+      },
+    },
+    defaultVariants: small,
+  },
+  kbd: { base: 'font-normal', defaultVariants: small },
+  chip: { slots: { base: 'font-normal' } },
+  avatar: { slots: { fallback: 'font-normal' } },
+
+  input: field,
+  inputNumber: field,
+  inputMenu: pickList(COMBOBOX),
+  inputTags: { ...field, slots: { item: 'font-normal' } },
+  textarea: field,
+  select: pickList(
+    'min-w-(--reka-select-trigger-width) max-h-[min(20rem,var(--reka-select-content-available-height,20rem))]',
+  ),
+  selectMenu: pickList(COMBOBOX),
+  formField: {
+    slots: { label: 'font-normal', error: 'mt-1.5 text-xs', help: 'mt-1.5 text-xs', description: 'text-xs' },
+    variants: { size: { sm: { root: 'text-sm' } } },
+    defaultVariants: small,
+  },
+  checkbox: { ...choice, slots: { ...choice.slots, container: HALO } },
+  checkboxGroup: { slots: { legend: 'font-normal' }, defaultVariants: small },
+  radioGroup: {
+    slots: { legend: 'font-normal', label: 'font-normal', container: HALO },
+    variants: { size: { sm: { legend: 'text-sm', item: 'text-sm/4', fieldset: 'gap-x-4 gap-y-1.5' } } },
+    defaultVariants: small,
+  },
+  switch: choice,
+
+  tabs: {
+    slots: { trigger: 'font-normal', list: 'p-0.5' },
+    variants: {
+      size: sized(size => ({ trigger: CONTROLS[size], leadingIcon: iconOf(size) })),
+    },
+    compoundVariants: [{ orientation: 'horizontal', variant: 'pill', class: { indicator: 'inset-y-0.5' } }],
+    defaultVariants: small,
+  },
+  dropdownMenu: menu('max-h-[min(25rem,var(--reka-dropdown-menu-content-available-height))]'),
+  contextMenu: menu('max-h-[min(25rem,var(--reka-context-menu-content-available-height))]'),
+  popover: { slots: { content: `${POPUP} ${FLOATS} ${AT_ONCE}` } },
+  tooltip: {
+    slots: {
+      content: `${POPUP} h-auto max-w-150 gap-2 rounded-md bg-float px-2 py-1 text-xs/4 data-[state=delayed-open]:animate-none data-[state=closed]:animate-none`,
+      text: 'overflow-visible whitespace-normal text-clip',
+    },
+  },
+  commandPalette: {
+    slots: { label: 'font-normal text-muted' },
+    variants: { size: { sm: { ...menuRows, input: '[&>input]:h-10' } } },
+    defaultVariants: small,
+  },
+
+  modal: {
+    slots: dialog,
+    variants: {
+      transition: { true: { overlay: FADES, content: FADES } },
+      overlay: { true: { overlay: 'bg-frame/70' } },
+      fullscreen: {
+        true: { content: `${DIALOG} velmora-modal-shift` },
+        false: { content: `${DIALOG} velmora-modal-shift modal-focus-frame bg-float` },
+      },
+    },
+  },
+  slideover: { slots: { ...dialog, content: `${DIALOG} bg-float` } },
+  drawer: {
+    slots: { overlay: dialog.overlay, content: `${DIALOG} bg-float`, title: 'text-base font-normal' },
+  },
+
+  toaster: {
+    slots: { viewport: 'velmora-toast-overlay sm:w-xl' },
+    variants: {
+      position: {
+        'bottom-center': {
+          viewport:
+            'bottom-(--app-toast-bottom,1rem) left-(--app-toast-center,50%) w-(--app-toast-width,36rem) sm:w-(--app-toast-width,36rem)',
+        },
+      },
+    },
+  },
+  toast: {
+    slots: {
+      root: 'items-center gap-2 bg-float py-2 ps-3 pe-2',
+      wrapper: 'flex-row items-center gap-2',
+      title: 'max-w-64 shrink-0 truncate font-normal',
+      description: 'mt-0 min-w-0 flex-1 truncate',
+      icon: 'size-4',
+      actions: 'mt-0 items-center',
+      close: 'p-1',
+      progress: '[&_[data-slot=base]]:h-0.5',
+    },
+    variants: {
+      orientation: { vertical: { root: 'items-center', actions: 'mt-0 items-center' } },
+      title: { true: { description: 'mt-0' } },
+    },
+  },
+
+  alert: {
+    slots: {
+      root: 'gap-2 px-3 py-2.5',
+      title: 'font-normal',
+      description: 'text-xs text-default opacity-100',
+      icon: 'mt-px size-4',
+    },
+    variants: { title: { true: { description: 'mt-0.5' } } },
+  },
+  card: { slots: { title: 'font-normal', header: 'p-3 sm:px-4', body: 'p-3 sm:p-4', footer: 'p-3 sm:px-4' } },
+  empty: {
+    slots: { title: 'font-normal', root: 'gap-3' },
+    variants: { size: { sm: { description: 'text-sm' } } },
+    defaultVariants: { size: 'sm' as const, variant: 'naked' as const },
+  },
+  header: { slots: { title: 'font-normal' } },
+  separator: { slots: { container: 'font-normal text-muted' } },
 }

@@ -22,6 +22,11 @@ declare module 'vue' {
     onBlur?: (event: FocusEvent) => unknown
     onFocusin?: (event: FocusEvent) => unknown
     onFocusout?: (event: FocusEvent) => unknown
+    draggable?: boolean | 'true' | 'false'
+    onDragstart?: (event: DragEvent) => unknown
+    onDragover?: (event: DragEvent) => unknown
+    onDragleave?: (event: DragEvent) => unknown
+    onDrop?: (event: DragEvent) => unknown
   }
 }
 

@@ -17,6 +17,12 @@ export function filterKnownIds(raw: unknown, isKnown: (id: string) => boolean): 
 export function knownIdOrNull(value: unknown, known: ReadonlySet<string>): string | null {
   return typeof value === 'string' && known.has(value) ? value : null
 }
+/** The backend's ids are numbers where they look like numbers. */
+export function coerceNumericId(text: string | null | undefined): string | number | null {
+  if (!text) return null
+  const number = Number(text)
+  return Number.isSafeInteger(number) && String(number) === text && number >= 0 ? number : text
+}
 export function toggleListMember<T>(list: readonly T[], member: T, present: boolean): T[] {
   const others = list.filter(other => other !== member)
   return present ? [...others, member] : others

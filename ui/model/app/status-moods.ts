@@ -1,3 +1,5 @@
+import type { AiThreadActivity } from '@shared/ai/thread-summary.ts'
+import { hasPendingPlanReview } from '@shared/ai/session-status.ts'
 import type { ScriptStatus } from '../settings/status-colors.ts'
 
 export type StatusFaceMood = 'running' | 'done' | 'failed' | 'waiting' | 'idle' | 'plan' | 'brand'
@@ -31,4 +33,22 @@ export const SCRIPT_STATUS_MOODS: Record<ScriptStatus, StatusFaceMood> = {
   succeeded: 'done',
   failed: 'failed',
   stopped: 'idle',
+}
+
+export const AI_ACTIVITY_MOODS: Record<
+  AiThreadActivity,
+  { mood: StatusFaceMood; color: 'primary' | 'warning' | 'error' | 'success' }
+> = {
+  streaming: { mood: 'running', color: 'primary' },
+  needsAttention: { mood: 'waiting', color: 'warning' },
+  planReady: { mood: 'plan', color: 'warning' },
+  error: { mood: 'failed', color: 'error' },
+  completion: { mood: 'done', color: 'success' },
+}
+export function isAttentionActivity(activity: AiThreadActivity | null | undefined): boolean {
+  return activity === 'needsAttention' || activity === 'planReady'
+}
+/** What a session that needs the person waits for. */
+export function attentionActivityFor(session: Parameters<typeof hasPendingPlanReview>[0]): AiThreadActivity {
+  return hasPendingPlanReview(session) ? 'planReady' : 'needsAttention'
 }

@@ -82,7 +82,12 @@ const GREYS = new Set(['slate', 'gray', 'zinc', 'neutral', 'stone'])
 export const DEFAULT_PRIMARY_COLOR = 'orvo'
 export const PRIMARY_COLOR_OPTIONS = Object.keys(PRIMARY_SWATCH_HEX)
   .filter(name => !GREYS.has(name))
-  .map(value => ({ label: value[0]!.toUpperCase() + value.slice(1), value }))
+  .map(value => ({
+    label: value[0]!.toUpperCase() + value.slice(1),
+    value,
+    /** What the settings show of it. */
+    swatch: value === DEFAULT_PRIMARY_COLOR ? 'var(--color-orvo-400)' : `var(--color-${value}-500)`,
+  }))
 
 export function normalizePrimaryColor(value: unknown, fallback = DEFAULT_PRIMARY_COLOR): string {
   return PRIMARY_COLOR_OPTIONS.find(option => option.value === value)?.value ?? fallback

@@ -1,4 +1,5 @@
 import { EXPLORER_TREE_IDS, type ExplorerTreeId, type ExplorerTreeLayout } from '@shared/explorer-trees.ts'
+import { type EnvironmentsUi, envsShowInExplorer } from '@shared/project-envs.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { type DropPosition, filterKnownIds, moveListItem, toggleListMember } from '../app/lists.ts'
 
@@ -37,12 +38,28 @@ export function normalizeExplorerTreeLayout(
   return { order: completeExplorerTreeOrder(order), hidden: cleanExplorerTreeIds(hidden) }
 }
 
+export function visibleExplorerTrees(layout: ExplorerTreeLayout): ExplorerTreeId[] {
+  const { order, hidden } = normalizeExplorerTreeLayout(layout)
+  return order.filter(id => !hidden.includes(id))
+}
+export function isExplorerTreeAvailable(
+  id: ExplorerTreeId,
+  { environmentsUi }: { environmentsUi: EnvironmentsUi },
+): boolean {
+  return id !== 'envs' || envsShowInExplorer(environmentsUi)
+}
 export function availableExplorerTrees(
   layout: ExplorerTreeLayout,
-  settings: { environmentsUi: string },
+  settings: { environmentsUi: EnvironmentsUi },
 ): ExplorerTreeId[] {
-  const { order, hidden } = normalizeExplorerTreeLayout(layout)
-  return order.filter(id => !hidden.includes(id) && (id !== 'envs' || settings.environmentsUi !== 'sidePane'))
+  return visibleExplorerTrees(layout).filter(id => isExplorerTreeAvailable(id, settings))
+}
+/** The tree after the current one, round and round; null when there is none to show. */
+export function nextExplorerTree(
+  current: ExplorerTreeId | null,
+  trees: readonly ExplorerTreeId[],
+): ExplorerTreeId | null {
+  return trees[(trees.indexOf(current as ExplorerTreeId) + 1) % trees.length] ?? null
 }
 export function moveExplorerTree(
   layout: ExplorerTreeLayout,

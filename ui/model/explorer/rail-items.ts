@@ -1,13 +1,13 @@
-/** The buttons of the rail that a person can hide. */
-export const RAIL_ITEMS: readonly { id: string; label: string; pipelines?: true }[] = [
+export const RAIL_ITEMS = [
   { id: 'inbox', label: 'Inbox' },
   { id: 'ai', label: 'Orvo AI' },
   { id: 'search', label: 'Search' },
   { id: 'gettingStarted', label: 'Getting started' },
-  { id: 'ci', label: 'Builds', pipelines: true },
-  { id: 'cd', label: 'Deployments', pipelines: true },
-]
+  { id: 'ci', label: 'Builds' },
+  { id: 'cd', label: 'Deployments' },
+] as const
+export type RailItem = (typeof RAIL_ITEMS)[number]
 
-export function availableRailItems({ pipelinesRail }: { pipelinesRail: boolean }): typeof RAIL_ITEMS {
-  return RAIL_ITEMS.filter(({ pipelines }) => !pipelines || pipelinesRail)
+export function availableRailItems({ pipelinesRail }: { pipelinesRail: boolean }): RailItem[] {
+  return RAIL_ITEMS.filter(({ id }) => pipelinesRail || (id !== 'ci' && id !== 'cd'))
 }

@@ -6,6 +6,10 @@ export interface PanelChipSnooze {
   pullRequestKeys: string[]
 }
 
+export function emptyPanelChipSnooze(): PanelChipSnooze {
+  return { aiSessionKeys: [], scriptItemIds: [], pullRequestKeys: [] }
+}
+
 export interface ExplorerState {
   sidebarView: string
   pinnedRailViews: string[]
@@ -65,7 +69,7 @@ export function defaultExplorerState(): ExplorerState {
     shellLabels: {},
     activePanel: 'ai',
     panelOrder: [...EXPLORER_TREE_IDS],
-    panelChipSnooze: { aiSessionKeys: [], scriptItemIds: [], pullRequestKeys: [] },
+    panelChipSnooze: emptyPanelChipSnooze(),
   }
 }
 

@@ -28,12 +28,17 @@ export interface DividerPlace {
   /** The area that the divider cuts in two. */
   box: Box
 }
+export interface StackPlace {
+  stack: LayoutStack
+  box: Box
+}
 export interface LayoutPlaces {
   panes: PanePlace[]
+  stacks: StackPlace[]
   dividers: DividerPlace[]
 }
 
-function cut({ left, top, width, height }: Box, { direction }: LayoutSplit, ratio: number): [Box, Box] {
+function cut({ left, top, width, height }: Box, { direction, ratio }: LayoutSplit): [Box, Box] {
   if (direction === 'horizontal')
     return [
       { left, top, height, width: width * ratio },
@@ -47,29 +52,56 @@ function cut({ left, top, width, height }: Box, { direction }: LayoutSplit, rati
 
 /**
  * Where everything in a tab stands. Panes are laid out side by side in one list, not within one another, so that none has
- * to be built anew when the tree around it changes. `ratios` holds the dividers that are being dragged.
+ * to be built anew when the tree around it changes.
  */
 export function placeLayout(
   root: LayoutNode | null,
-  ratios: Readonly<Record<string, number>> = {},
   box: Box = { left: 0, top: 0, width: 1, height: 1 },
 ): LayoutPlaces {
-  if (!root) return { panes: [], dividers: [] }
+  if (!root) return { panes: [], stacks: [], dividers: [] }
   if (root.kind === 'terminal')
-    return { panes: [{ pane: root, stack: null, shown: true, box }], dividers: [] }
+    return { panes: [{ pane: root, stack: null, shown: true, box }], stacks: [], dividers: [] }
   if (root.kind === 'stack') {
     const shown = shownPane(root)
-    return {
-      panes: root.panes.map(pane => ({ pane, stack: root, shown: pane === shown, box })),
-      dividers: [],
-    }
+    const panes = root.panes.map(pane => ({ pane, stack: root, shown: pane === shown, box }))
+    return { panes, stacks: [{ stack: root, box }], dividers: [] }
   }
-  const ratio = ratios[root.id] ?? root.ratio
-  const [firstBox, secondBox] = cut(box, root, ratio)
-  const first = placeLayout(root.first, ratios, firstBox)
-  const second = placeLayout(root.second, ratios, secondBox)
+  const { id, direction, ratio } = root
+  const [firstBox, secondBox] = cut(box, root)
+  const first = placeLayout(root.first, firstBox)
+  const second = placeLayout(root.second, secondBox)
   return {
     panes: [...first.panes, ...second.panes],
-    dividers: [{ id: root.id, direction: root.direction, ratio, box }, ...first.dividers, ...second.dividers],
+    stacks: [...first.stacks, ...second.stacks],
+    dividers: [{ id, direction, ratio, box }, ...first.dividers, ...second.dividers],
   }
+}
+
+/** Where in a pane the border that marks it begins to be drawn: the side on which the last marked one stands. */
+export function borderRevealOrigin(previous: Box, next: Box): { x: number; y: number } {
+  const share = (center: number, start: number, length: number) =>
+    Math.min(1, Math.max(0, (center - start) / length))
+  return {
+    x: share(previous.left + previous.width / 2, next.left, next.width),
+    y: share(previous.top + previous.height / 2, next.top, next.height),
+  }
+}
+
+/**
+ * The part of a divider along which a pane stands, in shares of the divider's length; null when they don't touch. There the
+ * pane's own border is seen in place of the line.
+ */
+export function borderedStretch(
+  { direction, ratio, box }: DividerPlace,
+  pane: Box,
+): { from: number; to: number } | null {
+  const sideways = direction === 'horizontal'
+  const line = sideways ? box.left + box.width * ratio : box.top + box.height * ratio
+  const near = sideways ? pane.left : pane.top
+  const far = sideways ? near + pane.width : near + pane.height
+  if (Math.min(Math.abs(line - near), Math.abs(line - far)) > 1e-6) return null
+  const [start, length] = sideways ? [box.top, box.height] : [box.left, box.width]
+  const [first, last] = sideways ? [pane.top, pane.top + pane.height] : [pane.left, pane.left + pane.width]
+  if (last <= start || first >= start + length) return null
+  return { from: (first - start) / length, to: (last - start) / length }
 }

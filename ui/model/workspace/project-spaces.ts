@@ -16,6 +16,20 @@ export function spaceProjectIds(
 ): string[] {
   return tab.spaceProjectId ? [tab.spaceProjectId] : [...new Set(projectIds)]
 }
+/** Whether a tab shows in a project's space; the space of all projects shows every tab. */
+export function isProjectInSpace(
+  tab: Pick<WorkspaceTab, 'spaceProjectId'>,
+  projectIds: readonly string[],
+  projectId: string | null,
+): boolean {
+  return projectId === null || spaceProjectIds(tab, projectIds).includes(projectId)
+}
+export function primarySpaceProjectId(
+  tab: Pick<WorkspaceTab, 'spaceProjectId'>,
+  projectIds: readonly string[],
+): string | null {
+  return spaceProjectIds(tab, projectIds)[0] ?? null
+}
 
 export function normalizeProjectSpacesState(
   raw: unknown,

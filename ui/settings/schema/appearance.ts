@@ -1,3 +1,4 @@
+import { ENVIRONMENTS_UI_OPTIONS } from '@shared/project-envs.ts'
 import type { SettingsEntries } from '../schema-engine.ts'
 import { normalizeIdList } from '@/model/app/lists.ts'
 import {
@@ -23,7 +24,7 @@ import {
 const section = 'appearance'
 
 export const appearance = {
-  environmentsUi: choice(section, ['sidePane', 'explorer', 'both'], 'explorer'),
+  environmentsUi: choice(section, valuesOf(ENVIRONMENTS_UI_OPTIONS), 'explorer'),
   primaryColor: {
     default: DEFAULT_PRIMARY_COLOR,
     section,

@@ -1,4 +1,4 @@
-import { insertIntoLayout, replaceLayoutNode } from '@shared/workspace/layout-edits.ts'
+import { insertIntoLayout } from '@shared/workspace/layout-edits.ts'
 import {
   bindLeaf,
   clampStackIndex,
@@ -6,6 +6,7 @@ import {
   findLayoutNode,
   findLeaf,
   listLayoutPanes,
+  mapLayoutPanes,
   resolveVisiblePaneId,
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
@@ -18,7 +19,7 @@ export function replaceLeaf(
   paneId: string,
   edit: (leaf: LayoutLeaf) => LayoutLeaf,
 ): LayoutNode {
-  return replaceLayoutNode(root, paneId, node => (node.kind === 'terminal' ? edit(node) : node))
+  return mapLayoutPanes(root, leaf => (leaf.id === paneId ? edit(leaf) : leaf))
 }
 export function showStackMember(root: LayoutNode, stackId: string, paneId: string): LayoutNode {
   const stack = findLayoutNode(root, stackId)

@@ -30,14 +30,17 @@ export function startWorkspaceDrag(event: DragEvent, drag: WorkspaceDrag): void 
 
 const HEADER_PX = 36
 
+/** What a pane can be dropped on: an empty place, a pane, or the content under the tabs of a stack. */
+export type DropPlace = 'empty' | 'pane' | 'stack'
+
 /** Where a pane would go that is dropped at this point of another. */
 export function dropZoneAt(
   { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>,
   target: DOMRect,
-  isEmpty: boolean,
+  place: DropPlace,
 ): DropZone {
-  if (isEmpty) return 'center'
-  if (clientY - target.top < HEADER_PX) return 'header'
+  if (place === 'empty') return 'center'
+  if (place === 'pane' && clientY - target.top < HEADER_PX) return 'header'
   const x = (clientX - target.left) / target.width
   const y = (clientY - target.top) / target.height
   const sides: [DropZone, number][] = [

@@ -1,24 +1,9 @@
-import { execFile, spawn } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import type { FileFilter } from '@shared/bridge-channels.ts'
+import { askPortal } from './desktop-portal.ts'
 
 export class DialogUnavailableError extends Error {
   override readonly name = 'DialogUnavailableError'
-}
-
-/** Opens an address with the person's own browser. The caller has checked what kind of address it is. */
-export function openExternal(url: string): Promise<void> {
-  const [command, ...args] = {
-    darwin: ['open', url],
-    win32: ['rundll32', 'url.dll,FileProtocolHandler', url],
-  }[process.platform as 'darwin' | 'win32'] ?? ['xdg-open', url]
-  return new Promise((resolve, reject) => {
-    const child = spawn(command!, args, { detached: true, stdio: 'ignore' })
-    child.on('error', () => reject(new Error(`Could not open ${url}: this system has no ${command}.`)))
-    child.on('spawn', () => {
-      child.unref()
-      resolve()
-    })
-  })
 }
 
 export interface DialogRequest {
@@ -87,14 +72,30 @@ function ask({ command, args }: Tool): Promise<string[] | null | undefined> {
   )
 }
 
-/** The system's own file dialog, by way of the small tools that systems bring. */
+type FilePicker = (choice: {
+  multiple: boolean
+  extensions: string[]
+}) => Promise<string[] | null | undefined>
+let pickInBrowser: FilePicker | null = null
+/** The browser itself can ask for files, on every system; folders and new files it can't name. */
+export function offerFilePicker(picker: FilePicker): void {
+  pickInBrowser = picker
+}
+
+/** The system's own file dialog; null when the person cancelled. */
 export async function showDialog(request: DialogRequest): Promise<string[] | null> {
-  const tools = { darwin: [appleScript], win32: [windowsForms] }[process.platform as 'darwin' | 'win32'] ?? [
-    zenity,
-    kdialog,
-  ]
-  for (const tool of tools) {
-    const chosen = await ask(tool(request))
+  const { kind, multiple = false, filters = [] } = request
+  if (kind === 'open') {
+    const extensions = filters.flatMap(filter => filter.extensions).filter(extension => extension !== '*')
+    const chosen = await pickInBrowser?.({ multiple, extensions })
+    if (chosen !== undefined) return chosen?.length ? chosen : null
+  }
+  const tools = { darwin: [appleScript], win32: [windowsForms] }[process.platform as 'darwin' | 'win32']
+  const asked = tools
+    ? tools.map(tool => () => ask(tool(request)))
+    : [() => askPortal(request), () => ask(zenity(request)), () => ask(kdialog(request))]
+  for (const attempt of asked) {
+    const chosen = await attempt()
     if (chosen !== undefined) return chosen?.length ? chosen : null
   }
   throw new DialogUnavailableError('This system has no file dialog; install zenity or kdialog to get one.')

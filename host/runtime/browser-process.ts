@@ -1,0 +1,115 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readlinkSync, symlinkSync } from 'node:fs'
+import { connect } from 'node:net'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { BrowserPipe } from './browser-pipe.ts'
+
+const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'DesktopPWAsWindowControlsOverlayWithNoToggle']
+const FEATURES_OFF = [
+  // It would ask the person whether our own page may reach this machine.
+  'LocalNetworkAccessChecks',
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'NetworkTimeServiceQuerying',
+]
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-search-engine-choice-screen',
+  // The browser asks its maker at every start who is signed in; pages may sign in as ever.
+  '--gaia-url=https://nobody.invalid',
+  // A minimised window still hears of its agents and terminals in time.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  // Zooming by touch pad is the page's own affair.
+  '--disable-pinch',
+  '--password-store=basic',
+  // Without it a bar about unusual settings covers the page's own title bar.
+  '--test-type',
+]
+// The browser refuses to run as root with its sandbox.
+const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+/** Names that the browser would call by itself. */
+const UNREACHED = ['nobody.invalid', 'update.googleapis.com', 'clients2.google.com']
+const CLOSING_MS = 5000
+
+export interface BrowserStart {
+  browser: string
+  userDataDir: string
+  headless: boolean
+  /** What to open first. */
+  first: string
+  /** Names that lead to a port of this machine. */
+  names: Record<string, number>
+}
+
+/** The browser keeps what it installs for the person apart from their own menu, but still finds their fonts. */
+function environment(userDataDir: string): NodeJS.ProcessEnv {
+  const data = join(userDataDir, 'xdg-data')
+  mkdirSync(data, { recursive: true })
+  const fonts = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'fonts')
+  if (existsSync(fonts) && !existsSync(join(data, 'fonts'))) symlinkSync(fonts, join(data, 'fonts'))
+  return { ...process.env, XDG_DATA_HOME: data }
+}
+
+/** Whether a running browser holds the profile: it answers at the socket that it names there. */
+function isInUse(userDataDir: string): Promise<boolean> {
+  return new Promise(resolve => {
+    let address: string
+    try {
+      address = readlinkSync(join(userDataDir, 'SingletonSocket'))
+    } catch {
+      return resolve(false)
+    }
+    const socket = connect(address)
+    socket.on('connect', () => {
+      socket.destroy()
+      resolve(true)
+    })
+    socket.on('error', () => resolve(false))
+  })
+}
+
+export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
+  const { browser, userDataDir, headless, first, names } = start
+  mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
+  // The browser of a host that has just died is still closing.
+  for (const until = Date.now() + CLOSING_MS; await isInUse(userDataDir);) {
+    if (Date.now() > until) throw new Error(`Another browser is running with the profile ${userDataDir}.`)
+    await new Promise(resolve => setTimeout(resolve, 50))
+  }
+  const rules = [
+    ...Object.entries(names).map(([name, port]) => `MAP ${name}:80 127.0.0.1:${port}`),
+    ...UNREACHED.map(name => `MAP ${name} ~NOTFOUND`),
+  ]
+  return new BrowserPipe(
+    browser,
+    [
+      '--remote-debugging-pipe',
+      `--user-data-dir=${userDataDir}`,
+      ...QUIET,
+      `--enable-features=${FEATURES.join(',')}`,
+      `--disable-features=${FEATURES_OFF.join(',')}`,
+      `--host-resolver-rules=${rules.join(',')}`,
+      ...(headless ? ['--headless=new', '--window-size=1280,800'] : []),
+      ...sandbox,
+      first,
+    ],
+    environment(userDataDir),
+  )
+}
+
+/** Opens a window in the running browser: a second call with the same profile is handed to the first. */
+export function callBrowserAgain(browser: string, userDataDir: string, argument: string): void {
+  spawn(browser, [`--user-data-dir=${userDataDir}`, '--test-type', ...sandbox, argument], {
+    stdio: 'ignore',
+  }).on('error', error => console.error('[window] could not open a window:', error.message))
+}

@@ -1,0 +1,53 @@
+import { guardFrameKeys, isBrowserCommand } from './browser-keys.ts'
+import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
+
+// A world apart from the page's own scripts, which can neither see nor stop what runs in it.
+const WORLD = 'orvo-keys'
+const REPORT = 'orvoKey'
+
+/** The keys that an embedded page left to the browser. */
+export interface UnusedKeys {
+  key: string
+  code: string
+  ctrlKey: boolean
+  metaKey: boolean
+  altKey: boolean
+  shiftKey: boolean
+}
+
+/**
+ * Keeps the browser's shortcuts from acting on our window while an embedded page or a frame has the keyboard, in the
+ * frames within it too. `topFrame` false leaves out the page itself.
+ */
+export async function guardKeys(
+  pipe: BrowserPipe,
+  session: BrowserSession,
+  { topFrame, unused }: { topFrame: boolean; unused?: (keys: UnusedKeys) => void },
+): Promise<void> {
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name === REPORT) unused?.(JSON.parse(String(payload)) as UnusedKeys)
+  })
+  // A frame of another site has a process of its own.
+  session.on('Target.attachedToTarget', ({ sessionId }) => {
+    guardKeys(pipe, pipe.session(String(sessionId)), { topFrame: true, unused }).catch(() => {})
+  })
+  const source = `${topFrame ? '' : 'if (window !== top) '}(${String(guardFrameKeys)})(
+    ${String(isBrowserCommand)}, text => globalThis.${REPORT}?.(text))`
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: REPORT, executionContextName: WORLD }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source,
+      worldName: WORLD,
+      runImmediately: true,
+    }),
+    session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      // Waiting would also stop every worker, which nobody lets go then.
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    }),
+  ])
+}

@@ -1,0 +1,33 @@
+import type { BrowserPipe } from './browser-pipe.ts'
+import type { ShellServer } from './shell-server.ts'
+import type { Initiator } from './types.ts'
+
+/** The browser opens at most six connections to one name; a stream holds one for good. */
+const SERVER_NAMES = 64
+
+/** Leads every request for a private address to the shell server, with the secret and with who asked. */
+export async function interceptPrivateAddresses(
+  { root }: BrowserPipe,
+  server: ShellServer,
+  initiatorOf: (frame: string) => Initiator,
+): Promise<void> {
+  let next = 0
+  root.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+    const { url, headers } = request as { url: string; headers: Record<string, string> }
+    const { host, pathname, search } = new URL(url)
+    const from = initiatorOf(String(frameId))
+    const passed = {
+      ...headers,
+      'x-orvo-secret': server.secret,
+      'x-orvo-host': host,
+      'x-orvo-from': `${from.kind} ${from.origin}`,
+      'x-orvo-frame': String(frameId),
+    }
+    root.post('Fetch.continueRequest', {
+      requestId,
+      url: `http://r${next++ % SERVER_NAMES}.localhost:${server.port}${pathname}${search}`,
+      headers: Object.entries(passed).map(([name, value]) => ({ name, value: String(value) })),
+    })
+  })
+  await root.send('Fetch.enable', { patterns: [{ urlPattern: 'https://orvo-*.localhost/*' }] })
+}

@@ -1,0 +1,35 @@
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test, vi } from 'vitest'
+import { PageLink } from './page-link.ts'
+import { openPageTransport } from './page-transport.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('a broken connection loses no message, and none comes twice', async () => {
+  vi.stubGlobal('window', {})
+  const link = new PageLink('page')
+  let connection: ServerResponse | undefined
+  const server = createServer((request, response) => {
+    connection = response
+    link.open(response, Number(new URL(request.url!, 'http://host').searchParams.get('from')))
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const transport = openPageTransport(() => {}, `http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+  const seen: number[] = []
+  transport.on('count', (number: never) => seen.push(number))
+
+  const padding = 'x'.repeat(50_000)
+  const sent = Array.from({ length: 200 }, (_, index) => index)
+  for (const number of sent) {
+    link.send({ channel: 'count', args: [number, padding] })
+    if (number % 50 === 25) {
+      await vi.waitUntil(() => seen.length > number - 25)
+      connection!.destroy()
+    }
+  }
+  await expect.poll(() => seen.length, { timeout: 5000 }).toBe(200)
+  expect(seen).toEqual(sent)
+  server.closeAllConnections()
+  server.close()
+})

@@ -1,0 +1,57 @@
+/**
+ * What the page of every window gets besides its bridge, so that it behaves as an application and not as a page in a
+ * browser. Handed over as source text: nothing from outside can be used in it.
+ */
+export function teachManners(report: (channel: string, ...args: unknown[]) => void): void {
+  // The interface kit writes its styles with innerHTML, which the isolated form allows only through a policy.
+  const { trustedTypes } = window as unknown as {
+    trustedTypes?: { defaultPolicy: unknown; createPolicy: (name: string, rules: object) => void }
+  }
+  const same = (text: string) => text
+  if (trustedTypes && !trustedTypes.defaultPolicy)
+    trustedTypes.createPolicy('default', { createHTML: same, createScript: same, createScriptURL: same })
+
+  const isEdited = (event: Event) => {
+    const target = event.composedPath()[0]
+    const element = target instanceof Text ? target.parentElement : target
+    return element instanceof Element && element.closest('input, textarea, [contenteditable="true"]') !== null
+  }
+  // The browser's own menu helps where text is edited or selected; elsewhere it offers what isn't ours.
+  addEventListener('contextmenu', event => {
+    if (!isEdited(event) && !getSelection()?.toString()) event.preventDefault()
+  })
+  // A file or link dropped beside every target would replace the page.
+  for (const type of ['dragover', 'drop'] as const)
+    addEventListener(type, event => {
+      if (event.defaultPrevented) return
+      if (isEdited(event) && !event.dataTransfer?.types.includes('Files')) return
+      event.preventDefault()
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
+    })
+
+  // Ctrl with the wheel would zoom the browser's own way. Listening at other times would slow down all scrolling.
+  const keepZoom = (event: WheelEvent) => event.preventDefault()
+  const watchWheel = (held: boolean) =>
+    held ? addEventListener('wheel', keepZoom, { passive: false }) : removeEventListener('wheel', keepZoom)
+  addEventListener('keydown', event => event.key === 'Control' && watchWheel(true), true)
+  addEventListener('keyup', event => event.key === 'Control' && watchWheel(false), true)
+  addEventListener('blur', () => watchWheel(false))
+
+  const isForeign = (url: string) =>
+    /^(https?|mailto):/i.test(url) && URL.canParse(url) && new URL(url).origin !== location.origin
+  for (const type of ['click', 'auxclick'] as const)
+    addEventListener(type, event => {
+      const link = event.composedPath().find(node => node instanceof HTMLAnchorElement)
+      if (!link || event.defaultPrevented || event.button === 2 || !isForeign(link.href)) return
+      event.preventDefault()
+      report('runtime:openUrl', link.href)
+    })
+  window.open = url => {
+    if (url && isForeign(String(url))) report('runtime:openUrl', String(url))
+    return null
+  }
+
+  addEventListener('focus', () => report('runtime:focus', true))
+  addEventListener('blur', () => report('runtime:focus', false))
+  addEventListener('resize', () => report('runtime:resize'))
+}

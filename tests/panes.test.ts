@@ -1,0 +1,131 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator, Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+
+let app: OpenApp
+let page: Page
+const errors: string[] = []
+
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  writeFileSync(
+    join(path, 'Makefile'),
+    'count:\n\t@for n in 1 2 3 4 5 6 7 8 9; do sleep 1; done\nhello:\n\t@echo hi\n',
+  )
+  app = await openApp({ folder })
+  page = app.page
+  errors.length = 0
+  page.on('pageerror', error => errors.push(error.message))
+  await page.getByRole('button', { name: 'Add project' }).first().click()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByLabel('Folder').fill(path)
+  await page.keyboard.press('Enter')
+  await script('count').waitFor()
+})
+afterEach(async () => {
+  await app.quit()
+  rmSync(app.folder, { recursive: true, force: true })
+  expect(errors).toEqual([])
+})
+
+const script = (name: string) => page.getByRole('treeitem', { name })
+const pane = (name: string) => page.getByRole('region', { name, exact: true })
+const tabs = () => page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+const stack = () => page.getByRole('tablist', { name: 'Stacked panes' })
+const names = (list: Locator) => list.evaluateAll(all => all.map(tab => tab.textContent?.trim()))
+const widthOf = async (name: string) => (await pane(name).boundingBox())!.width
+async function choose(name: string, item: string): Promise<void> {
+  await pane(name)
+    .locator('header')
+    .click({ button: 'right', position: { x: 60, y: 18 } })
+  await page.getByRole('menuitem', { name: item }).click()
+}
+async function read(name: string): Promise<string> {
+  return (await pane(name).locator('.xterm-rows').innerText()).replaceAll('\u00a0', ' ')
+}
+const hasKeyboard = () => pane('shop').evaluate(element => element.contains(document.activeElement))
+async function openTerminal(): Promise<void> {
+  await page.getByRole('button', { name: 'New terminal' }).first().click()
+  await pane('shop').locator('.xterm-rows').waitFor()
+}
+
+test('a terminal stays the same element through splits, full screen and tabs, and always has the keyboard', async () => {
+  await openTerminal()
+  await page.keyboard.type('VALUE=41\n')
+  await pane('shop')
+    .locator('.xterm')
+    .evaluate(element => (element.dataset.same = 'yes'))
+  const full = await widthOf('shop')
+
+  await choose('shop', 'Split horizontally')
+  await pane('Empty pane').waitFor()
+  expect(await widthOf('shop')).toBeCloseTo(full / 2, -1)
+  await page.getByRole('separator', { name: 'Resize panes' }).focus()
+  await page.keyboard.press('ArrowRight')
+  expect(await widthOf('shop')).toBeCloseTo(full * 0.55, -1)
+
+  await choose('shop', 'Enter fullscreen')
+  await expect.poll(() => pane('shop').boundingBox()).toMatchObject({ x: 0, y: 0 })
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.type('echo full $((VALUE+1))\n')
+  await expect.poll(() => read('shop')).toContain('\nfull 42')
+  await pane('shop').getByRole('button', { name: 'Exit fullscreen' }).click()
+  await pane('Empty pane').waitFor()
+
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  await pane('shop').waitFor({ state: 'hidden' })
+  await tabs().first().click()
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.type('echo back $((VALUE+2))\n')
+  await expect.poll(() => read('shop')).toContain('\nback 43')
+  expect(await pane('shop').locator('.xterm').getAttribute('data-same')).toBe('yes')
+})
+
+test('a stack takes scripts, keeps their order as told, and gives its panes away', async () => {
+  await openTerminal()
+  await choose('shop', 'New stacked tab...')
+  await script('count').dragTo(pane('Empty pane'))
+  await script('hello').dragTo(stack())
+  await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['shop', 'count', 'hello'])
+
+  const tab = (name: string) => stack().getByRole('tab', { name })
+  await tab('hello').dragTo(tab('shop'), { targetPosition: { x: 20, y: 18 } })
+  await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['hello', 'shop', 'count'])
+  await tab('hello').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Close tabs to the right' }).click()
+  await stack().waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => stack().getByRole('tab').count()).toBe(3)
+
+  await tab('count').dragTo(page.getByRole('button', { name: 'New workspace' }))
+  await expect.poll(() => names(tabs())).toEqual(['2 panes', 'count'])
+})
+
+test('tabs are put in order, renamed, closed and brought back, in the title bar and as a column', async () => {
+  await script('count').click()
+  await script('hello').click()
+  await expect.poll(() => names(tabs())).toContain('hello')
+  const before = await names(tabs())
+  await tabs()
+    .last()
+    .dragTo(tabs().first(), { targetPosition: { x: 3, y: 10 } })
+  await expect.poll(() => names(tabs())).toEqual([before.at(-1), ...before.slice(0, -1)])
+
+  await page.evaluate(async () => {
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', { settings: { ...settings, tabStripPosition: 'left' } })
+  })
+  await page.getByRole('button', { name: 'Collapse tabs' }).waitFor()
+  await page.getByRole('tab', { name: 'hello' }).dblclick()
+  await page.getByLabel('Rename tab').fill('Greeting')
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'Greeting' }).click({ button: 'middle' })
+  await page.getByRole('tab', { name: 'Greeting' }).waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Saved dashboards' }).click()
+  await page.getByRole('menuitem', { name: 'Greeting' }).click()
+  await pane('hello').waitFor()
+})

@@ -1,0 +1,44 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+
+let app: OpenApp | undefined
+afterEach(async () => {
+  await app?.quit()
+  if (app) rmSync(app.folder, { recursive: true, force: true })
+  app = undefined
+})
+
+async function openShell(): Promise<Page> {
+  const folder = makeTestFolder()
+  const project = join(folder, 'home', 'shop')
+  mkdirSync(project)
+  writeFileSync(join(folder, 'home', '.bashrc'), `PS1='$ '\n`)
+  app = await openApp({ folder, env: { SHELL: '/bin/bash' } })
+  const { page } = app
+  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
+  await page.reload()
+  await page.getByRole('button', { name: 'New terminal' }).first().click()
+  await expect.poll(() => screenText(page)).toContain('$ ')
+  return page
+}
+const screenText = (page: Page) =>
+  page.evaluate(() => (document.querySelector('.xterm-rows') as HTMLElement | null)?.innerText ?? '')
+
+test('a shell takes what is typed, and shows the same after the page was loaded anew', async () => {
+  const page = await openShell()
+  // A question to the terminal: its answer goes to the program that asked, and to nobody when it is shown again.
+  await page.keyboard.type(
+    `printf '\\033[6n'; read -rsd R place; echo "asked at \${place#?}"; seq 3; echo é✓\r`,
+  )
+  await expect.poll(() => screenText(page)).toMatch(/asked at \[\d+;1\s+1\s+2\s+3\s+é✓\s+\$ /)
+  const before = (await screenText(page)).trimEnd()
+
+  await page.reload()
+  await expect.poll(async () => (await screenText(page)).trimEnd()).toBe(before)
+  await page.locator('.xterm').click()
+  await page.keyboard.type('echo still $((6 * 7))\r')
+  await expect.poll(() => screenText(page)).toMatch(/\$ echo still \$\(\(6 \* 7\)\)\s+still 42\s+\$ /)
+})

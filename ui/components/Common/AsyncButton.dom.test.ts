@@ -1,0 +1,46 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { expect, test, vi } from 'vitest'
+import { installToastQueue, useToastQueue } from '@/platform/toast-queue.ts'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import AsyncButton from './AsyncButton.vue'
+
+const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
+const mountButton = (action: () => unknown) =>
+  mount(AsyncButton, {
+    props: { action, label: 'Push' },
+    global: { plugins: [router, { install: installToastQueue }] },
+  })
+const shows = (wrapper: ReturnType<typeof mountButton>) =>
+  wrapper.get('button').attributes('data-sign') === ''
+
+test('an action runs once at a time, and its outcome shows for three seconds', async () => {
+  vi.useFakeTimers()
+  const action = vi.fn<() => Promise<void>>(() => new Promise(done => setTimeout(done, 50)))
+  const wrapper = mountButton(action)
+  await wrapper.trigger('click')
+  await wrapper.trigger('click')
+  expect(action).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(60)
+  expect(shows(wrapper)).toBe(true)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(shows(wrapper)).toBe(false)
+  vi.useRealTimers()
+  wrapper.unmount()
+})
+
+test('a failure is told, and nothing done shows nothing', async () => {
+  const failing = mountButton(() => Promise.reject(new Error('The remote said no.')))
+  await failing.trigger('click')
+  await flushPromises()
+  expect(useToastQueue().toasts.value).toMatchObject([
+    { title: 'Action failed', description: 'The remote said no.' },
+  ])
+  useToastQueue().clear()
+  failing.unmount()
+
+  const idle = mountButton(() => Promise.resolve(false))
+  await idle.trigger('click')
+  await flushPromises()
+  expect(shows(idle)).toBe(false)
+  idle.unmount()
+})

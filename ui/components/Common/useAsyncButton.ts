@@ -1,0 +1,61 @@
+import { useDocumentVisibility } from '@vueuse/core'
+import { onScopeDispose, type Ref, ref, watch } from 'vue'
+import { toErrorMessage } from '@shared/errors.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+
+const OUTCOME_MS = 3000
+export type AsyncOutcome = 'success' | 'error'
+
+/** Runs one action at a time and shows for a moment how it ended; an action that gives false has not ended anything. */
+export function useAsyncButton(options: {
+  isBusy: () => boolean
+  pending: Ref<boolean>
+  errorTitle: () => string
+}): {
+  outcome: Readonly<Ref<AsyncOutcome | null>>
+  run: (action: () => unknown) => Promise<void>
+} {
+  const toasts = useToastQueue()
+  const visibility = useDocumentVisibility()
+  const outcome = ref<AsyncOutcome | null>(null)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let [left, startedAt] = [0, 0]
+
+  // Who looks away meanwhile still sees the outcome.
+  function countDown(): void {
+    clearTimeout(timer)
+    startedAt = performance.now()
+    if (outcome.value && visibility.value === 'visible')
+      timer = setTimeout(() => (outcome.value = null), left)
+  }
+  watch(visibility, now => {
+    if (now !== 'visible') left -= performance.now() - startedAt
+    countDown()
+  })
+  function show(next: AsyncOutcome | null): void {
+    outcome.value = next
+    left = OUTCOME_MS
+    countDown()
+  }
+  onScopeDispose(() => clearTimeout(timer))
+
+  async function run(action: () => unknown): Promise<void> {
+    if (options.isBusy()) return
+    show(null)
+    options.pending.value = true
+    try {
+      if ((await action()) !== false) show('success')
+    } catch (error) {
+      show('error')
+      toasts.add({
+        title: options.errorTitle(),
+        description: toErrorMessage(error),
+        icon: 'i-lucide-circle-alert',
+        color: 'error',
+      })
+    } finally {
+      options.pending.value = false
+    }
+  }
+  return { outcome, run }
+}

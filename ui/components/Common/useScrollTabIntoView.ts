@@ -1,0 +1,28 @@
+import { onScopeDispose, watch } from 'vue'
+
+const TOLERANCE_PX = 0.5
+
+/** Keeps the selected tab of a strip on screen. */
+export function useScrollTabIntoView(options: {
+  scroller: () => HTMLElement | null
+  selectedKey: () => string | null
+  findTab: (scroller: HTMLElement, key: string) => Element | null
+  axis?: () => 'horizontal' | 'vertical'
+}): void {
+  let frame = 0
+  function check(): void {
+    frame = 0
+    const scroller = options.scroller()
+    const key = options.selectedKey()
+    const tab = scroller && key && options.findTab(scroller, key)
+    if (!tab) return
+    const [outer, inner] = [scroller.getBoundingClientRect(), tab.getBoundingClientRect()]
+    const isCut =
+      options.axis?.() === 'vertical'
+        ? inner.top < outer.top - TOLERANCE_PX || inner.bottom > outer.bottom + TOLERANCE_PX
+        : inner.left < outer.left - TOLERANCE_PX || inner.right > outer.right + TOLERANCE_PX
+    if (isCut) tab.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' })
+  }
+  watch(options.selectedKey, key => key && (frame ||= requestAnimationFrame(check)), { immediate: true })
+  onScopeDispose(() => cancelAnimationFrame(frame))
+}

@@ -1,0 +1,50 @@
+// Times, counts and words as the whole page shows them. Dates and numbers follow the person's locale.
+
+export function formatDuration(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000))
+  if (seconds < 60) return `${seconds}s`
+  const minutes = Math.floor(seconds / 60)
+  if (minutes < 60) return withRest(`${minutes}m`, seconds % 60, 's')
+  return withRest(`${Math.floor(minutes / 60)}h`, minutes % 60, 'm')
+}
+/** In whole minutes, as nobody waits for the seconds. */
+export function formatTimeLeft(targetMs: number, nowMs: number): string {
+  const minutes = Math.floor(Math.max(0, targetMs - nowMs) / 60_000)
+  if (minutes < 1) return '<1m'
+  if (minutes < 1440) return formatDuration(minutes * 60_000)
+  return withRest(`${Math.floor(minutes / 1440)}d`, Math.floor((minutes % 1440) / 60), 'h')
+}
+function withRest(text: string, rest: number, unit: string): string {
+  return rest ? `${text} ${rest}${unit}` : text
+}
+
+export function formatCompactCount(count: number): string {
+  // Tenths are rounded as whole numbers: 1.15 itself lies a little below the half.
+  const tenths = (unit: number) => (Math.round(count / (unit / 10)) / 10).toFixed(1)
+  if (count < 1000) return count.toLocaleString()
+  if (count < 10_000) return `${tenths(1000)}k`
+  return count < 1_000_000 ? `${Math.round(count / 1000)}k` : `${tenths(1_000_000)}M`
+}
+
+export function formatClockTime(ms: number | null | undefined): string {
+  if (ms === null || ms === undefined || !Number.isFinite(ms)) return ''
+  return new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+}
+export function formatDateTime(text: string | null | undefined): string {
+  const date = new Date(text || NaN)
+  return Number.isNaN(date.getTime())
+    ? ''
+    : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+}
+
+/** "planReady" as "plan ready". */
+export function splitCamelCase(identifier: string): string {
+  return identifier.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase()
+}
+export function humanizeIdentifier(identifier: string): string {
+  const words = splitCamelCase(identifier)
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}
+
+/** Every character with a meaning in a pattern; replaced by `\$&` a text stands for itself. */
+export const escapeRegExp = /[.*+?^${}()|[\]\\]/g

@@ -1,0 +1,19 @@
+// Keys under which the store keeps things of a project, a thread or an extension.
+
+export function projectScopedKey(projectId: string, name: string): string {
+  return `${projectId}:${name}`
+}
+export function pullRequestKey(projectId: string, number: number): string {
+  return `${projectId}#${number}`
+}
+/** The project of a pull request's key. */
+export function pullRequestKeyBase(key: string): string {
+  const end = key.lastIndexOf('#')
+  return end < 0 ? key : key.slice(0, end)
+}
+export function aiThreadKey(threadId: string): string {
+  return `ai:${threadId}`
+}
+export function extensionPanelId(extensionId: string, panelId: string): string {
+  return `extension:${extensionId}:${panelId}`
+}

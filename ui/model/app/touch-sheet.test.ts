@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { buildSheetRows, hasMenuItems } from './touch-sheet.ts'
+
+test('a menu becomes one list with its groups apart and its submenus below their names', () => {
+  const rows = buildSheetRows([
+    [{ label: 'Open' }, { type: 'separator' }, { label: 'Move to', children: [[{ label: 'Archive' }]] }],
+    [{ label: 'Delete' }],
+  ])
+  const texts = rows.map(row =>
+    row.kind === 'item' ? `${row.nested ? '> ' : ''}${row.item.label}` : row.kind,
+  )
+  expect(texts).toEqual(['Open', 'label', '> Archive', 'separator', 'Delete'])
+  expect(new Set(rows.map(({ key }) => key)).size).toBe(rows.length)
+})
+
+test('groups without items are no menu', () => {
+  expect([undefined, [], [[], []], [[], [{ label: 'Open' }]]].map(hasMenuItems)).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ])
+})

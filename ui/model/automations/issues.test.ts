@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import {
+  type AutomationIssue,
+  checkCronTrigger,
+  checkReservedOutputVariables,
+  checkStructuredOutputSchema,
+} from './issues.ts'
+
+test.each([
+  ['runScriptAction', { outputVariable: ' env ' }, 'outputVariable'],
+  ['runScriptAction', { outputVariable: 'environment', sessionVariable: 'run' }, undefined],
+  ['runAiPromptAction', { sessionVariable: 'run' }, 'sessionVariable'],
+  ['cronTrigger', { cron: '0 9 * *' }, 'cron'],
+  ['cronTrigger', { cron: ' ' }, undefined],
+  ['runAiStructuredOutputAction', { schema: '{' }, 'schema'],
+  ['runAiStructuredOutputAction', { schema: '{}' }, undefined],
+])('%s with %o has an issue with %s', (type, data, field) => {
+  const issues: AutomationIssue[] = []
+  for (const check of [checkReservedOutputVariables, checkCronTrigger, checkStructuredOutputSchema])
+    check({ id: 'n', type, data }, issues)
+  expect(issues.map(issue => issue.field)).toEqual(field ? [field] : [])
+})

@@ -1,0 +1,91 @@
+import { validateCronExpression } from '@shared/automation-cron.ts'
+import { isReservedVariableName } from '@shared/automation-templates.ts'
+import type { GraphNode } from '@shared/automations/graph.ts'
+
+export type AutomationIssueCode =
+  | 'unavailableNodeType'
+  | 'noTriggers'
+  | 'missingRequiredField'
+  | 'invalidCron'
+  | 'invalidJsonSchema'
+  | 'unknownScriptRef'
+  | 'unknownProjectRef'
+  | 'invalidSessionRef'
+  | 'unknownVariable'
+  | 'unusedOutputVariable'
+  | 'unreachableNode'
+  | 'forEachBodyEscapes'
+  | 'taskNodeWithoutTaskTrigger'
+  | 'taskStepOutcomeInForEach'
+  | 'taskWorkflowOverlap'
+  | 'unknownTaskSize'
+
+export interface AutomationIssue {
+  /** Null for an issue of the whole graph. */
+  nodeId: string | null
+  severity: 'error' | 'warning'
+  code: AutomationIssueCode
+  message: string
+  /** Path of the field at fault in the node's data. */
+  field?: string
+  variableName?: string
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
+export function missingFieldIssue({ id }: GraphNode, field: string, message: string): AutomationIssue {
+  return { nodeId: id, severity: 'error', code: 'missingRequiredField', message, field }
+}
+
+const OUTPUT_FIELDS = [
+  'outputVariable',
+  'responseVariable',
+  'itemVariable',
+  'indexVariable',
+  'resultVariable',
+]
+export function checkReservedOutputVariables(node: GraphNode, issues: AutomationIssue[]): void {
+  const fields = node.type === 'runAiPromptAction' ? [...OUTPUT_FIELDS, 'sessionVariable'] : OUTPUT_FIELDS
+  for (const field of fields) {
+    const name = textOf(node.data[field])
+    if (isReservedVariableName(name))
+      issues.push(missingFieldIssue(node, field, `"${name}" is a reserved system variable name.`))
+  }
+}
+export function checkCronTrigger({ id, type, data }: GraphNode, issues: AutomationIssue[]): void {
+  const cron = type === 'cronTrigger' ? textOf(data.cron) : ''
+  const problem = cron && validateCronExpression(cron)
+  if (!problem) return
+  const message = `Cron expression is invalid: ${problem}`
+  issues.push({ nodeId: id, severity: 'warning', code: 'invalidCron', message, field: 'cron' })
+}
+export function checkStructuredOutputSchema({ id, type, data }: GraphNode, issues: AutomationIssue[]): void {
+  const schema = type === 'runAiStructuredOutputAction' ? textOf(data.schema) : ''
+  if (!schema) return
+  try {
+    JSON.parse(schema)
+  } catch {
+    const message = 'Structured-output schema is not valid JSON.'
+    issues.push({ nodeId: id, severity: 'error', code: 'invalidJsonSchema', message, field: 'schema' })
+  }
+}
+export function checkUnusedOutputVariable(
+  variableName: string,
+  writers: readonly { nodeId: string }[],
+  reads: readonly { variableName: string }[],
+  issues: AutomationIssue[],
+): void {
+  if (reads.some(read => read.variableName === variableName)) return
+  const message = `Output variable "${variableName}" is written but never read downstream.`
+  for (const { nodeId } of writers)
+    issues.push({ nodeId, severity: 'warning', code: 'unusedOutputVariable', message, variableName })
+}
+export function checkAiPromptAction(
+  data: GraphNode['data'],
+  report: (field: string, message: string) => void,
+): void {
+  if (!textOf(data.agentId)) report('agentId', 'AI prompt action has no agent selected.')
+  if (!textOf(data.prompt)) report('prompt', 'AI prompt action has an empty prompt.')
+  if (data.target === 'path' && !textOf(data.cwd))
+    report('cwd', 'AI prompt action targets a directory but has no directory.')
+}

@@ -1,0 +1,131 @@
+import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import { isListableThreadLink } from '../ai/thread-purposes.ts'
+import { aiThreadKey, pullRequestKey } from '../app/keys.ts'
+import { emptyPanelChipSnooze, type PanelChipSnooze } from './state.ts'
+
+/** What an explorer tree's chip shows when something in it wants to be seen. */
+export interface AttentionBadge {
+  kind: keyof typeof BADGES
+  color: 'warning' | 'info' | 'error'
+  label: string
+}
+const BADGES = {
+  aiAttention: { color: 'warning', label: 'AI needs your input' },
+  aiCompletion: { color: 'info', label: 'AI finished' },
+  scriptError: { color: 'error', label: 'Script error' },
+  prReviewRequested: { color: 'warning', label: 'Review requested' },
+  prChecksFailing: { color: 'error', label: 'Checks failing' },
+} as const
+const badge = (kind: AttentionBadge['kind']): AttentionBadge => ({ kind, ...BADGES[kind] })
+
+/** The part of a thread's summary that decides whether it asks for the person. */
+export interface AttentionThread {
+  threadId: string
+  archived: boolean
+  purpose?: string | null
+  link?: { kind: string } | null
+  pending: readonly { kind: string }[]
+  activity: string | null
+  unreadBadge: string | null
+}
+export interface PullRequestAttention {
+  reviewRequested: readonly { number: number }[]
+  checksFailing: readonly { number: number }[]
+}
+
+export function isAttentionEligibleThread({ archived, purpose, link }: AttentionThread): boolean {
+  return !archived && purpose !== 'ephemeral' && purpose !== 'appAiPrompt' && isListableThreadLink(link)
+}
+/** An agent that waits for another agent doesn't wait for the person. */
+export function threadNeedsInput(thread: AttentionThread): boolean {
+  return (
+    isAttentionEligibleThread(thread) &&
+    (thread.pending.some(({ kind }) => kind !== 'agentCall') ||
+      thread.activity === 'needsAttention' ||
+      thread.activity === 'planReady')
+  )
+}
+export function threadHasAttention(thread: AttentionThread): boolean {
+  return (
+    threadNeedsInput(thread) || (isAttentionEligibleThread(thread) && thread.unreadBadge === 'completion')
+  )
+}
+
+export function attentionThreadKeys(threads: Readonly<Record<string, AttentionThread>>): string[] {
+  return Object.values(threads)
+    .filter(threadHasAttention)
+    .map(({ threadId }) => aiThreadKey(threadId))
+}
+export function pullRequestAttentionKeys(signals: Readonly<Record<string, PullRequestAttention>>): string[] {
+  const keys = Object.entries(signals).flatMap(([projectId, { reviewRequested, checksFailing }]) =>
+    [...reviewRequested, ...checksFailing].map(({ number }) => pullRequestKey(projectId, number)),
+  )
+  return [...new Set(keys)]
+}
+
+export function aiTreeBadge(
+  threads: readonly AttentionThread[],
+  snoozed: readonly string[],
+): AttentionBadge | null {
+  const shown = threads.filter(
+    thread => threadHasAttention(thread) && !snoozed.includes(aiThreadKey(thread.threadId)),
+  )
+  if (shown.some(threadNeedsInput)) return badge('aiAttention')
+  return shown.length ? badge('aiCompletion') : null
+}
+export function scriptsTreeBadge(
+  failedIds: readonly string[],
+  snoozed: readonly string[],
+): AttentionBadge | null {
+  return failedIds.some(id => !snoozed.includes(id)) ? badge('scriptError') : null
+}
+export function pullRequestsTreeBadge(
+  signals: Readonly<Record<string, PullRequestAttention>>,
+  snoozed: readonly string[],
+): AttentionBadge | null {
+  const shows = (list: 'reviewRequested' | 'checksFailing') =>
+    Object.entries(signals).some(([projectId, project]) =>
+      project[list].some(({ number }) => !snoozed.includes(pullRequestKey(projectId, number))),
+    )
+  if (shows('reviewRequested')) return badge('prReviewRequested')
+  return shows('checksFailing') ? badge('prChecksFailing') : null
+}
+
+export interface ExplorerAttention {
+  aiThreadSummaries: Readonly<Record<string, AttentionThread>>
+  failedScriptItemIds: readonly string[]
+  pullRequestSignals?: Readonly<Record<string, PullRequestAttention>>
+  snooze?: PanelChipSnooze
+  /** Limits the badges to some projects; needs to know where threads and scripts belong. */
+  only?: {
+    projectIds: readonly string[]
+    aiSessionProjectIds: Readonly<Record<string, string | null>>
+    scriptProjectIds: Readonly<Record<string, readonly string[]>>
+  }
+}
+
+export function explorerTreeBadges({
+  aiThreadSummaries,
+  failedScriptItemIds,
+  pullRequestSignals = {},
+  snooze = emptyPanelChipSnooze(),
+  only,
+}: ExplorerAttention): Record<ExplorerTreeId, AttentionBadge | null> {
+  const isWanted = (projectId: string | null | undefined) =>
+    !only || only.projectIds.includes(projectId ?? '')
+  const threads = Object.values(aiThreadSummaries).filter(({ threadId }) =>
+    isWanted(only?.aiSessionProjectIds[aiThreadKey(threadId)]),
+  )
+  const scripts = failedScriptItemIds.filter(id => !only || only.scriptProjectIds[id]?.some(isWanted))
+  const signals = Object.fromEntries(Object.entries(pullRequestSignals).filter(([id]) => isWanted(id)))
+  return {
+    ai: aiTreeBadge(threads, snooze.aiSessionKeys),
+    scripts: scriptsTreeBadge(scripts, snooze.scriptItemIds),
+    pullRequests: pullRequestsTreeBadge(signals, snooze.pullRequestKeys),
+    automations: null,
+    library: null,
+    git: null,
+    envs: null,
+    activity: null,
+  }
+}

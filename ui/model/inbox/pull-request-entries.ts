@@ -1,0 +1,47 @@
+import type { InboxItemKind } from './item-kinds.ts'
+
+export interface SignalledPullRequest {
+  number: number
+  title: string
+  htmlUrl: string
+}
+export type ReviewEventKind = 'approved' | 'changesRequested' | 'merged'
+/** What a forge reports of a project's pull requests that may concern the person. */
+export interface PullRequestNews {
+  reviewRequested: readonly SignalledPullRequest[]
+  checksFailing: readonly SignalledPullRequest[]
+  recentReviewEvents?: readonly {
+    id: string
+    kind: ReviewEventKind
+    entry: SignalledPullRequest
+    atMs: number
+  }[]
+}
+export interface PullRequestInboxEntry {
+  entry: SignalledPullRequest
+  /** Ends the inbox item's key. */
+  suffix: string
+  occurrence: string
+  atMs?: number
+}
+
+function numberEntries(list: readonly SignalledPullRequest[], suffix: string): PullRequestInboxEntry[] {
+  return list.map(entry => ({ entry, suffix, occurrence: String(entry.number) }))
+}
+function eventEntries(news: PullRequestNews, wanted: ReviewEventKind): PullRequestInboxEntry[] {
+  return (news.recentReviewEvents ?? [])
+    .filter(({ kind }) => kind === wanted)
+    .map(({ id, entry, atMs }) => ({ entry, suffix: `event:${id}`, occurrence: id, atMs }))
+}
+
+/** How each kind of pull-request item is made from the news; in the order of the kinds. */
+export const PULL_REQUEST_ENTRIES = {
+  prReviewRequested: news => numberEntries(news.reviewRequested, 'review'),
+  prChecksFailing: news => numberEntries(news.checksFailing, 'checks'),
+  prApproved: news => eventEntries(news, 'approved'),
+  prChangesRequested: news => eventEntries(news, 'changesRequested'),
+  prMerged: news => eventEntries(news, 'merged'),
+} satisfies Partial<Record<InboxItemKind, (news: PullRequestNews) => PullRequestInboxEntry[]>>
+
+/** Finds a pull request's key, and a colon, in an item's key without its "pr:". */
+export const PR_INBOX_KEY_PATTERN = /^(.*#\d+):/

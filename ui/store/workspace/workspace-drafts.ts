@@ -1,0 +1,59 @@
+import { shallowReactive, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { findPane, findTab } from '@/model/workspace/tab-lookup.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+
+/** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
+export type DraftPath = readonly (string | number | null)[]
+
+export interface WorkspaceDraft {
+  paneId: string
+  path: DraftPath
+  value: unknown
+  /** The same from the first writing to the clearing. */
+  lifetime: object
+}
+export interface WorkspaceDrafts {
+  get: (paneId: string, path: DraftPath) => WorkspaceDraft | undefined
+  set: (draft: WorkspaceDraft) => void
+  delete: (paneId: string, path: DraftPath) => void
+  /** Forgets the drafts whose path begins so, in all panes. */
+  clear: (path: DraftPath) => void
+}
+
+/**
+ * What people are writing in panes. It outlives the components, which come and go. A pane that moves takes its drafts along,
+ * and one that was closed finds them again when it comes back while its tab is still there.
+ */
+export function createWorkspaceDrafts(state: AppState): WorkspaceDrafts {
+  const drafts = shallowReactive(new Map<string, WorkspaceDraft>())
+  const homes = new Map<string, string>()
+  const idOf = (paneId: string, path: DraftPath) => JSON.stringify([paneId, ...path])
+
+  function forgetClosed(): void {
+    for (const [id, { paneId }] of drafts) {
+      const tabId = findPane(state, paneId)?.tab.id ?? homes.get(paneId)
+      if (tabId && findTab(state, tabId)) homes.set(paneId, tabId)
+      else {
+        drafts.delete(id)
+        homes.delete(paneId)
+      }
+    }
+  }
+  watch(() => [state.tabs, state.glances, state.paneOverlays, state.inboxPreview], forgetClosed, { deep: 3 })
+  onAppStateReset(state, () => drafts.clear(), { detached: true })
+
+  return {
+    get: (paneId, path) => drafts.get(idOf(paneId, path)),
+    set(draft) {
+      const home = findPane(state, draft.paneId)?.tab.id
+      if (home) homes.set(draft.paneId, home)
+      drafts.set(idOf(draft.paneId, draft.path), draft)
+    },
+    delete: (paneId, path) => drafts.delete(idOf(paneId, path)),
+    clear(path) {
+      for (const [id, draft] of drafts)
+        if (path.every((part, index) => draft.path[index] === part)) drafts.delete(id)
+    },
+  }
+}
