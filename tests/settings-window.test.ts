@@ -11,7 +11,7 @@ let file: string
 beforeAll(async () => {
   const folder = makeTestFolder()
   file = join(folder, 'mine.json')
-  // Stands in for the system's file dialog, which asks for the path and prints it.
+  // Stands in for the desktop's dialog for new files, which asks for the path and prints it.
   const tools = join(folder, 'tools')
   mkdirSync(tools)
   writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho '${file}'\n`)
@@ -23,6 +23,16 @@ afterAll(async () => {
   await app.quit()
   rmSync(app.folder, { recursive: true, force: true })
 })
+
+/** Chooses our file in the browser's next dialog. Playwright's own way would give it no path. */
+async function answerFileDialog(): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  session.once('Page.fileChooserOpened', ({ backendNodeId }) => {
+    void session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
+  })
+  await session.send('Page.enable')
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+}
 
 const settings = (): Locator => page.getByRole('dialog', { name: 'Settings' })
 const row = (field: string): Locator => settings().locator(`[data-settings-field="${field}"]`)
@@ -79,6 +89,7 @@ test('of a file of settings, what is chosen comes back', async () => {
   await settings().getByRole('radio', { name: 'Warm' }).click()
   await status('Saved')
 
+  await answerFileDialog()
   await choose('Import settings…')
   const dialog = page.getByRole('dialog', { name: 'Import settings' })
   await dialog.getByRole('switch', { name: 'Glance overlay' }).click()
