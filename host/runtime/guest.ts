@@ -68,7 +68,7 @@ export class Guest implements GuestPage {
       if (unreachableUrl) this.tellFailure(unreachableUrl).catch(() => {})
     })
     session.on('Page.navigatedWithinDocument', () => this.refresh())
-    session.on('Page.windowOpen', ({ url }) => events.emit('openUrl', url))
+    session.on('Page.windowOpen', ({ url, userGesture }) => events.emit('openUrl', { url, userGesture }))
     session.on('Inspector.targetCrashed', () => {
       this.crashed = true
       this.change({ loading: false })

@@ -24,7 +24,7 @@ test('a broken connection loses no message, and none comes twice', async () => {
   for (const number of sent) {
     link.send({ channel: 'count', args: [number, padding] })
     if (number % 50 === 25) {
-      await expect.poll(() => seen.length).toBeGreaterThan(number - 25)
+      await vi.waitUntil(() => seen.length > number - 25)
       connection!.destroy()
     }
   }

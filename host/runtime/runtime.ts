@@ -13,7 +13,6 @@ import { firstArgument, FormMemory, type FormName, installApplication, launchWin
 import type { Answer, BrowserWindow } from './window.ts'
 import { type Target, Windows } from './windows.ts'
 
-const WINDOW_MS = 10_000
 const QUIT_MS = 3000
 
 /** The browser can't show the page in this form; another may do. */
@@ -73,24 +72,20 @@ async function start(
   const guests = new GuestPages(pipe)
   server.answerPrivate = answerPrivately(server, options.schemes, pageOrigin, frame => windows.byFrame(frame))
 
-  async function arrival(found: Promise<Target>): Promise<Target> {
-    const late = new Promise<null>(resolve => setTimeout(resolve, WINDOW_MS, null).unref())
-    const target = await Promise.race([found, pipe.exited, late])
-    if (target === null || typeof target === 'number') throw new Error('The browser did not open the window.')
-    return target
-  }
   async function findFirst(): Promise<Target> {
     await interceptPrivateAddresses(pipe, server, frame => windows.initiatorOf(frame))
     await root.send('Target.setDiscoverTargets', { discover: true, filter: [{}] })
     const found = windows.next()
     if (isolated && !installed) await installApplication(pipe)
-    return arrival(found)
+    return found
   }
   let first: Target | null = await findFirst().catch(async (error: Error) => {
     const ended = pipe.hasEnded
     pipe.kill()
     await pipe.exited
-    throw ended || !isolated ? error : new FormRefusedError(`No isolated application: ${error.message}`)
+    // Asked for an application that it doesn't know, the browser just ends.
+    const refused = isolated && (installed || !ended)
+    throw refused ? new FormRefusedError(`No isolated application: ${error.message}`) : error
   })
   const { product } = await root.send<{ product: string }>('Browser.getVersion')
   for (const name of ['clipboard-read', 'clipboard-write', 'notifications'])
@@ -119,7 +114,7 @@ async function start(
   async function nextWindow(path: string): Promise<Target> {
     const found = windows.next()
     await launchWindow(pipe, form, path, { browser, userDataDir, headless })
-    return arrival(found)
+    return found
   }
   /** One after the other, so that each name gets its own window. */
   let opening: Promise<unknown> = Promise.resolve()

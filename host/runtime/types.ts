@@ -98,7 +98,14 @@ export interface GuestCapture {
   width: number
   height: number
 }
-/** An embedded page of the web, with cookies and a process of its own. */
+/**
+ * An embedded page of the web, with cookies and a process of its own. The page makes it as an element
+ * `<controlledframe partition="persist:browser" src="about:blank#g17,persist:browser">`, where 17 becomes its id.
+ *
+ * What comes with the events: `state` GuestState, `console` {level, text, source?}, `loadFailed` {url, error}, `openUrl`
+ * {url, userGesture} for a window it wanted to open, `shortcut` the keys it left unused {key, code, ctrlKey, metaKey,
+ * altKey, shiftKey}, `gone` nothing, after a crash.
+ */
 export interface GuestPage {
   readonly id: number
   readonly partition: string

@@ -129,9 +129,11 @@ export class BrowserWindow implements AppWindow {
     if (bounds.windowState === state) return
     const set = (windowState: WindowState) =>
       this.pipe.root.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-    // The browser changes between two special states only by way of the normal one.
-    if (bounds.windowState !== 'normal' && state !== 'normal') await set('normal')
-    await set(state)
+    // The browser refuses some changes between two special states; they go by way of the normal one.
+    await set(state).catch(async () => {
+      await set('normal')
+      await set(state)
+    })
   }
   async bounds(): Promise<Bounds> {
     const { x = 0, y = 0, width = 0, height = 0 } = (await this.placement()).bounds

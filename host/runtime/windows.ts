@@ -7,6 +7,8 @@ import { BUS_HOST, schemeOrigin } from './private-addresses.ts'
 import type { Initiator } from './types.ts'
 import { type Answer, BINDING, BrowserWindow } from './window.ts'
 
+const WINDOW_MS = 10_000
+
 export interface Target {
   targetId: string
   type: string
@@ -20,7 +22,7 @@ export class Windows {
   /** Windows that show our page: all that were ever seen, and those that nobody has asked for yet. */
   private readonly ours = new Set<string>()
   private readonly found: Target[] = []
-  private readonly wanted: ((target: Target) => void)[] = []
+  private wanted: ((target: Target) => void)[] = []
   private started = false
 
   constructor(
@@ -49,6 +51,7 @@ export class Windows {
       this.ours.add(targetId)
       const want = this.wanted.shift()
       if (want) want(target)
+      else if (this.started) this.pipe.root.post('Target.closeTarget', { targetId })
       else this.found.push(target)
     } else if (this.started && type === 'page' && known?.url !== url) this.closeStray(target)
   }
@@ -63,7 +66,23 @@ export class Windows {
   /** The next window with our page that isn't in use. */
   next(): Promise<Target> {
     const target = this.found.shift()
-    return target ? Promise.resolve(target) : new Promise(resolve => this.wanted.push(resolve))
+    if (target) return Promise.resolve(target)
+    const coming = new Promise<Target>((resolve, reject) => {
+      const take = (found: Target) => {
+        clearTimeout(timer)
+        resolve(found)
+      }
+      const giveUp = () => {
+        this.wanted = this.wanted.filter(other => other !== take)
+        reject(new Error('The browser did not open the window.'))
+      }
+      const timer = setTimeout(giveUp, WINDOW_MS)
+      void this.pipe.exited.then(giveUp)
+      this.wanted.push(take)
+    })
+    // Whoever asked may have failed for another reason meanwhile.
+    coming.catch(() => {})
+    return coming
   }
 
   /** Puts the bridge into a window whose page is still held back. */
