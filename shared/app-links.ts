@@ -33,3 +33,8 @@ export function parseAppLink(text: string): AppLink | null {
       return null
   }
 }
+
+/** The address that leads to one row of the settings. */
+export function buildSettingsLink(field: string): string {
+  return `orvo://settings/${field}`
+}

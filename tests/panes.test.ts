@@ -125,7 +125,7 @@ test('tabs are put in order, renamed, closed and brought back, in the title bar 
   await expect.poll(() => names(tabs())).toEqual([before.at(-1), ...before.slice(0, -1)])
 
   await page.evaluate(async () => {
-    const { settings } = (await window.sidecar!.invoke('get_app_state', {})) as { settings: object }
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
     await window.sidecar!.invoke('save_settings', { settings: { ...settings, tabStripPosition: 'left' } })
   })
   await page.getByRole('button', { name: 'Collapse tabs' }).waitFor()

@@ -3,6 +3,7 @@ import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { PaletteGroup } from './palette-item.ts'
 import { buildProjectGroups } from './providers/projects.ts'
+import { buildSettingsGroups } from './providers/settings.ts'
 import { buildSystemGroups } from './providers/system.ts'
 import { buildWorkspaceGroups } from './providers/workspaces.ts'
 
@@ -15,6 +16,7 @@ const PROVIDERS: readonly ((source: PaletteSource) => PaletteGroup[])[] = [
   buildWorkspaceGroups,
   buildProjectGroups,
   buildSystemGroups,
+  buildSettingsGroups,
 ]
 
 /** Everything that the palette offers now. It reads much of the state, so only an open palette asks. */

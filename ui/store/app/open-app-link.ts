@@ -20,4 +20,5 @@ async function openProject(store: Velmora, projectId: string): Promise<void> {
 
 export async function openAppLink(store: Velmora, link: AppLink): Promise<void> {
   if (link.kind === 'project') await openProject(store, link.projectId)
+  if (link.kind === 'settings') store.openSettingsAt(link.field)
 }

@@ -1,17 +1,32 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import { findSettingsSearchEntry } from '@/settings/search/registry.ts'
+import { resolveSettingsSectionAlias } from '@/settings/settings-section-alias.ts'
+import { settingsTabOfFieldId } from '@/settings/settings-tabs.ts'
 import type { SettingsSlice } from './settings-slice.ts'
 
 export interface SettingsDialogSlice {
   openSettings: (tab?: string | null) => void
+  /** Shows one row of the settings. False when there is no such row here: then its tab opens, if it has one. */
+  openSettingsAt: (field: string) => boolean
   closeSettings: () => Promise<void>
 }
 
 export function createSettingsDialogSlice(state: AppState, settings: SettingsSlice): SettingsDialogSlice {
+  function openSettings(tab: string | null = null): void {
+    settings.syncSettingsDraftFromSaved()
+    state.settingsActiveTab = tab && resolveSettingsSectionAlias(tab)
+    state.settingsOpen = true
+  }
   return {
-    openSettings(tab = null) {
-      settings.syncSettingsDraftFromSaved()
-      state.settingsActiveTab = tab
-      state.settingsOpen = true
+    openSettings,
+    openSettingsAt(field) {
+      const id = field === 'inbox' ? 'inbox.ai-input' : resolveSettingsSectionAlias(field)
+      const entry = findSettingsSearchEntry(id, state.settingsOpen ? state.settingsDraft : state.settings)
+      const tab = entry?.tab ?? settingsTabOfFieldId(id)
+      if (!state.settingsOpen) openSettings(tab)
+      else if (tab) state.settingsActiveTab = tab
+      state.settingsPendingField = entry?.id ?? null
+      return entry !== null
     },
     async closeSettings() {
       Object.assign(state, { settingsOpen: false, settingsActiveTab: null, settingsPendingField: null })

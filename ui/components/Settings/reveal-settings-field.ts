@@ -1,0 +1,29 @@
+import { nextTick } from 'vue'
+
+const FLASH_MS = 1200
+const ATTEMPTS = 20
+
+const flashes = new WeakMap<Element, ReturnType<typeof setTimeout>>()
+
+function flash(element: HTMLElement): void {
+  clearTimeout(flashes.get(element))
+  element.dataset.settingsFlash = ''
+  flashes.set(
+    element,
+    setTimeout(() => delete element.dataset.settingsFlash, FLASH_MS),
+  )
+}
+
+/** Brings a row into view and lights it up. The page that holds it may still be loading. */
+export async function revealSettingsField(id: string, body: () => HTMLElement | null): Promise<boolean> {
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    await nextTick()
+    await new Promise(requestAnimationFrame)
+    const field = body()?.querySelector<HTMLElement>(`[data-settings-field="${CSS.escape(id)}"]`)
+    if (!field) continue
+    field.scrollIntoView({ block: 'center' })
+    flash(field)
+    return true
+  }
+  return false
+}

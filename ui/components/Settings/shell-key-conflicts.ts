@@ -1,0 +1,48 @@
+import { conflictsWithShellCtrlKeys } from '@/commands/shortcuts/key-events.ts'
+import {
+  getShortcutPlatform,
+  normalizeShortcutBindingForPlatform,
+  parseShortcutBinding,
+  type ShortcutPlatform,
+} from '@/settings/shortcuts/binding-text.ts'
+import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
+import { type ShortcutBindings, shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
+
+const SHELL_MEANINGS: Readonly<Record<string, string>> = {
+  A: 'Start of line',
+  B: 'Back one character',
+  D: 'Exit the shell',
+  E: 'End of line',
+  F: 'Forward one character',
+  K: 'Delete to end of line',
+  L: 'Clear screen',
+  N: 'Next command',
+  P: 'Previous command',
+  R: 'Search history',
+  U: 'Delete line',
+  W: 'Delete word',
+  Y: 'Paste deleted text',
+  Z: 'Suspend the program',
+}
+export interface ShellKeyConflict {
+  binding: string
+  shell: string | null
+  actions: string[]
+}
+export function listShellCtrlKeyConflicts(
+  bindings: ShortcutBindings,
+  platform: ShortcutPlatform = getShortcutPlatform(),
+): ShellKeyConflict[] {
+  const byKey = new Map<string, ShellKeyConflict>()
+  for (const command of shortcutCommands) {
+    const own = bindings[command.id]
+    if (!own || !conflictsWithShellCtrlKeys(command.id, own, platform)) continue
+    const binding = normalizeShortcutBindingForPlatform(own, platform) ?? own
+    const key = parseShortcutBinding(binding)?.key ?? ''
+    const conflict = byKey.get(binding) ?? { binding, shell: SHELL_MEANINGS[key] ?? null, actions: [] }
+    const label = getShortcutCommandLabel(command)
+    if (!conflict.actions.includes(label)) conflict.actions.push(label)
+    byKey.set(binding, conflict)
+  }
+  return [...byKey.values()].toSorted((a, b) => a.binding.localeCompare(b.binding))
+}

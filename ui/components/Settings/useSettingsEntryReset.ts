@@ -1,0 +1,33 @@
+import { computed, type ComputedRef } from 'vue'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { listResettableSettingsEntries, type SettingsSearchEntry } from '@/settings/search/entry.ts'
+import { buildSettingsResetPatch, settingsEntriesById } from '@/store/settings/settings-entries.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Puts settings back to how they came, as one change. */
+export async function applySettingsEntryResets(entries: readonly SettingsSearchEntry[]): Promise<void> {
+  const { flushSettingsAutosave, state } = useVelmora()
+  Object.assign(state.settingsDraft, buildSettingsResetPatch(entries))
+  await flushSettingsAutosave()
+}
+
+/** What a row needs to know of its own entry. */
+export function useSettingsEntryReset(id: () => string | null | undefined): {
+  entry: ComputedRef<SettingsSearchEntry | null>
+  modified: ComputedRef<boolean>
+  reset: () => void
+} {
+  const { state } = useVelmora()
+  const entry = computed(() => settingsEntriesById.value.get(id() ?? '') ?? null)
+  return {
+    entry,
+    modified: computed(
+      () =>
+        !!entry.value &&
+        listResettableSettingsEntries([entry.value], state.settingsDraft, isRemoteControlClient()).length > 0,
+    ),
+    reset() {
+      if (entry.value) void applySettingsEntryResets([entry.value])
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import { useOverlay } from '@nuxt/ui/composables'
+import { toErrorMessage } from '@shared/errors.ts'
+import { getActivePlatformAdapter, invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import { buildSettingsFile, serializeSettingsFile, SETTINGS_FILE_NAME } from '@/settings/settings-file.ts'
+import { cloneSettings } from '@/settings/settings-snapshots.ts'
+import { state } from '@/store/app/state.ts'
+import SettingsExportModal from './SettingsExportModal.vue'
+
+/** Saves the text where the person wants it; gives the name of the file, or null when they don't. */
+async function saveSettingsFile(contents: string): Promise<string | null> {
+  const path = await getActivePlatformAdapter().dialog.saveFile({
+    defaultPath: SETTINGS_FILE_NAME,
+    filters: [{ name: 'JSON', extensions: ['json'] }],
+  })
+  if (!path) return null
+  await invokeBackend('export_settings_file', { path, contents })
+  return path.split(/[/\\]/).findLast(Boolean) ?? path
+}
+
+export function useSettingsExport(): { exportSettings: () => Promise<void> } {
+  const dialog = useOverlay().create(SettingsExportModal, { destroyOnClose: true })
+  const toasts = useToastQueue()
+  return {
+    async exportSettings() {
+      const choice = await dialog.open().result
+      if (!choice) return
+      try {
+        const appVersion = await getActivePlatformAdapter().app.getVersion()
+        const file = buildSettingsFile(cloneSettings(state.settings), {
+          ...choice,
+          appVersion,
+          now: new Date(),
+        })
+        const name = await saveSettingsFile(serializeSettingsFile(file))
+        if (name) toasts.add({ title: 'Settings exported', description: name, icon: 'i-lucide-file-check' })
+      } catch (error) {
+        toasts.add({
+          title: 'Could not export settings',
+          description: toErrorMessage(error),
+          icon: 'i-lucide-circle-alert',
+          color: 'error',
+        })
+      }
+    },
+  }
+}

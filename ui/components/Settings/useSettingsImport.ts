@@ -1,0 +1,60 @@
+import { useOverlay } from '@nuxt/ui/composables'
+import { toErrorMessage } from '@shared/errors.ts'
+import {
+  getActivePlatformAdapter,
+  invokeBackend,
+  isRemoteControlClient,
+  useToastQueue,
+} from '@/platform/backend-bridge.ts'
+import { buildSettingsImportPlan, settingsImportPatch } from '@/settings/settings-import.ts'
+import { cloneSettings } from '@/settings/settings-snapshots.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import SettingsImportModal from './SettingsImportModal.vue'
+
+async function readSettingsFile(): Promise<string | null> {
+  const path = await getActivePlatformAdapter().dialog.openFile({
+    filters: [{ name: 'JSON', extensions: ['json'] }],
+  })
+  return path ? invokeBackend('read_settings_file', { path }) : null
+}
+
+/** True when something was imported. */
+export function useSettingsImport(): { importSettings: () => Promise<boolean> } {
+  const dialog = useOverlay().create(SettingsImportModal, { destroyOnClose: true })
+  const toasts = useToastQueue()
+  const { flushSettingsAutosave, settingsSaveStatus, state } = useVelmora()
+
+  async function run(): Promise<boolean> {
+    const text = await readSettingsFile()
+    if (text === null) return false
+    const plan = buildSettingsImportPlan(text, cloneSettings(state.settingsDraft), {
+      validProjectIds: state.data.projects.map(({ id }) => id),
+      isRemoteControlClient: isRemoteControlClient(),
+    })
+    const chosen = await dialog.open({ plan }).result
+    if (!chosen?.length) return false
+    Object.assign(state.settingsDraft, settingsImportPatch(plan, chosen))
+    await flushSettingsAutosave({ source: 'import' })
+    if (settingsSaveStatus.value === 'blocked')
+      throw new Error('Some settings have errors. Fix them, and everything is saved.')
+    if (settingsSaveStatus.value !== 'saved') throw new Error('The settings could not be saved.')
+    toasts.add({
+      title: 'Settings imported',
+      description: `${chosen.length} setting${chosen.length === 1 ? '' : 's'}`,
+      icon: 'i-lucide-file-check',
+    })
+    return true
+  }
+  return {
+    importSettings: () =>
+      run().catch(error => {
+        toasts.add({
+          title: 'Could not import settings',
+          description: toErrorMessage(error),
+          icon: 'i-lucide-circle-alert',
+          color: 'error',
+        })
+        return false
+      }),
+  }
+}

@@ -1,0 +1,34 @@
+import { computed, type ComputedRef } from 'vue'
+import { describeSettingsChange, type SettingsChangeDescription } from '@/settings/search/describe-change.ts'
+import type { SettingsChange } from '@/settings/settings-history.ts'
+import { buildSettingsUndoPatch } from '@/settings/settings-snapshots.ts'
+import { settingsEntries } from '@/store/settings/settings-entries.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface SettingsLogRow extends SettingsChangeDescription {
+  item: SettingsChange
+  undo: ReturnType<typeof buildSettingsUndoPatch>
+}
+
+/** What was changed since the page was loaded, the newest first; each can be taken back by itself. */
+export function useSettingsSessionLog(): {
+  rows: ComputedRef<SettingsLogRow[]>
+  undo: (change: SettingsChange) => Promise<void>
+} {
+  const { flushSettingsAutosave, settingsLog, state } = useVelmora()
+  return {
+    rows: computed(() =>
+      settingsLog.value.map(item => ({
+        ...describeSettingsChange(item, state.settings, settingsEntries.value),
+        item,
+        undo: buildSettingsUndoPatch(item, state.settings),
+      })),
+    ),
+    async undo(change) {
+      const { patch } = buildSettingsUndoPatch(change, state.settings)
+      if (!Object.keys(patch).length) return
+      Object.assign(state.settingsDraft, patch)
+      await flushSettingsAutosave({ source: 'undo' })
+    },
+  }
+}

@@ -1,0 +1,91 @@
+import { useEventListener } from '@vueuse/core'
+import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { isCapturingShortcut } from '@/commands/shortcuts/dispatcher.ts'
+import { captureShortcutKeyEvent } from '@/commands/shortcuts/key-events.ts'
+import {
+  listShortcutActionGroups,
+  shortcutBindingsDiffer,
+  type ShortcutActionGroup,
+  type ShortcutListingStatus,
+} from '@/settings/shortcuts/listing.ts'
+import {
+  getDefaultShortcutBindings,
+  resolveEffectiveShortcutBindings,
+} from '@/settings/shortcuts/shortcut-commands.ts'
+import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-conflicts.ts'
+import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
+import { state } from '@/store/app/state.ts'
+
+/** What the next key press is for: a command, or the search for commands by their key. */
+export type ShortcutCaptureTarget = { kind: 'command'; id: string } | { kind: 'find' }
+
+export interface ShortcutsEditor {
+  groups: ComputedRef<ShortcutActionGroup[]>
+  status: ComputedRef<ShortcutListingStatus>
+  capture: Ref<ShortcutCaptureTarget | null>
+  /** Only commands on this key are listed. */
+  foundBinding: Ref<string | null>
+  toggleRecording: (id: string) => void
+  toggleFindByKeys: () => void
+  /** Null leaves the command without a key. */
+  setShortcutValue: (id: string, binding: string | null) => void
+}
+
+/** Edits the keys of commands in the draft of the settings, by pressing them. */
+export function useSettingsShortcutsEditor(): ShortcutsEditor {
+  const capture = ref<ShortcutCaptureTarget | null>(null)
+  const foundBinding = ref<string | null>(null)
+  const environment = computed(() => getShortcutEnvironment(state.settingsDraft))
+  const status = computed<ShortcutListingStatus>(() => {
+    const { keyboardShortcuts } = state.settingsDraft
+    const { profile } = environment.value
+    return {
+      bindings: resolveEffectiveShortcutBindings(keyboardShortcuts, profile),
+      defaults: getDefaultShortcutBindings(profile),
+      conflicts: findSettingsShortcutConflicts(keyboardShortcuts, environment.value),
+    }
+  })
+
+  function setShortcutValue(id: string, binding: string | null): void {
+    const { [id]: _own, ...others } = state.settingsDraft.keyboardShortcuts
+    const isDefault = binding !== null && !shortcutBindingsDiffer(binding, status.value.defaults[id])
+    state.settingsDraft.keyboardShortcuts = isDefault ? others : { ...others, [id]: binding }
+  }
+
+  // Nothing else may hear the keys meanwhile.
+  watch(capture, target => (isCapturingShortcut.value = target !== null), { flush: 'sync' })
+  watch(
+    () => state.settingsOpen,
+    isOpen => isOpen || (capture.value = null),
+  )
+  onScopeDispose(() => (isCapturingShortcut.value = false))
+  useEventListener(
+    window,
+    'keydown',
+    event => {
+      const target = capture.value
+      if (!target) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      const pressed = captureShortcutKeyEvent(event, target.kind === 'command' ? target.id : undefined)
+      if (!pressed) return
+      capture.value = null
+      if (pressed.type === 'cancel') return
+      if (target.kind === 'find') foundBinding.value = pressed.binding
+      else setShortcutValue(target.id, pressed.binding)
+    },
+    { capture: true },
+  )
+  return {
+    groups: computed(() => listShortcutActionGroups(environment.value.gating)),
+    status,
+    capture,
+    foundBinding,
+    toggleRecording(id) {
+      const isRecording = capture.value?.kind === 'command' && capture.value.id === id
+      capture.value = isRecording ? null : { kind: 'command', id }
+    },
+    toggleFindByKeys: () => (capture.value = capture.value?.kind === 'find' ? null : { kind: 'find' }),
+    setShortcutValue,
+  }
+}

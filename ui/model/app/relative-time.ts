@@ -1,0 +1,22 @@
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+const ago = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'} ago`
+
+/** How long ago something was, in words; empty for what is no time. */
+export function formatRelativeTime(time: string, now = Date.now()): string {
+  const age = Math.max(0, now - Date.parse(time))
+  if (!Number.isFinite(age)) return ''
+  if (age < MINUTE) return 'just now'
+  if (age < HOUR) return ago(Math.floor(age / MINUTE), 'minute')
+  if (age < DAY) return ago(Math.floor(age / HOUR), 'hour')
+  const days = Math.floor(age / DAY)
+  if (days < 7) return days === 1 ? 'yesterday' : ago(days, 'day')
+  const weeks = Math.floor(days / 7)
+  if (days < 30) return ['last week', 'two weeks ago'][weeks - 1] ?? ago(weeks, 'week')
+  const months = Math.floor(days / 30)
+  if (months < 12) return months === 1 ? 'last month' : ago(months, 'month')
+  const years = Math.max(1, Math.floor(days / 365))
+  return years === 1 ? 'last year' : ago(years, 'year')
+}

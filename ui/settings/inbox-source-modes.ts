@@ -1,0 +1,80 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { InboxCategory } from '@shared/settings/notification-settings.ts'
+import { notificationCategories } from './notification-rules.ts'
+import {
+  buildNotificationOverrideFromDefaults,
+  getByPath,
+  getProjectNotificationOverride,
+  setNotificationDefault,
+  setProjectNotificationOverride,
+} from './notification-settings.ts'
+
+/** How something reaches the person: not at all, in the inbox, or with a system notification as well. */
+export type InboxSourceMode = 'off' | 'inbox' | 'notify' | 'inherit'
+
+function combine(inbox: boolean, notices: readonly boolean[]): InboxSourceMode | null {
+  const notifies = notices[0] ?? false
+  if (notices.some(value => value !== notifies) || (notifies && !inbox)) return null
+  if (notifies) return 'notify'
+  return inbox ? 'inbox' : 'off'
+}
+
+/** Null when the single settings behind it don't agree on one. */
+export function getInboxSourceMode(
+  settings: AppSettings,
+  category: InboxCategory,
+  projectId: string | null = null,
+): InboxSourceMode | null {
+  if (category === 'usage')
+    return projectId ? 'inherit' : combine(settings.aiUsageInbox, [settings.aiUsageSystemNotification])
+  const { notificationIds } = notificationCategories[category]
+  const general = buildNotificationOverrideFromDefaults(settings)
+  const generalNotices = notificationIds.map(id => getByPath(general, id) as boolean)
+  if (!projectId) return combine(settings.inboxSources[category], generalNotices)
+  const inbox = settings.inboxProjectSources[projectId]?.[category]
+  const own = notificationIds.map(id => getProjectNotificationOverride(settings, projectId, id))
+  if (inbox === undefined && own.every(value => value === null)) return 'inherit'
+  return combine(
+    inbox ?? settings.inboxSources[category],
+    own.map((value, index) => value ?? generalNotices[index]!),
+  )
+}
+
+function setInboxSource(
+  settings: AppSettings,
+  category: InboxCategory,
+  mode: InboxSourceMode,
+  projectId: string | null,
+): AppSettings {
+  if (!projectId)
+    return { ...settings, inboxSources: { ...settings.inboxSources, [category]: mode !== 'off' } }
+  const { [projectId]: current = {}, ...others } = settings.inboxProjectSources
+  const { [category]: _own, ...rest } = current
+  const next = mode === 'inherit' ? rest : { ...rest, [category]: mode !== 'off' }
+  const inboxProjectSources = Object.keys(next).length ? { ...others, [projectId]: next } : others
+  return { ...settings, inboxProjectSources }
+}
+export function setInboxSourceMode(
+  settings: AppSettings,
+  category: InboxCategory,
+  mode: InboxSourceMode,
+  projectId: string | null = null,
+): AppSettings {
+  if (mode === 'inherit' && !projectId) return settings
+  if (category === 'usage')
+    return projectId
+      ? settings
+      : { ...settings, aiUsageInbox: mode !== 'off', aiUsageSystemNotification: mode === 'notify' }
+  return notificationCategories[category].notificationIds.reduce<AppSettings>(
+    (current, id) =>
+      projectId
+        ? setProjectNotificationOverride(
+            current,
+            projectId,
+            id,
+            mode === 'inherit' ? null : mode === 'notify',
+          )
+        : setNotificationDefault(current, id, mode === 'notify'),
+    setInboxSource(settings, category, mode, projectId),
+  )
+}

@@ -1,0 +1,28 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { notificationRuleRowIds } from './notification-rules.ts'
+import { getProjectNotificationOverride } from './notification-settings.ts'
+import { countTaskSizeOverrides } from './tasks/field-values.ts'
+
+export interface ProjectSettingsTab {
+  label: string
+  value: 'notifications' | 'tasks' | 'appearance' | 'task-scanning'
+  /** How much of it is the project's own. */
+  count: number
+}
+
+export function projectSettingsTabs(settings: AppSettings, projectId: string): ProjectSettingsTab[] {
+  const ownRules = notificationRuleRowIds.filter(
+    row => getProjectNotificationOverride(settings, projectId, row) !== null,
+  )
+  const { projectOverrides, sizes } = settings.tasks
+  return [
+    { label: 'Notifications', value: 'notifications', count: ownRules.length },
+    { label: 'Tasks', value: 'tasks', count: countTaskSizeOverrides(projectOverrides[projectId], sizes) },
+    { label: 'Appearance', value: 'appearance', count: 0 },
+    {
+      label: 'Script scanning',
+      value: 'task-scanning',
+      count: Object.hasOwn(settings.projectAutoRescanOverrides, projectId) ? 1 : 0,
+    },
+  ]
+}

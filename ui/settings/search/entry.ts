@@ -1,0 +1,163 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { supportsInterfaceZoom } from '../interface-zoom.ts'
+import {
+  cloneSettingValue,
+  normalizeSettings,
+  type SettingsKey,
+  settingValuesEqual,
+} from '../schema-engine.ts'
+import { settingsSchema } from '../settings-schema.ts'
+import { normalizeShortcutBindingForPlatform } from '../shortcuts/binding-text.ts'
+import { getDefaultShortcutBindings, type ShortcutFeatureGating } from '../shortcuts/shortcut-commands.ts'
+import { getKeyboardShortcutProfile, getShortcutFeatureGates } from '../shortcuts/shortcut-environment.ts'
+import { getDesktopWindowBridge } from '../window-controls.ts'
+
+/** One row of a settings page, as everything outside that page knows it. */
+export interface SettingsSearchEntry {
+  /** Stands on the row as `data-settings-field`, and in links to it. */
+  id: string
+  tab: string
+  /** The part of the Tasks tab that shows the row. */
+  subTab?: string
+  section: string | null
+  label: string
+  description?: string
+  keywords?: readonly string[]
+  /** What the row edits; without any it only leads somewhere. */
+  keys?: readonly SettingsKey[]
+  options?: readonly { value: string; label: string }[]
+  unit?: string
+  /** The row edits a whole list, for which a mark and a reset of its own would be too blunt. */
+  markerless?: true
+  summary?: (settings: AppSettings) => string
+  /** What of its keys belongs to the row, where that is less than all. */
+  read?: (settings: AppSettings) => unknown
+  reset?: (settings: AppSettings, defaults: AppSettings) => Partial<AppSettings>
+}
+export type SettingTracker = Required<Pick<SettingsSearchEntry, 'keys' | 'read' | 'reset'>>
+
+export interface SettingsSearchContext {
+  settings: AppSettings
+  isRemoteControlClient: boolean
+  interfaceZoomSupported: boolean
+  desktopWindowSupported: boolean
+  shortcutGating: ShortcutFeatureGating
+}
+export function createSettingsSearchContext(settings: AppSettings): SettingsSearchContext {
+  return {
+    settings,
+    isRemoteControlClient: isRemoteControlClient(),
+    interfaceZoomSupported: supportsInterfaceZoom(),
+    desktopWindowSupported: getDesktopWindowBridge()?.supported === true,
+    shortcutGating: getShortcutFeatureGates(settings),
+  }
+}
+
+export function makeSettingsFieldId(tab: string, name: string, prefix = ''): string {
+  return `${tab}.${prefix}${name.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)}`
+}
+
+/** For a row that edits one member of a setting. */
+export function settingMemberTracker(key: SettingsKey, member: string): SettingTracker {
+  const read = (settings: AppSettings) => (settings[key] as unknown as Record<string, unknown>)[member]
+  return {
+    keys: [key],
+    read,
+    reset: (settings, defaults) => ({
+      [key]: { ...(settings[key] as object), [member]: cloneSettingValue(read(defaults)) },
+    }),
+  }
+}
+/** Each command's own key in the one spelling; worked out once, since every row asks. */
+let defaultKeys: ReadonlyMap<string, string | null> | undefined
+function getDefaultKey(id: string): string | null {
+  defaultKeys ??= new Map(
+    Object.entries(getDefaultShortcutBindings(getKeyboardShortcutProfile())).map(
+      ([commandId, binding]) => [commandId, normalizeShortcutBindingForPlatform(binding)] as const,
+    ),
+  )
+  return defaultKeys.get(id) ?? null
+}
+/** For the key of one command: without an entry of its own it has its default. */
+export function shortcutTracker(id: string): SettingTracker {
+  return {
+    keys: ['keyboardShortcuts'],
+    read: ({ keyboardShortcuts }) =>
+      Object.hasOwn(keyboardShortcuts, id)
+        ? normalizeShortcutBindingForPlatform(keyboardShortcuts[id])
+        : getDefaultKey(id),
+    reset({ keyboardShortcuts }) {
+      const { [id]: _own, ...others } = keyboardShortcuts
+      return { keyboardShortcuts: others }
+    },
+  }
+}
+
+const createDefaults = () => normalizeSettings(settingsSchema, {})
+let defaults: AppSettings | undefined
+export function getSettingsDefaults(): AppSettings {
+  return (defaults ??= createDefaults())
+}
+
+/** The part of the settings that an entry stands for. */
+export function readSettingsEntry({ keys = [], read }: SettingsSearchEntry, settings: AppSettings): unknown {
+  return read ? read(settings) : keys.map(key => settings[key])
+}
+export function isSettingsEntryModified(entry: SettingsSearchEntry, settings: AppSettings): boolean {
+  if (!entry.keys?.length) return false
+  return !settingValuesEqual(
+    readSettingsEntry(entry, settings),
+    readSettingsEntry(entry, getSettingsDefaults()),
+  )
+}
+export function settingsEntryResetPatch(
+  { keys = [], reset }: SettingsSearchEntry,
+  settings: AppSettings,
+): Partial<AppSettings> {
+  const fresh = createDefaults()
+  return reset ? reset(settings, fresh) : Object.fromEntries(keys.map(key => [key, fresh[key]]))
+}
+/** A paired phone may not change everything. */
+export function isSettingsEntryWritable({ keys = [] }: SettingsSearchEntry, isRemote: boolean): boolean {
+  return !isRemote || keys.every(key => settingsSchema.entries[key].remoteWritable !== false)
+}
+export function listResettableSettingsEntries(
+  entries: readonly SettingsSearchEntry[],
+  settings: AppSettings,
+  isRemote: boolean,
+): SettingsSearchEntry[] {
+  return entries.filter(
+    entry => isSettingsEntryWritable(entry, isRemote) && isSettingsEntryModified(entry, settings),
+  )
+}
+/** One patch for all: each reset sees what those before it did, since several may touch one key. */
+export function resetSettingsEntries(
+  entries: readonly SettingsSearchEntry[],
+  settings: AppSettings,
+): Partial<AppSettings> {
+  return entries.reduce<Partial<AppSettings>>(
+    (patch, entry) => ({ ...patch, ...settingsEntryResetPatch(entry, { ...settings, ...patch }) }),
+    {},
+  )
+}
+
+const IDENTIFIER = /^[a-z][a-z\d]*(-[a-z\d]+|[A-Z][a-z\d]*)*$/
+
+function valueText(value: unknown, unit: string | undefined): string {
+  if (value === undefined || value === null || value === '') return 'None'
+  if (typeof value === 'boolean') return value ? 'On' : 'Off'
+  if (typeof value === 'number') return unit ? `${value} ${unit}` : String(value)
+  if (typeof value !== 'string') return 'Customized'
+  if (!IDENTIFIER.test(value)) return value
+  const words = value.replaceAll('-', ' ').replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`)
+  return words[0]!.toUpperCase() + words.slice(1)
+}
+export function settingsEntryValueText(entry: SettingsSearchEntry, settings: AppSettings): string {
+  const { keys = [], options, read, summary, unit } = entry
+  if (summary) return summary(settings)
+  if (!keys.length) return ''
+  if (read || keys.length > 1) return 'Customized'
+  const value = settings[keys[0]!]
+  return options?.find(option => option.value === value)?.label ?? valueText(value, unit)
+}

@@ -1,0 +1,93 @@
+import { describe, expect, it } from 'vitest'
+import { normalizeSettings } from '../schema-engine.ts'
+import { settingsSchema } from '../settings-schema.ts'
+import { describeSettingsChange } from './describe-change.ts'
+import {
+  createSettingsSearchContext,
+  isSettingsEntryModified,
+  listResettableSettingsEntries,
+  resetSettingsEntries,
+  settingsEntryValueText,
+} from './entry.ts'
+import { collectSettingsSearchEntries, findSettingsEntriesForKey } from './registry.ts'
+
+const defaults = normalizeSettings(settingsSchema, {})
+const everything = { ...defaults, diskSpaceUi: true, extensionsEnabled: true }
+const entries = collectSettingsSearchEntries(createSettingsSearchContext(everything))
+const entry = (id: string) => entries.find(one => one.id === id)!
+
+describe('the entries of the settings', () => {
+  it('have ids of their own, and are as they came', () => {
+    expect(new Set(entries.map(({ id }) => id)).size).toBe(entries.length)
+    expect(entries.filter(one => isSettingsEntryModified(one, defaults))).toEqual([])
+  })
+
+  it('name every setting that a person can change on a page', () => {
+    const found = findSettingsEntriesForKey('notifications', entries).map(({ id }) => id)
+    expect(found.slice(0, 4)).toEqual([
+      'notifications.runs',
+      'notifications.pull-requests',
+      'notifications.tasks',
+      'inbox.usage',
+    ])
+    expect(findSettingsEntriesForKey('aiUsageRailButton', entries)[0]!.id).toBe('ai-usage.rail-button')
+  })
+
+  it('put back exactly what is theirs', () => {
+    const changed = normalizeSettings(settingsSchema, {
+      ...defaults,
+      inboxSources: { ...defaults.inboxSources, scripts: false, checksFailed: false },
+      keyboardShortcuts: { closeCurrentTab: 'Mod+Q', newWorkspace: null },
+      tasks: { ...defaults.tasks, maxAgentsPerStep: 7, stepModes: { planning: 'human' } },
+    })
+    const modified = listResettableSettingsEntries(entries, changed, false).map(({ id }) => id)
+    expect(modified.toSorted()).toEqual([
+      'inbox.checks-failed',
+      'inbox.scripts',
+      'shortcuts.close-current-tab',
+      'shortcuts.new-workspace',
+      'tasks.max-agents-per-step',
+      'tasks.step-planning',
+    ])
+    const some = ['inbox.scripts', 'shortcuts.new-workspace', 'tasks.max-agents-per-step'].map(entry)
+    const next = { ...changed, ...resetSettingsEntries(some, changed) }
+    expect(next.inboxSources).toEqual({ ...defaults.inboxSources, checksFailed: false })
+    expect(next.keyboardShortcuts).toEqual({ closeCurrentTab: 'Mod+Q' })
+    expect(next.tasks).toEqual({ ...changed.tasks, maxAgentsPerStep: defaults.tasks.maxAgentsPerStep })
+  })
+
+  it('say what a value is', () => {
+    const texts = [
+      [entry('terminal.scrollback'), {}, '900 lines'],
+      [entry('disk-space.shared-cargo-target'), { diskSpaceSharedCargoTarget: 'perProject' }, 'Per project'],
+      [entry('general.glance-expand'), {}, 'Open in new workspace'],
+      [entry('git.clone-directory'), {}, 'None'],
+      [entry('appearance.rail-buttons'), {}, 'Customized'],
+    ] as const
+    for (const [one, changes, text] of texts)
+      expect(settingsEntryValueText(one, { ...defaults, ...changes })).toBe(text)
+  })
+})
+
+it('tells a change in the words of the pages', () => {
+  const scrollback = describeSettingsChange(
+    {
+      keys: ['terminalScrollbackLines'],
+      before: { terminalScrollbackLines: 900 },
+      after: { terminalScrollbackLines: 1000 },
+    },
+    defaults,
+    entries,
+  )
+  expect(scrollback).toMatchObject({ title: 'Terminal › Scrollback', summary: '900 lines → 1000 lines' })
+  const shortcuts = describeSettingsChange(
+    {
+      keys: ['keyboardShortcuts'],
+      before: { keyboardShortcuts: {} },
+      after: { keyboardShortcuts: { newWorkspace: 'F9', commandPalette: 'F8' } },
+    },
+    defaults,
+    entries,
+  )
+  expect(shortcuts.title).toBe('Keyboard shortcuts › Command palette +1')
+})

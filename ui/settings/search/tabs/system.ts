@@ -1,0 +1,60 @@
+import { windowControlStyleOptions, windowControlsVisibilityOptions } from '../../setting-options.ts'
+import { settingMemberTracker, type SettingsSearchContext, type SettingsSearchEntry } from '../entry.ts'
+import { entryRows } from '../entry-rows.ts'
+
+export const labsEntries = ({ isRemoteControlClient }: SettingsSearchContext): SettingsSearchEntry[] => [
+  ...(isRemoteControlClient
+    ? []
+    : entryRows('labs', 'Experiments', [
+        ['extensions', 'Extensions', 'extensionsEnabled'],
+        ['extensions-developer-mode', 'Extension developer mode', 'extensionsDeveloperMode'],
+        [
+          'pipelines-rail',
+          'Builds and deployments rail buttons',
+          { keys: ['pipelinesRail'], markerless: true },
+        ],
+      ])),
+  ...entryRows('labs', 'Experiments', [
+    ['mobile-preview', 'Mobile shell preview', { keys: ['mobilePreview'], markerless: true }],
+    ['acp-v2', 'ACP v2', { keys: ['acpV2'], markerless: true }],
+    ['disk-space', 'Disk space', { keys: ['diskSpaceUi'], markerless: true }],
+  ]),
+  ...entryRows('labs', 'Window', [
+    [
+      'window-controls',
+      'Window controls',
+      { keys: ['windowControlMode'], options: windowControlStyleOptions },
+    ],
+    [
+      'window-buttons',
+      'Window buttons',
+      { keys: ['windowControlVisibility'], options: windowControlsVisibilityOptions },
+    ],
+  ]),
+  ...entryRows('labs', 'Performance', [
+    ['inactive-tab-cache', 'Inactive tabs kept in memory', { keys: ['inactiveTabCacheSize'], unit: 'tabs' }],
+    ['library-cleanup', 'Library cleanup'],
+  ]),
+]
+
+export function updatesEntries({ settings }: SettingsSearchContext): SettingsSearchEntry[] {
+  const { provider } = settings.updates
+  const member = (name: string) => settingMemberTracker('updates', name)
+  return [
+    ...entryRows('updates', null, [['status', 'Updates']]),
+    ...entryRows('updates', "What's new", [['release-notes', "What's new"]]),
+    ...entryRows('updates', 'Updates', [
+      ['enabled', 'Check for updates', member('enabled')],
+      ['interval', 'Check interval', { ...member('checkIntervalHours'), unit: 'hours' }],
+    ]),
+    ...entryRows('updates', 'Advanced', [
+      ['provider', 'Source', member('provider')],
+      ...(provider === 'generic' ? [['url', 'Feed URL', member('url')] as const] : []),
+      ...(provider === 'github'
+        ? [['owner', 'Owner', member('owner')] as const, ['repo', 'Repository', member('repo')] as const]
+        : []),
+    ]),
+  ]
+}
+
+export const logsEntries = (): SettingsSearchEntry[] => entryRows('logs', null, [['entries', 'Logs']])

@@ -1,0 +1,302 @@
+import { diskSpaceEcosystems } from '../../disk-space-ecosystems.ts'
+import {
+  ARTIFACT_OPEN_MODE_OPTIONS,
+  EXPLORER_AUTO_REVEAL_OPTIONS,
+  GLANCE_PROMOTE_TARGETS,
+  terminalLinkEditorOptions,
+} from '../../setting-options.ts'
+import { PANE_TEMPLATE_KINDS, TEMPLATE_APPLY_MODES } from '../../values/pane-policies.ts'
+import {
+  makeSettingsFieldId,
+  settingMemberTracker,
+  type SettingsSearchContext,
+  type SettingsSearchEntry,
+} from '../entry.ts'
+import { entryRows } from '../entry-rows.ts'
+
+export function generalEntries({ isRemoteControlClient }: SettingsSearchContext): SettingsSearchEntry[] {
+  const startup = entryRows('general', 'Startup', [
+    [
+      'launch-at-login',
+      'Launch at login',
+      {
+        keys: ['launchAtLogin'],
+        description: 'Open Orvo automatically after you sign in.',
+        keywords: ['autostart', 'boot'],
+      },
+    ],
+    [
+      'rescan-script-manifests',
+      'Rescan script manifests on change',
+      {
+        keys: ['autoRescanProjectScripts'],
+        description: 'package.json · Cargo.toml · Makefile',
+        keywords: ['watch', 'scan', 'scripts'],
+      },
+    ],
+  ])
+  return [
+    ...(isRemoteControlClient ? [] : startup),
+    ...entryRows('general', 'Glance', [
+      [
+        'glance-enabled',
+        'Glance overlay',
+        {
+          keys: ['glanceEnabled'],
+          description: 'Peek at a pane in a floating overlay without changing your workspace.',
+          keywords: ['preview', 'popup'],
+        },
+      ],
+      [
+        'glance-click',
+        'A click opens panes in',
+        { keys: ['glanceByDefault'], description: 'Alt+click does the other one.', keywords: ['workspace'] },
+      ],
+      [
+        'glance-expand',
+        'Expand button',
+        { keys: ['glancePromoteTarget'], options: GLANCE_PROMOTE_TARGETS, keywords: ['promote'] },
+      ],
+    ]),
+    ...entryRows('general', 'Explorer', [
+      [
+        'explorer-visible-items',
+        'Items shown per list',
+        {
+          keys: ['explorerDefaultVisibleItems'],
+          description: 'Package and script lists show this many before "Show all".',
+          unit: 'items',
+        },
+      ],
+      [
+        'explorer-auto-reveal',
+        'Auto reveal',
+        {
+          keys: ['explorerAutoReveal'],
+          description: "Scroll the Explorer to the focused pane's row.",
+          options: EXPLORER_AUTO_REVEAL_OPTIONS,
+          keywords: ['follow', 'sync'],
+        },
+      ],
+      [
+        'explorer-tabs',
+        'Explorer tabs',
+        {
+          keys: ['explorerPanelLayout'],
+          description: 'Choose which Project Explorer tabs appear and in what order.',
+          keywords: ['reorder', 'hide', 'trees'],
+        },
+      ],
+    ]),
+    ...entryRows('general', 'Artifacts', [
+      [
+        'artifact-open',
+        'Open artifact',
+        { keys: ['artifactOpenMode'], options: ARTIFACT_OPEN_MODE_OPTIONS, keywords: ['library'] },
+      ],
+      [
+        'recent-artifacts',
+        'Recent artifacts',
+        { keys: ['libraryRecentArtifactCount'], keywords: ['library'] },
+      ],
+    ]),
+  ]
+}
+
+export const terminalEntries = (): SettingsSearchEntry[] => [
+  ...entryRows('terminal', 'Output', [
+    [
+      'block-terminal',
+      'Block terminal',
+      { keys: ['terminalBlocksEnabled'], keywords: ['commands', 'raw', 'shell'] },
+    ],
+    [
+      'scrollback',
+      'Scrollback',
+      {
+        keys: ['terminalScrollbackLines'],
+        description: 'Older output is dropped past this.',
+        unit: 'lines',
+        keywords: ['history', 'buffer'],
+      },
+    ],
+    [
+      'fold-live-line',
+      'Show the last line of folded running commands',
+      { keys: ['terminalFoldLiveLine'], keywords: ['collapse', 'output'] },
+    ],
+  ]),
+  ...entryRows('terminal', 'Keyboard', [
+    [
+      'ctrl-keys',
+      'Ctrl+letter keys in a terminal',
+      {
+        keys: ['terminalShellCtrlKeys'],
+        description: 'Who gets a key that the shell and a Orvo shortcut both use.',
+        keywords: ['readline', 'control', 'shortcut'],
+      },
+    ],
+  ]),
+  ...entryRows('terminal', 'Links', [
+    [
+      'link-editor',
+      'File links open with',
+      { keys: ['terminalLinkEditor'], options: terminalLinkEditorOptions, keywords: ['editor', 'IDE'] },
+    ],
+  ]),
+  ...entryRows('terminal', 'Public tunnels', [
+    [
+      'cloudflared-path',
+      'Cloudflared executable path',
+      { keys: ['cloudflaredExecutablePath'], keywords: ['tunnel', 'binary'] },
+    ],
+    [
+      'tunnel-grace-period',
+      'Tunnel grace period',
+      {
+        keys: ['cloudflareTunnelGracePeriodSeconds'],
+        description:
+          'How long a tunnel waits for its script to listen again after a restart. 0 drops the tunnel as soon as the script exits.',
+        unit: 's',
+      },
+    ],
+  ]),
+]
+
+export const gitEntries = (): SettingsSearchEntry[] => [
+  ...entryRows('git', 'Remotes', [
+    [
+      'auto-fetch',
+      'Fetch in the background',
+      {
+        keys: ['gitAutoFetchEnabled', 'gitAutoFetchIntervalMinutes'],
+        keywords: ['pull', 'remote', 'interval'],
+      },
+    ],
+  ]),
+  ...entryRows('git', 'Panes', [
+    ['diff-layout', 'Diff layout', { keys: ['gitDiffViewMode'], keywords: ['unified', 'split'] }],
+    ['reuse-pane', 'Opening a Git pane', 'gitReuseProjectPane'],
+    ['max-recent-commits', 'Commits listed in the Explorer', 'gitMaxRecentCommits'],
+    ['show-more-commits', '“Show more commits” row', 'gitShowMoreCommitsRow'],
+  ]),
+  ...entryRows('git', 'Folders', [
+    ['clone-directory', 'Clone into', { keys: ['gitCloneParentDirectory'], keywords: ['folder'] }],
+    [
+      'worktree-directory',
+      'Create worktrees in',
+      { keys: ['gitWorktreeParentDirectory'], keywords: ['folder'] },
+    ],
+  ]),
+  ...entryRows('git', 'Environments', [
+    [
+      'archive-threads-on-removal',
+      'Archive threads when their environment is merged or deleted',
+      'gitArchiveThreadsOnEnvRemoval',
+    ],
+  ]),
+  ...entryRows('git', 'Copy into new worktrees', [
+    [
+      'copy-patterns',
+      'Worktree copy patterns',
+      { keys: ['gitWorktreeCopyPatterns'], markerless: true, keywords: ['.env', 'glob'] },
+    ],
+  ]),
+]
+
+export const templatesEntries = (): SettingsSearchEntry[] => [
+  ...entryRows('templates', null, [
+    ['default-for', 'Default for'],
+    ['global-default', 'Global default'],
+  ]),
+  ...entryRows('templates', 'When to apply', [
+    [
+      'behavior',
+      'When a project has a default',
+      { keys: ['defaultWorkspaceTemplateBehavior'], options: TEMPLATE_APPLY_MODES },
+    ],
+    ['never-apply', 'Never apply in'],
+  ]),
+  ...PANE_TEMPLATE_KINDS.map(([kind, label, description]) => ({
+    id: makeSettingsFieldId('templates', kind, 'apply-'),
+    tab: 'templates',
+    section: 'When to apply',
+    label,
+    description,
+    ...settingMemberTracker('defaultWorkspaceTemplatePanePolicies', kind),
+  })),
+]
+
+export const globalVariablesEntries = (): SettingsSearchEntry[] =>
+  entryRows('global-variables', null, [
+    [
+      'variables',
+      'Global variables',
+      { keys: ['globalVariables'], markerless: true, keywords: ['environment', 'env', 'secret'] },
+    ],
+  ])
+
+export function diskSpaceEntries({
+  settings,
+  isRemoteControlClient,
+}: SettingsSearchContext): SettingsSearchEntry[] {
+  if (!settings.diskSpaceUi || isRemoteControlClient) return []
+  return [
+    ...entryRows('disk-space', 'When work finishes', [
+      ['clean-on-finish', 'Clean build output when a worktree finishes', 'diskSpaceCleanOnFinish'],
+      ['clean-on-finish-keep', 'Keep build output for', 'diskSpaceCleanOnFinishKeepHours'],
+      ['remove-finished-worktrees', 'Remove finished worktrees', 'diskSpaceRemoveFinishedWorktrees'],
+      ['remove-finished-keep', 'Keep finished worktrees for', 'diskSpaceRemoveFinishedKeepHours'],
+    ]),
+    ...entryRows('disk-space', 'Disk-pressure sweeper', [
+      ['sweeper', 'Disk-pressure sweeper', 'diskSpaceSweeper'],
+      ['check-interval', 'Check free space every', 'diskSpaceCheckIntervalMinutes'],
+      ['soft-threshold', 'Soft threshold', { keys: ['diskSpaceSoftPercent', 'diskSpaceSoftCapGb'] }],
+      ['soft-idle', 'Soft cleanup idle window', 'diskSpaceSoftIdleHours'],
+      ['hard-threshold', 'Hard threshold', { keys: ['diskSpaceHardPercent', 'diskSpaceHardCapGb'] }],
+      ['hard-idle', 'Hard cleanup idle window', 'diskSpaceHardIdleMinutes'],
+    ]),
+    ...entryRows('disk-space', 'Prevention', [
+      ['warn-below', 'Warn before starting a task below', 'diskSpaceWarnBelowGb'],
+      ['shared-cargo-target', 'Shared Cargo target dir', 'diskSpaceSharedCargoTarget'],
+      ['worktree-cap', 'Cap build output per worktree', 'diskSpaceWorktreeCap'],
+      ['worktree-cap-gb', 'Build output cap', 'diskSpaceWorktreeCapGb'],
+      ['reflink-copy', 'Copy worktree files with reflinks', 'diskSpaceReflinkCopy'],
+    ]),
+    ...entryRows('disk-space', 'Display', [
+      [
+        'rail-button',
+        'Rail button',
+        {
+          keys: ['diskSpaceRailButton'],
+          options: [
+            { value: 'whenLow', label: 'When low' },
+            { value: 'always', label: 'Always' },
+          ],
+        },
+      ],
+      ['notifications', 'Low-space notifications'],
+    ]),
+    ...entryRows('disk-space', 'Project build files', [
+      ['project-build', 'List unused build files in projects', 'diskSpaceProjectBuild'],
+      ['project-build-idle', 'Unused after', 'diskSpaceProjectBuildIdleDays'],
+      ['project-build-kinds', 'Project build folder kinds', 'diskSpaceProjectBuildExcludedKinds'],
+      [
+        'project-build-projects',
+        'Projects included in build file scans',
+        'diskSpaceProjectBuildExcludedProjects',
+      ],
+    ]),
+    ...entryRows('disk-space', 'Rebuildable output', [
+      ['custom-patterns', 'Custom patterns', 'diskSpaceCustomPatterns'],
+      ['never-touch', 'Never touch', 'diskSpaceNeverTouch'],
+      ...diskSpaceEcosystems.map(
+        ({ key, label, rule }) =>
+          [key, label, { description: rule, ...settingMemberTracker('diskSpaceEcosystems', key) }] as const,
+      ),
+    ]),
+    ...entryRows('disk-space', 'External build output', [
+      ['external-allowlist', 'Allowed external folders', 'diskSpaceExternalAllowlist'],
+    ]),
+  ]
+}

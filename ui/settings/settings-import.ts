@@ -1,0 +1,157 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import {
+  normalizeSettings,
+  type SettingsKey,
+  type SettingsSchemaEntry,
+  settingValuesEqual,
+} from './schema-engine.ts'
+import { describeSettingsChange } from './search/describe-change.ts'
+import type { SettingsSearchEntry } from './search/entry.ts'
+import { findSettingsEntriesForKey } from './search/registry.ts'
+import { SETTINGS_FILE_FORMAT, SETTINGS_FILE_VERSION } from './settings-file.ts'
+import { settingsSchema } from './settings-schema.ts'
+import { getSettingsTabLabel, settingsTabs } from './settings-tabs.ts'
+
+type Values = Record<string, unknown>
+const NOT_OURS = 'This file is not a Orvo settings file.'
+
+function move(record: Values, from: string, to: string): void {
+  if (!Object.hasOwn(record, from)) return
+  record[to] = record[from]
+  delete record[from]
+}
+/** Version 1 called "task" what is a script now. */
+export function migrateSettingsV1(old: Values): Values {
+  const settings = structuredClone(old)
+  move(settings, 'taskHistoryCacheSize', 'scriptHistoryCacheSize')
+  move(settings, 'autoRescanProjectTasks', 'autoRescanProjectScripts')
+  const policies = settings.defaultWorkspaceTemplatePanePolicies
+  if (isPlainRecord(policies)) {
+    move(policies, 'task', 'script')
+    delete policies.issueBoard
+  }
+  const { notifications, projectNotificationInheritedRows: rows } = settings
+  if (isPlainRecord(notifications)) {
+    if (isPlainRecord(notifications.defaults)) move(notifications.defaults, 'task', 'script')
+    if (isPlainRecord(notifications.projectOverrides))
+      for (const override of Object.values(notifications.projectOverrides))
+        if (isPlainRecord(override) && isPlainRecord(override.rules)) move(override.rules, 'task', 'script')
+  }
+  if (isPlainRecord(rows))
+    for (const [projectId, list] of Object.entries(rows))
+      if (Array.isArray(list))
+        rows[projectId] = list.map((row: unknown) =>
+          typeof row === 'string' ? row.replace(/^rules\.task\./, 'rules.script.') : row,
+        )
+  return settings
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+/** The settings of a file in their present form; throws with a reason for a person. */
+export function parseSettingsFile(text: string): Values {
+  const file = parseJson(text)
+  if (!isPlainRecord(file) || file.format !== SETTINGS_FILE_FORMAT || !isPlainRecord(file.settings))
+    throw new Error(NOT_OURS)
+  const { settings, version } = file
+  if (typeof version !== 'number' || !Number.isInteger(version) || version < 1)
+    throw new Error('This settings file has an unknown version.')
+  if (version > SETTINGS_FILE_VERSION)
+    throw new Error('This settings file comes from a newer version of Orvo. Update the app to import it.')
+  return version === 1 ? migrateSettingsV1(settings) : settings
+}
+
+export interface SettingsImportChange {
+  key: SettingsKey
+  value: unknown
+  /** Means something only on the computer it comes from. */
+  machine: boolean
+}
+export interface SettingsImportPlan {
+  changes: SettingsImportChange[]
+  unchangedCount: number
+  localOnlyKeys: SettingsKey[]
+  /** Keys of the file that are no settings of ours. */
+  ignoredKeys: string[]
+}
+
+export function buildSettingsImportPlan(
+  text: string,
+  draft: AppSettings,
+  {
+    isRemoteControlClient,
+    validProjectIds,
+  }: { validProjectIds: readonly string[]; isRemoteControlClient: boolean },
+): SettingsImportPlan {
+  const given = parseSettingsFile(text)
+  const plan: SettingsImportPlan = { changes: [], unchangedCount: 0, localOnlyKeys: [], ignoredKeys: [] }
+  // Laid over the draft, so that rules that span several settings see what will stand beside them.
+  const merged: Values = { ...draft }
+  const entries = new Map(Object.entries(settingsSchema.entries) as [string, SettingsSchemaEntry<unknown>][])
+  const keys: SettingsKey[] = []
+  for (const [name, raw] of Object.entries(given)) {
+    const entry = entries.get(name)
+    const key = name as SettingsKey
+    const isSecret = entry?.portability === 'secret' && !entry.importValue
+    if (!entry || isSecret) plan.ignoredKeys.push(name)
+    else if (isRemoteControlClient && entry.remoteWritable === false) plan.localOnlyKeys.push(key)
+    else {
+      keys.push(key)
+      merged[key] = entry.importValue
+        ? entry.importValue(normalizeSettings(settingsSchema, { [key]: raw })[key], draft[key])
+        : raw
+    }
+  }
+  const next = normalizeSettings(settingsSchema, merged, { validProjectIds })
+  for (const key of keys) {
+    const machine = entries.get(key)!.portability === 'machine'
+    if (settingValuesEqual(next[key], draft[key])) plan.unchangedCount++
+    else plan.changes.push({ key, value: next[key], machine })
+  }
+  return plan
+}
+
+export function settingsImportPatch(
+  { changes }: SettingsImportPlan,
+  chosen: readonly SettingsKey[],
+): Partial<AppSettings> {
+  const picked = changes.filter(({ key }) => chosen.includes(key))
+  return Object.fromEntries(picked.map(({ key, value }) => [key, structuredClone(value)]))
+}
+
+export interface SettingsImportGroup {
+  id: string
+  title: string
+  rows: { key: SettingsKey; label: string; summary: string; machine: boolean }[]
+}
+/** The changes under the headings of the settings pages, in their order. */
+export function groupImportChanges(
+  changes: readonly SettingsImportChange[],
+  draft: AppSettings,
+  entries: readonly SettingsSearchEntry[],
+): SettingsImportGroup[] {
+  const groups = new Map<string, SettingsImportGroup & { rank: number }>()
+  for (const { key, machine, value } of changes) {
+    const change = { keys: [key], before: { [key]: draft[key] }, after: { [key]: value } }
+    const { entry, label, summary } = describeSettingsChange(change, draft, entries)
+    const fallback = entry ? undefined : findSettingsEntriesForKey(key, entries)[0]
+    const tab = (entry ?? fallback)?.tab
+    const section = entry?.section ?? null
+    const id = tab ? `${tab}:${section ?? ''}` : 'other'
+    const group = groups.get(id) ?? {
+      id,
+      title: tab ? [getSettingsTabLabel(tab), section].filter(Boolean).join(' › ') : 'Other',
+      rows: [],
+      rank: tab ? settingsTabs.findIndex(one => one.value === tab) : settingsTabs.length,
+    }
+    group.rows.push({ key, label: fallback ? getSettingsTabLabel(fallback.tab) : label, summary, machine })
+    groups.set(id, group)
+  }
+  return [...groups.values()].toSorted((a, b) => a.rank - b.rank)
+}

@@ -1,0 +1,25 @@
+import type { ShortcutCommand } from './shortcut-commands.ts'
+
+/** In the order in which they are listed. */
+export const shortcutGroupLabels: Readonly<Record<ShortcutCommand['group'], string>> = {
+  global: 'System-wide',
+  app: 'App',
+  execution: 'Execution',
+  navigation: 'Navigation',
+  ai: 'AI',
+  git: 'Git',
+  automation: 'Automation',
+}
+
+const WORDS: Readonly<Record<string, string>> = { ai: 'AI', env: 'environment' }
+
+/** Most commands are called what their id says. */
+export function getShortcutCommandLabel({ id, label }: ShortcutCommand): string {
+  if (label) return label
+  const words = id
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .replace(/([a-z])(\d)/gi, '$1 $2')
+    .split(' ')
+  const text = words.map(word => WORDS[word.toLowerCase()] ?? word.toLowerCase()).join(' ')
+  return text[0]!.toUpperCase() + text.slice(1)
+}

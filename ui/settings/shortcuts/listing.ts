@@ -1,0 +1,116 @@
+import { normalizeShortcutBindingForPlatform } from './binding-text.ts'
+import { getShortcutCommandLabel, shortcutGroupLabels } from './command-labels.ts'
+import {
+  globalShortcutCommandIds,
+  isShortcutFeatureEnabled,
+  type ShortcutBindings,
+  type ShortcutCommand,
+  shortcutCommands,
+  type ShortcutFeatureGating,
+} from './shortcut-commands.ts'
+import type { ShortcutConflictReport } from './shortcut-conflicts.ts'
+
+type GroupId = ShortcutCommand['group']
+export interface ShortcutActionGroup {
+  id: GroupId
+  label: string
+  actions: readonly ShortcutCommand[]
+}
+export interface ShortcutListingStatus {
+  bindings: ShortcutBindings
+  defaults: ShortcutBindings
+  conflicts: ShortcutConflictReport
+}
+export type ShortcutView = 'all' | 'customized' | 'conflicts'
+
+/** No desktop gives out system-wide keys for us, so those commands are like any other. */
+function effectiveShortcutGroup({ id, group }: ShortcutCommand): GroupId {
+  return globalShortcutCommandIds.includes(id) ? 'app' : group
+}
+
+export function listShortcutActionGroups(gating: ShortcutFeatureGating): ShortcutActionGroup[] {
+  return (Object.keys(shortcutGroupLabels) as GroupId[])
+    .map(id => ({
+      id,
+      label: shortcutGroupLabels[id],
+      actions: shortcutCommands.filter(
+        command => effectiveShortcutGroup(command) === id && isShortcutFeatureEnabled(command.id, gating),
+      ),
+    }))
+    .filter(({ actions }) => actions.length > 0)
+}
+
+function filterShortcutGroups(
+  groups: readonly ShortcutActionGroup[],
+  isWanted: (action: ShortcutCommand, group: ShortcutActionGroup) => boolean,
+): ShortcutActionGroup[] {
+  return groups
+    .map(group => ({ ...group, actions: group.actions.filter(action => isWanted(action, group)) }))
+    .filter(({ actions }) => actions.length > 0)
+}
+/** `keysOf` gives the keys of a command as people read them. */
+export function filterShortcutGroupsByText(
+  groups: readonly ShortcutActionGroup[],
+  query: string,
+  keysOf: (id: string) => string,
+): readonly ShortcutActionGroup[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  if (!words.length) return groups
+  return filterShortcutGroups(groups, (action, group) => {
+    const text = `${getShortcutCommandLabel(action)} ${group.label} ${keysOf(action.id)}`.toLowerCase()
+    return words.every(word => text.includes(word))
+  })
+}
+
+export function shortcutBindingsDiffer(a: string | null | undefined, b: string | null | undefined): boolean {
+  return normalizeShortcutBindingForPlatform(a) !== normalizeShortcutBindingForPlatform(b)
+}
+function matchesView(id: string, view: ShortcutView, status: ShortcutListingStatus): boolean {
+  const { bindings, conflicts, defaults } = status
+  if (view === 'customized') return shortcutBindingsDiffer(bindings[id], defaults[id])
+  return view === 'all' || Boolean(conflicts.errors[id]?.length || conflicts.warnings[id]?.length)
+}
+export function filterShortcutGroupsByView(
+  groups: readonly ShortcutActionGroup[],
+  view: ShortcutView,
+  status: ShortcutListingStatus,
+): readonly ShortcutActionGroup[] {
+  return view === 'all' ? groups : filterShortcutGroups(groups, ({ id }) => matchesView(id, view, status))
+}
+export function countShortcutViews(
+  groups: readonly ShortcutActionGroup[],
+  status: ShortcutListingStatus,
+): { customized: number; conflicts: number } {
+  const actions = groups.flatMap(group => group.actions)
+  const count = (view: ShortcutView) => actions.filter(({ id }) => matchesView(id, view, status)).length
+  return { customized: count('customized'), conflicts: count('conflicts') }
+}
+export function findActionsWithBinding(
+  groups: readonly ShortcutActionGroup[],
+  binding: string,
+  bindings: ShortcutBindings,
+): ShortcutActionGroup[] {
+  const keys = normalizeShortcutBindingForPlatform(binding)
+  return filterShortcutGroups(
+    groups,
+    ({ id }) => keys !== null && normalizeShortcutBindingForPlatform(bindings[id]) === keys,
+  )
+}
+
+/** The commands that a command's key collides with, the worse ones first. */
+export function listConflictingActions(id: string, { errors, warnings }: ShortcutConflictReport): string[] {
+  return [...new Set([...(errors[id] ?? []), ...(warnings[id] ?? []).map(({ actionId }) => actionId)])]
+}
+export function describeShortcutConflicts(
+  id: string,
+  groups: readonly ShortcutActionGroup[],
+  report: ShortcutConflictReport,
+): string[] {
+  return listConflictingActions(id, report).map(other => {
+    for (const group of groups) {
+      const action = group.actions.find(one => one.id === other)
+      if (action) return `${group.label} › ${getShortcutCommandLabel(action)}`
+    }
+    return other
+  })
+}

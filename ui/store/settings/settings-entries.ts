@@ -1,0 +1,41 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { computed } from 'vue'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import {
+  createSettingsSearchContext,
+  listResettableSettingsEntries,
+  resetSettingsEntries,
+  type SettingsSearchEntry,
+} from '@/settings/search/entry.ts'
+import { collectSettingsSearchEntries } from '@/settings/search/registry.ts'
+import { cloneSettings } from '@/settings/settings-snapshots.ts'
+import { validateSettings } from '@/settings/validate-settings.ts'
+import { state } from '../app/state.ts'
+
+// Made once for the whole page. They are put together when first read, and again only when a setting that decides
+// which rows there are has changed.
+
+export const settingsEntries = computed(() =>
+  collectSettingsSearchEntries(createSettingsSearchContext(state.settingsDraft)),
+)
+export const settingsEntriesById = computed(
+  () => new Map(settingsEntries.value.map(entry => [entry.id, entry])),
+)
+/** Everything that is not as it came, and may be changed here. */
+export const modifiedSettingsEntries = computed(() =>
+  listResettableSettingsEntries(settingsEntries.value, state.settingsDraft, isRemoteControlClient()),
+)
+export const modifiedSettingsCountByTab = computed(() => {
+  const counts: Record<string, number> = {}
+  for (const { markerless, tab } of modifiedSettingsEntries.value)
+    if (!markerless) counts[tab] = (counts[tab] ?? 0) + 1
+  return counts
+})
+/** What keeps the draft from being saved, by the name of the setting. */
+export const settingsIssues = computed(
+  () => new Map(validateSettings(state.settingsDraft).map(({ name, message }) => [name, message])),
+)
+
+export function buildSettingsResetPatch(entries: readonly SettingsSearchEntry[]): Partial<AppSettings> {
+  return resetSettingsEntries(entries, cloneSettings(state.settingsDraft))
+}
