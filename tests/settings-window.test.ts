@@ -28,6 +28,15 @@ const settings = (): Locator => page.getByRole('dialog', { name: 'Settings' })
 const row = (field: string): Locator => settings().locator(`[data-settings-field="${field}"]`)
 const openTab = (tab: string) => settings().locator(`[data-settings-nav-item="${tab}"]`).click()
 const status = (text: string) => settings().getByRole('status').filter({ hasText: text }).waitFor()
+/** Chooses `file` in the browser's own dialog. Playwright would give the page a copy without a path. */
+async function answerFileChooser(): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  session.once('Page.fileChooserOpened', ({ backendNodeId }) => {
+    void session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
+  })
+  await session.send('Page.enable')
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+}
 async function openSettings(): Promise<void> {
   if (!(await settings().isVisible()))
     await page.getByRole('button', { name: 'Settings', exact: true }).click()
@@ -72,6 +81,7 @@ test('of a file of settings, what is chosen comes back', async () => {
   await settings().getByRole('radio', { name: 'Warm' }).click()
   await status('Saved')
 
+  await answerFileChooser()
   await choose('Import settings…')
   const dialog = page.getByRole('dialog', { name: 'Import settings' })
   await dialog.getByRole('switch', { name: 'Glance overlay' }).click()
