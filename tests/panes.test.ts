@@ -29,7 +29,6 @@ beforeEach(async () => {
 afterEach(async () => {
   await app.quit()
   rmSync(app.folder, { recursive: true, force: true })
-  expect(errors).toEqual([])
 })
 
 const script = (name: string) => page.getByRole('treeitem', { name })
@@ -82,7 +81,16 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   await expect.poll(hasKeyboard).toBe(true)
   await page.keyboard.type('echo back $((VALUE+2))\n')
   await expect.poll(() => read('shop')).toContain('\nback 43')
+
+  await script('hello').click()
+  await pane('hello').getByRole('button', { name: 'Run', exact: true }).click()
+  await page.keyboard.press('Control+Alt+PageUp')
+  await page.keyboard.press('Control+Alt+PageUp')
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.type('echo keys $((VALUE+3))\n')
+  await expect.poll(() => read('shop')).toContain('\nkeys 44')
   expect(await pane('shop').locator('.xterm').getAttribute('data-same')).toBe('yes')
+  expect(errors).toEqual([])
 })
 
 test('a stack takes scripts, keeps their order as told, and gives its panes away', async () => {
@@ -103,6 +111,7 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
 
   await tab('count').dragTo(page.getByRole('button', { name: 'New workspace' }))
   await expect.poll(() => names(tabs())).toEqual(['2 panes', 'count'])
+  expect(errors).toEqual([])
 })
 
 test('tabs are put in order, renamed, closed and brought back, in the title bar and as a column', async () => {
@@ -128,4 +137,5 @@ test('tabs are put in order, renamed, closed and brought back, in the title bar 
   await page.getByRole('button', { name: 'Saved dashboards' }).click()
   await page.getByRole('menuitem', { name: 'Greeting' }).click()
   await pane('hello').waitFor()
+  expect(errors).toEqual([])
 })

@@ -24,8 +24,12 @@ afterAll(async () => {
   rmSync(app.folder, { recursive: true, force: true })
 })
 
-/** Chooses our file in the browser's next dialog. Playwright's own way would give it no path. */
-async function answerFileDialog(): Promise<void> {
+const settings = (): Locator => page.getByRole('dialog', { name: 'Settings' })
+const row = (field: string): Locator => settings().locator(`[data-settings-field="${field}"]`)
+const openTab = (tab: string) => settings().locator(`[data-settings-nav-item="${tab}"]`).click()
+const status = (text: string) => settings().getByRole('status').filter({ hasText: text }).waitFor()
+/** Chooses `file` in the browser's own dialog. Playwright would give the page a copy without a path. */
+async function answerFileChooser(): Promise<void> {
   const session = await page.context().newCDPSession(page)
   session.once('Page.fileChooserOpened', ({ backendNodeId }) => {
     void session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
@@ -33,11 +37,6 @@ async function answerFileDialog(): Promise<void> {
   await session.send('Page.enable')
   await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
 }
-
-const settings = (): Locator => page.getByRole('dialog', { name: 'Settings' })
-const row = (field: string): Locator => settings().locator(`[data-settings-field="${field}"]`)
-const openTab = (tab: string) => settings().locator(`[data-settings-nav-item="${tab}"]`).click()
-const status = (text: string) => settings().getByRole('status').filter({ hasText: text }).waitFor()
 async function openSettings(): Promise<void> {
   if (!(await settings().isVisible()))
     await page.getByRole('button', { name: 'Settings', exact: true }).click()
@@ -89,7 +88,7 @@ test('of a file of settings, what is chosen comes back', async () => {
   await settings().getByRole('radio', { name: 'Warm' }).click()
   await status('Saved')
 
-  await answerFileDialog()
+  await answerFileChooser()
   await choose('Import settings…')
   const dialog = page.getByRole('dialog', { name: 'Import settings' })
   await dialog.getByRole('switch', { name: 'Glance overlay' }).click()

@@ -70,6 +70,19 @@ test('stopping ends everything that a script has started, also what ignores the 
   expect(spawnSync('pgrep', ['-f', 'sleep 432[123]']).stdout.toString()).toBe('')
 })
 
+test('a program that asks its terminal is answered once, however many views there are', async () => {
+  const binding = run('read -rs answers; printf %s "$answers" | tr -d "\\033"')
+  await show('p', binding)
+  await show('q', binding)
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  for (const paneId of ['q', 'p']) await type(paneId, '\u001b[?1;2c')
+  await type('q', '\r')
+  await ended(({ status }) => status === 'exited')
+  const { seedBase64 } = await show('q', binding)
+  expect(Buffer.from(seedBase64, 'base64').toString()).toContain('[?1;2c')
+  expect(Buffer.from(seedBase64, 'base64').toString()).not.toContain('c[?1;2c')
+})
+
 test('a flood and a program that never reads leave the backend answering', async () => {
   await show('flood', run('yes'))
   await show('deaf', run('sleep 100'))

@@ -14,6 +14,9 @@ import { searchOutput } from './search-output.ts'
 import { type StoredSession, TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
+/** Attributes, status, cursor place, modes and colours, as a terminal tells them. */
+const DEVICE_REPLY =
+  /^(?:\x1b\[[?>]?[\d;]*(?:[cRn]|\$y)|\x1b\][\d;]+rgb:[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
 const SAVE_MS = 3000
 const IDLE_SHELL_MS = 60_000
 
@@ -275,6 +278,9 @@ export function createTerminalsService(backend: Backend): Service {
         if (views.get(viewId) !== paneId) return { accepted: false, reason: 'notAttached' }
         const session = sessionOf(paneId)
         if (!session.running) return { accepted: false, reason: 'notRunning' }
+        // Every view answers what a program asks its terminal; the program wants to hear it once.
+        const first = [...views].find(([, shown]) => panes.get(shown) === session.key)
+        if (DEVICE_REPLY.test(data) && first?.[0] !== viewId) return { accepted: true }
         return session.write(data) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
       resize_terminal_view({ paneId, viewId, cols, rows }) {

@@ -28,6 +28,8 @@ export const globalHandlers: ShortcutHandlerGroup = store => {
   const zoomIn = zoom(factor => stepInterfaceZoom(factor, 1))
   return {
     commandPalette() {
+      // A dialog that waits for an answer stays in front.
+      if (!palette.open && areShortcutsBlockedByModal()) return false
       palette.open = !palette.open
       return true
     },

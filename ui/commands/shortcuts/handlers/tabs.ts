@@ -56,6 +56,11 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     closeWorkspaceTabsToRight: () =>
       activeIndex() < state.tabs.length - 1 &&
       handled(store, () => store.closeTabsToTheRight(state.activeTabId))(),
+    toggleWorkspaceTabRail() {
+      if (state.settings.tabStripPosition === 'top') return false
+      state.settingsDraft.tabRailCollapsed = !state.settingsDraft.tabRailCollapsed
+      return true
+    },
     toggleExplorer: handled(store, explorer.toggleExplorerCollapsed),
     focusExplorerScriptsTree: focusTree('scripts'),
     cycleExplorerTrees: focusTree('scripts'),

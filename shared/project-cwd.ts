@@ -1,0 +1,17 @@
+import { getRelativePath } from './paths.ts'
+
+/** The folder that a text names inside a project; null when it names one outside. */
+export function resolveProjectCwd(projectPath: string, text: string): string | null {
+  const path = text.trim()
+  const segments = path.split(/[/\\]/).filter(segment => segment && segment !== '.')
+  if (/^([/\\]|[a-z]:)/i.test(path) || segments.includes('..')) return null
+  if (!segments.length) return projectPath
+  const separator = projectPath.includes('\\') ? '\\' : '/'
+  return [projectPath.replace(/[/\\]+$/, ''), ...segments].join(separator)
+}
+/** The folder as a person writes it inside the project; null for one that lies elsewhere. */
+export function toProjectRelativeCwd(projectPath: string, folder: string): string | null {
+  if (projectPath === '/') return folder.startsWith('/') ? folder.slice(1) : null
+  const relative = getRelativePath(folder, projectPath)
+  return relative !== null && resolveProjectCwd(projectPath, relative) !== null ? relative : null
+}
