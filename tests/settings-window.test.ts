@@ -11,7 +11,7 @@ let file: string
 beforeAll(async () => {
   const folder = makeTestFolder()
   file = join(folder, 'mine.json')
-  // Stands in for the system's file dialog, which asks for the path and prints it.
+  // Stands in for the desktop's dialog for new files, which asks for the path and prints it.
   const tools = join(folder, 'tools')
   mkdirSync(tools)
   writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho '${file}'\n`)
@@ -61,6 +61,13 @@ test('a setting is found by its description, lights up, and goes back to what it
   await settings().getByRole('button', { name: 'Undo settings change' }).click()
   await expect.poll(() => lines.inputValue()).toBe('900')
   await expect.poll(() => row('terminal.scrollback').getByLabel('Changed from default').count()).toBe(0)
+
+  // The button just pressed is disabled now, and still the keys belong to the settings.
+  await page.waitForTimeout(100)
+  await page.keyboard.press('Control+Shift+Z')
+  await expect.poll(() => lines.inputValue()).toBe('4000')
+  await row('terminal.scrollback').getByRole('button', { name: 'Reset Scrollback to default' }).click()
+  await expect.poll(() => lines.inputValue()).toBe('900')
 })
 
 test('of a file of settings, what is chosen comes back', async () => {
@@ -75,27 +82,27 @@ test('of a file of settings, what is chosen comes back', async () => {
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ format: 'orvo-settings', version: 2 })
 
   await openTab('general')
-  for (const label of ['Glance overlay', 'Rescan script manifests on change'])
-    await settings().getByRole('switch', { name: label }).click()
+  const rescan = 'Rescan script manifests on change'
+  await settings().getByRole('switch', { name: rescan }).click()
   await openTab('appearance')
+  const dim = 'Dim window when unfocused'
+  await settings().getByRole('switch', { name: dim }).click()
   await settings().getByRole('radio', { name: 'Warm' }).click()
   await status('Saved')
 
   await answerFileChooser()
   await choose('Import settings…')
   const dialog = page.getByRole('dialog', { name: 'Import settings' })
-  await dialog.getByRole('switch', { name: 'Glance overlay' }).click()
+  await dialog.getByRole('switch', { name: rescan }).click()
   await dialog.getByRole('button', { name: 'Apply 2 changes' }).click()
   await page.getByText('Settings imported').first().waitFor()
   await expect
     .poll(() => settings().getByRole('radio', { name: 'Neutral', exact: true }).getAttribute('aria-checked'))
     .toBe('true')
-  await openTab('general')
   const isOn = (name: string) => settings().getByRole('switch', { name }).getAttribute('aria-checked')
-  expect([await isOn('Glance overlay'), await isOn('Rescan script manifests on change')]).toEqual([
-    'false',
-    'true',
-  ])
+  expect(await isOn(dim)).toBe('true')
+  await openTab('general')
+  expect(await isOn(rescan)).toBe('false')
 })
 
 test('a key is changed by pressing it, and two commands on one key are told apart on the spot', async () => {

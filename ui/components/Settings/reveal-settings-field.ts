@@ -14,6 +14,15 @@ function flash(element: HTMLElement): void {
   )
 }
 
+/** So that a row that was found can be changed at once. */
+function focusControl(field: HTMLElement): void {
+  const control =
+    field.querySelector<HTMLElement>(
+      '[role="switch"], input, [role="combobox"], [role="radio"][tabindex="0"]',
+    ) ?? field.querySelector('button')
+  control?.focus({ preventScroll: true })
+}
+
 /** Brings a row into view and lights it up. The page that holds it may still be loading. */
 export async function revealSettingsField(id: string, body: () => HTMLElement | null): Promise<boolean> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
@@ -23,6 +32,7 @@ export async function revealSettingsField(id: string, body: () => HTMLElement | 
     if (!field) continue
     field.scrollIntoView({ block: 'center' })
     flash(field)
+    focusControl(field)
     return true
   }
   return false

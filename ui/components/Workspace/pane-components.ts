@@ -1,8 +1,9 @@
 import type { PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
-import type { Component } from 'vue'
+import { type Component, defineAsyncComponent } from 'vue'
 import EmptyPane from './EmptyPane.vue'
-import ScriptPane from './ScriptPane.vue'
 import UnavailablePane from './UnavailablePane.vue'
+
+const ScriptPane = defineAsyncComponent(() => import('./ScriptPane.vue'))
 
 /** What each kind of pane is drawn by; a feature adds its line. */
 const components: Partial<Record<PaneBindingKind, Component>> = {

@@ -1,0 +1,53 @@
+import { defaultTaskSizes } from '@shared/task-sizes.ts'
+import { expect, it } from 'vitest'
+import { createSettingsSearchContext, getSettingsDefaults } from '../search/entry.ts'
+import { defaultTaskSettings } from '../task-settings.ts'
+import { countTaskSizeOverrides, setTaskSettingsFieldValue } from './field-values.ts'
+import { findTaskStepModeField, taskSettingsSubtabOfFieldId } from './fields.ts'
+import { taskSettingsSearchEntries } from './search-entries.ts'
+import { makeTaskSizeId, retireTaskSize } from './sizes.ts'
+
+const sizes = defaultTaskSizes()
+
+it.each([
+  ['Épique!', 'epique'],
+  ['Straße', 'strasse'],
+  ['…', 'size'],
+  ['M', 'm-2'],
+  ['A label of more than twenty letters', 'a-label-of-more-than'],
+])('makes an id of the label %s', (label, id) => {
+  expect(makeTaskSizeId(label, sizes)).toBe(id)
+})
+
+it('forgets a retired size everywhere but in the list of retired ones', () => {
+  const settings = {
+    ...defaultTaskSettings(),
+    sizes: [...sizes, { id: 'xs', label: 'XS' }],
+    projectOverrides: { a: { defaultSize: 'xs' }, b: { defaultSize: 'xs', reviewPlans: true } },
+  }
+  const twice = retireTaskSize(retireTaskSize(settings, 'xs'), 'xs')
+  expect(twice).toMatchObject({ retiredSizes: ['xs'], sizes, projectOverrides: { b: { reviewPlans: true } } })
+  expect(Object.keys(twice.projectOverrides)).toEqual(['b'])
+})
+
+it('counts only what has a meaning for a size of that shape', () => {
+  const override = { sizes: { xl: { maxReviewIterations: 1, minWorkstreams: 3 } } }
+  expect(countTaskSizeOverrides(override, sizes)).toBe(1)
+})
+
+it('takes a step away with its last value', () => {
+  const field = findTaskStepModeField('review')
+  const record = setTaskSettingsFieldValue({ reviewPlans: true }, field, 'human')
+  expect(record).toEqual({ reviewPlans: true, stepModes: { review: 'human' } })
+  expect(setTaskSettingsFieldValue(record, field, null)).toEqual({ reviewPlans: true })
+})
+
+it('lists a row for each field that is shown, on the part of the tab that shows it', () => {
+  const list = (noEnvOverrides: boolean) => {
+    const defaults = getSettingsDefaults()
+    const settings = { ...defaults, tasks: { ...defaults.tasks, noEnvOverrides } }
+    return taskSettingsSearchEntries(createSettingsSearchContext(settings))
+  }
+  expect([list(false).length, list(true).length]).toEqual([26, 29])
+  expect(list(true).every(({ id, subTab }) => subTab === taskSettingsSubtabOfFieldId(id))).toBe(true)
+})
