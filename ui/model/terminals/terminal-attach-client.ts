@@ -38,6 +38,8 @@ const HIGH_MARK = 1024 * 1024
 const LOW_MARK = 256 * 1024
 /** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
 const HARD_CAP = 16 * 1024 * 1024
+/** A view that nobody sees takes this much more. After it, drawing would only slow down those that are seen. */
+const HIDDEN_CAP = 512 * 1024
 const RESET = [27, 99] // ESC c
 
 /**
@@ -56,6 +58,8 @@ export class TerminalAttachClient {
   private unparsed = 0
   private held: Uint8Array[] = []
   private heldBytes = 0
+  private hidden = false
+  private hiddenBytes = 0
 
   private input = ''
   private flushScheduled = false
@@ -92,6 +96,13 @@ export class TerminalAttachClient {
   resync(): void {
     if (this.current !== 'attaching' && this.current !== 'resyncing') this.start('resyncing')
   }
+  /** A view that printed a lot while it was hidden is filled anew when it is shown. */
+  setHidden(hidden: boolean): void {
+    if (hidden === this.hidden) return
+    this.hidden = hidden
+    if (!hidden && this.hiddenBytes > HIDDEN_CAP && this.current === 'live') this.resync()
+    this.hiddenBytes = 0
+  }
   resize(size: TerminalSize): void {
     if (this.disposed) return
     this.wantedSize = wholeSize(size)
@@ -102,8 +113,8 @@ export class TerminalAttachClient {
 
   handleData(chunk: Chunk): void {
     if (this.disposed || this.current === 'detached') return
-    if (this.current === 'live') this.apply(chunk)
-    else this.early.push(chunk)
+    if (this.current !== 'live') this.early.push(chunk)
+    else if (!this.hidden || (this.hiddenBytes += chunk.dataBase64.length) <= HIDDEN_CAP) this.apply(chunk)
   }
 
   send(text: string): void {

@@ -26,6 +26,7 @@ export interface TerminalViewBinding {
   syncTerminalView: (size: TerminalSize) => void
   writeTerminalData: (text: string) => void
   resync: () => void
+  setHidden: (hidden: boolean) => void
   /** Ends the view; the next size begins another. */
   reset: () => void
 }
@@ -37,6 +38,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
   const { paneId, onError } = options
   let connection: TerminalConnection | null = null
   let client: TerminalAttachClient | null = null
+  let isHidden = false
 
   function open(): TerminalAttachClient | null {
     const binding = options.binding()
@@ -61,6 +63,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onInputRejected: reason =>
         onError(new Error(`Terminal input was rejected because ${REJECTIONS[reason]}.`)),
     })
+    made.setHidden(isHidden)
     connection = own
     client = made
     return made
@@ -73,6 +76,10 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
     },
     writeTerminalData: text => open()?.send(text),
     resync: () => client?.resync(),
+    setHidden(hidden) {
+      isHidden = hidden
+      client?.setHidden(hidden)
+    },
     reset() {
       client?.dispose()
       connection?.close()
