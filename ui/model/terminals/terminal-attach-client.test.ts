@@ -39,6 +39,7 @@ beforeEach(() => {
       resize: (cols, rows) => sizes.push(`${cols}x${rows}`),
     },
     {
+      heldLines: () => 100,
       write(bytes, done) {
         const text = new TextDecoder().decode(bytes)
         screen = text.startsWith('\u001bc') ? text.slice(2) : screen + text

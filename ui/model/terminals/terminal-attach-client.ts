@@ -5,6 +5,7 @@ import type {
   TerminalSize,
 } from '@shared/contract/terminals.ts'
 import { decodeBase64 } from './base64.ts'
+import { keepLastLines } from './seed-end.ts'
 
 export type TerminalAttachPhase = 'detached' | 'attaching' | 'seeding' | 'live' | 'resyncing'
 type Chunk = TerminalsEvents['terminal:data']
@@ -16,6 +17,8 @@ export interface TerminalAttachTransport {
   resize: (cols: number, rows: number) => void
 }
 export interface TerminalAttachSinks {
+  /** How many lines the renderer holds. */
+  heldLines: () => number
   /** Takes bytes; `done` says that they have been drawn. */
   write: (bytes: Uint8Array, done: () => void) => void
   /** Throws away a renderer that no longer answers, and makes a new one. */
@@ -193,7 +196,11 @@ export class TerminalAttachClient {
       this.setPhase('detached')
       this.start('attaching')
     }, SEED_TIMEOUT_MS)
-    const bytes = decodeBase64(attachment.seedBase64, RESET)
+    // Twice as many as the renderer holds, since programs also move back up and draw over what they have drawn.
+    const seed = keepLastLines(decodeBase64(attachment.seedBase64), 2 * this.sinks.heldLines())
+    const bytes = new Uint8Array(RESET.length + seed.length)
+    bytes.set(RESET)
+    bytes.set(seed, RESET.length)
     this.write(bytes, () => {
       clearTimeout(this.deadline)
       this.setPhase('live')

@@ -15,6 +15,7 @@ const REJECTIONS: Record<NonNullable<TerminalInputReply['reason']>, string> = {
 interface TerminalViewOptions {
   paneId: string
   binding: () => PaneBinding | null
+  heldLines: () => number
   writeBytes: (bytes: Uint8Array, done: () => void) => void
   recreateRenderer: () => void
   onPhase: (phase: TerminalAttachPhase) => void
@@ -54,6 +55,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       },
     )
     const made = new TerminalAttachClient(own, {
+      heldLines: options.heldLines,
       write: options.writeBytes,
       recreateRenderer: options.recreateRenderer,
       onPhase: options.onPhase,
