@@ -29,7 +29,7 @@ async function start(folder = makeTestFolder()): Promise<void> {
   await page.getByLabel('Folder').fill(path)
   await page.keyboard.press('Enter')
   // It offers to install the packages.
-  await page.getByRole('button', { name: 'Not now' }).click()
+  await page.getByRole('button', { name: 'Skip' }).click()
   await page.getByRole('treeitem', { name: 'build' }).waitFor()
 }
 async function open(folder: string): Promise<void> {

@@ -38,6 +38,8 @@ export const ROW_HEIGHTS: Readonly<Record<ScriptsRow['kind'], number>> = {
 
 interface Source {
   projects: readonly Project[]
+  /** Shows this project alone. */
+  spaceProjectId: string | null
   dashboards: readonly SavedDashboard[]
   explorer: ExplorerState
   missingProjectIds: readonly string[]
@@ -144,7 +146,9 @@ export function buildScriptsRows(source: Source): ScriptsRow[] {
       : [row, { id: `add-script:${projectId}`, kind: 'add-script', depth: 1, projectId }]
   }
 
-  const shared = dashboards.filter(dashboard => source.projectOfDashboard(dashboard) === null)
+  const { spaceProjectId: space } = source
+  const shown = source.projects.filter(({ id }) => !space || id === space)
+  const shared = space ? [] : dashboards.filter(dashboard => source.projectOfDashboard(dashboard) === null)
   const sectionId = 'shared-dashboards'
   const section: ScriptsRow[] = shared.length
     ? [
@@ -159,5 +163,5 @@ export function buildScriptsRows(source: Source): ScriptsRow[] {
         ...(isOpen(sectionId) ? shared.map(dashboard => dashboardRow(dashboard, null)) : []),
       ]
     : []
-  return [...byOrder(explorer.projectOrder)(source.projects).flatMap(projectRows), ...section]
+  return [...byOrder(explorer.projectOrder)(shown).flatMap(projectRows), ...section]
 }

@@ -1,4 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import { createProjectSpacesSlice, type ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import { createScriptsTreeSlice, type ScriptsTreeSlice } from '../explorer/scripts-tree-slice.ts'
 import { createSidebarViewsSlice, type SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
 import { type AddProjectSlice, createAddProjectSlice } from '../onboarding/add-project-slice.ts'
@@ -38,6 +39,7 @@ export interface Velmora
     SettingsDialogSlice,
     ProjectSettingsPanelsSlice,
     SidebarViewsSlice,
+    ProjectSpacesSlice,
     ScriptsTreeSlice,
     ProjectScriptsSlice,
     ProjectsSlice,
@@ -58,6 +60,7 @@ export function buildStore(): Velmora {
   const setup = createProjectSetupSlice(state)
   const sessions = createTerminalSessionsSlice(state)
   const workspace = createWorkspaceSlice(state, sessions)
+  const spaces = createProjectSpacesSlice(state)
   const slices = {
     ...ui,
     ...settings,
@@ -73,7 +76,8 @@ export function buildStore(): Velmora {
     ...createPaneStatusesSlice(state),
     ...sessions,
     ...workspace,
-    ...createScriptsTreeSlice(state, workspace),
+    ...spaces,
+    ...createScriptsTreeSlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),
   }
   wireBackendEvents(state, slices)

@@ -4,6 +4,7 @@ import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { type DropPosition, moveListItem, toggleListMember } from '@/model/app/lists.ts'
 import { buildScriptsRows, closedKey, type ScriptsRow } from '@/model/explorer/scripts-tree.ts'
+import type { ProjectSpacesSlice } from './project-spaces-slice.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
 
 type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
@@ -26,6 +27,7 @@ export interface ScriptsTreeSlice {
 export function createScriptsTreeSlice(
   state: AppState,
   { getProjectForBinding }: Pick<WorkspaceSelectors, 'getProjectForBinding'>,
+  { activeSpace }: Pick<ProjectSpacesSlice, 'activeSpace'>,
 ): ScriptsTreeSlice {
   const { explorer } = state
 
@@ -50,6 +52,7 @@ export function createScriptsTreeSlice(
     scriptsRows: computed(() =>
       buildScriptsRows({
         projects: state.data.projects,
+        spaceProjectId: activeSpace.value,
         dashboards: state.data.dashboards,
         explorer,
         missingProjectIds: state.missingProjectIds,

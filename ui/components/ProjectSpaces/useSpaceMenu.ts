@@ -1,0 +1,41 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { Project } from '@shared/contract/workspace.ts'
+import { useProjectMenu } from '@/components/ProjectExplorer/useProjectMenu.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** What can be done with a project's tile on the rail. */
+export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
+  const store = useVelmora()
+  const projectMenu = useProjectMenu()
+  return project => {
+    const { id } = project
+    const projects = store.spaceProjects.value
+    const at = projects.findIndex(other => other.id === id)
+    const [previous, next] = [projects[at - 1], projects[at + 1]]
+    return [
+      [
+        { label: 'Open space', icon: 'i-lucide-panels-top-left', onSelect: () => store.openSpace(id) },
+        {
+          label: 'Hide from rail',
+          icon: 'i-lucide-eye-off',
+          onSelect: () => store.setSpaceHidden(id, true),
+        },
+      ],
+      [
+        {
+          label: 'Move up',
+          icon: 'i-lucide-arrow-up',
+          disabled: !previous,
+          onSelect: () => previous && store.reorderProjects(id, previous.id, 'before'),
+        },
+        {
+          label: 'Move down',
+          icon: 'i-lucide-arrow-down',
+          disabled: !next,
+          onSelect: () => next && store.reorderProjects(id, next.id, 'after'),
+        },
+      ],
+      ...projectMenu(project),
+    ]
+  }
+}
