@@ -1,19 +1,24 @@
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/**
- * For menus over panes, and dialogs that they open: the keyboard goes back to the pane, not to what opened them, unless
- * something else took it.
- */
-export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
+/** Gives the keyboard to the active pane when what had it is going away, unless something else takes it. */
+export function useReturnToPane(): () => void {
   const { activePaneId, requestPaneFocus } = useVelmora()
+  // What is going away is still there.
+  return () =>
+    void setTimeout(() => {
+      const paneId = activePaneId.value
+      const holder = document.activeElement
+      if (paneId && (holder === document.body || !holder?.checkVisibility())) requestPaneFocus(paneId)
+    })
+}
+
+/** For menus over panes, and dialogs: the keyboard goes back to the pane, not to what opened them. */
+export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
+  const returnToPane = useReturnToPane()
   return {
     onCloseAutoFocus(event) {
       event.preventDefault()
-      // The menu is still there.
-      setTimeout(() => {
-        const paneId = activePaneId.value
-        if (paneId && document.activeElement === document.body) requestPaneFocus(paneId)
-      })
+      returnToPane()
     },
   }
 }
