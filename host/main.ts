@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
@@ -37,6 +38,8 @@ function profileFolder(): string {
   return join(base?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Orvo')
 }
 
+let quitting: Promise<void> | null = null
+
 async function main(): Promise<void> {
   const profile = profileFolder()
   mkdirSync(profile, { recursive: true, mode: 0o700 })
@@ -45,8 +48,13 @@ async function main(): Promise<void> {
   const send = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
     window?.send(channel, ...args) ?? false
   const links = new AppLinkRelay(link => send('app:link', link))
+  let startedMeanwhile: string[] | null = null
   function receive(argv: string[]): void {
-    void window?.focus()
+    if (quitting) {
+      startedMeanwhile = argv
+      return
+    }
+    window?.focus().catch(error => console.error('[window]', error.message))
     const link = findAppLinkInArgv(argv)
     if (link) links.push(link)
   }
@@ -80,7 +88,6 @@ async function main(): Promise<void> {
       `const bridgeSettings = ${JSON.stringify({ platform: process.platform, guestPages })};\n${bridge}`,
   })
 
-  let quitting: Promise<void> | null = null
   const quit = () =>
     (quitting ??= (async () => {
       // The page saves what is still unsaved while its backend is there.
@@ -88,6 +95,9 @@ async function main(): Promise<void> {
       await Promise.race([window?.closed, new Promise(late => setTimeout(late, 2000))])
       await runtime.quit()
       await sidecar.stop()
+      // Who opens Orvo again while it still ends its scripts gets a window too.
+      if (startedMeanwhile)
+        spawn(process.execPath, [process.argv[1]!, ...startedMeanwhile], { detached: true, stdio: 'ignore' })
       process.exit(0)
     })())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())
@@ -120,6 +130,8 @@ async function main(): Promise<void> {
 }
 
 main().catch(error => {
+  // A window that was still opening can't be, once Orvo ends.
+  if (quitting) return
   console.error(error instanceof BrowserMissingError ? `\n${error.message}` : error)
   process.exit(1)
 })
