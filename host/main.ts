@@ -24,7 +24,7 @@ import {
 } from './sidecar-process.ts'
 import { Sidecar } from './sidecar.ts'
 import { registerUpdateHandlers } from './updates.ts'
-import { keepPlacement, MINIMUM, readPlacement } from './window-placement.ts'
+import { openMainWindow } from './window-placement.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
 
@@ -106,13 +106,11 @@ async function main(): Promise<void> {
   const answer = answerOn(runtime)
   registerRequestHandlers(answer, sidecar, () => void quit())
   registerAboutHandlers(answer, runtime)
+  runtime.handle('window:raise', from => from.focus())
   registerUpdateHandlers(answer)
   answer('app-links:take', () => links.takePending())
 
-  const { maximized, ...size } = readPlacement(profile)
-  window = await runtime.openWindow({ name: 'main', path: '/', size, ...MINIMUM })
-  if (maximized) await window.setState('maximized')
-  keepPlacement(window, profile)
+  window = await openMainWindow(runtime, profile)
   window.on('navigated', () => links.reset())
   window.on('resize', () => send('window:resized'))
   for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])
