@@ -8,6 +8,7 @@ import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
 import { serveApp, serveAsset } from './page-files.ts'
+import { migrateLegacyProfile } from './profile-migration.ts'
 import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './request-handlers.ts'
 import {
   type AppWindow,
@@ -35,7 +36,9 @@ function profileFolder(): string {
     darwin: () => join(homedir(), 'Library', 'Application Support'),
     win32: () => process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
   }[process.platform as 'darwin' | 'win32']
-  return join(base?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Orvo')
+  const folder = base?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), '.config'))
+  migrateLegacyProfile(join(folder, 'Velmora'), join(folder, 'Orvo'))
+  return join(folder, 'Orvo')
 }
 
 let quitting: Promise<void> | null = null

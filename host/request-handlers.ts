@@ -50,7 +50,10 @@ export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: 
     from.setState((await from.state()) === 'maximized' ? 'normal' : 'maximized'),
   )
   answer('window:close', from => from.close())
-  answer('window:setFullscreen', (from, on) => from.setState(on ? 'fullscreen' : 'normal'))
+  answer('window:setFullscreen', async (from, on) => {
+    if (on) await from.setState('fullscreen')
+    else if ((await from.state()) === 'fullscreen') await from.setState('normal')
+  })
   answer('window:isFocused', from => from.focused)
   answer('window:setZoomFactor', async (from, factor) => {
     if (Number.isFinite(factor) && factor > 0) await from.setZoom(factor)
