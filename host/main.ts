@@ -7,6 +7,7 @@ import type { BridgeEvents } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
+import { registerLinkHandler } from './link-handler.ts'
 import { serveApp, serveAsset } from './page-files.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './request-handlers.ts'
@@ -63,6 +64,9 @@ async function main(): Promise<void> {
   }
   const argv = process.argv.slice(2)
   if (!isDevelopment && !(await lockInstance(profile, argv, receive))) return
+  // Another profile is a start beside the person's own, which keeps the links.
+  if (!isDevelopment && !process.env.ORVO_PROFILE)
+    registerLinkHandler([process.execPath, join(here, 'main.js')])
   const ownLink = findAppLinkInArgv(argv)
   if (ownLink) links.push(ownLink)
 
