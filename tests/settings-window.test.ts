@@ -82,27 +82,27 @@ test('of a file of settings, what is chosen comes back', async () => {
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ format: 'orvo-settings', version: 2 })
 
   await openTab('general')
-  for (const label of ['Glance overlay', 'Rescan script manifests on change'])
-    await settings().getByRole('switch', { name: label }).click()
+  const rescan = 'Rescan script manifests on change'
+  await settings().getByRole('switch', { name: rescan }).click()
   await openTab('appearance')
+  const dim = 'Dim window when unfocused'
+  await settings().getByRole('switch', { name: dim }).click()
   await settings().getByRole('radio', { name: 'Warm' }).click()
   await status('Saved')
 
   await answerFileChooser()
   await choose('Import settings…')
   const dialog = page.getByRole('dialog', { name: 'Import settings' })
-  await dialog.getByRole('switch', { name: 'Glance overlay' }).click()
+  await dialog.getByRole('switch', { name: rescan }).click()
   await dialog.getByRole('button', { name: 'Apply 2 changes' }).click()
   await page.getByText('Settings imported').first().waitFor()
   await expect
     .poll(() => settings().getByRole('radio', { name: 'Neutral', exact: true }).getAttribute('aria-checked'))
     .toBe('true')
-  await openTab('general')
   const isOn = (name: string) => settings().getByRole('switch', { name }).getAttribute('aria-checked')
-  expect([await isOn('Glance overlay'), await isOn('Rescan script manifests on change')]).toEqual([
-    'false',
-    'true',
-  ])
+  expect(await isOn(dim)).toBe('true')
+  await openTab('general')
+  expect(await isOn(rescan)).toBe('false')
 })
 
 test('a key is changed by pressing it, and two commands on one key are told apart on the spot', async () => {

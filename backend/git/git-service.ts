@@ -7,6 +7,7 @@ export function createGitService(backend: Backend): Service {
   const worktrees = new LinkedWorktrees(backend)
   return {
     handlers: {
+      get_git_status: ({ cwd }) => gitClient.run('readStatus', { cwd }),
       list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
       async create_git_worktree(request) {
         const { folder: _, ...worktree } = await worktrees.create(request)

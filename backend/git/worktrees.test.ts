@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { readStatus } from './status.ts'
 import { addWorktree, listWorktrees, parseWorktrees, removeWorktree } from './worktrees.ts'
 
 let folder: string
@@ -49,4 +50,28 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   await removeWorktree({ cwd: project, path: second.path })
   expect(await removeWorktree({ cwd: project, path: first.path })).toEqual([])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
+})
+
+test('says where a checkout stands, also without commits, detached or outside of one', async () => {
+  const state = (fields: object) => ({
+    branch: 'main',
+    dirty: false,
+    ahead: 0,
+    behind: 0,
+    rootPath: cwd,
+    ...fields,
+  })
+  const inside = { cwd: join(cwd, 'packages') }
+  expect(await readStatus({ cwd: folder })).toBeNull()
+  expect(await readStatus(inside)).toEqual(state({}))
+  git('commit', '--allow-empty', '-qm', 'first')
+  git('branch', 'base')
+  git('commit', '--allow-empty', '-qm', 'second')
+  git('branch', '-q', '--set-upstream-to', 'base')
+  writeFileSync(join(cwd, 'new'), 'x')
+  expect(await readStatus(inside)).toEqual(state({ ahead: 1, dirty: true }))
+  git('checkout', '-q', '--detach')
+  expect(await readStatus(inside)).toEqual(
+    state({ branch: git('rev-parse', 'HEAD').slice(0, 8), dirty: true }),
+  )
 })

@@ -1,8 +1,7 @@
+import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+
 const LIMIT = 2 * 1024 * 1024
 const ESCAPE = 0x1b
-
-/** Modes that a program switched on and that a fresh view must know of, though the bytes that did it are gone. */
-const KEPT_MODES = new Set(['1', '7', '25', '1000', '1002', '1003', '1004', '1006', '1047', '1049', '2004'])
 
 /**
  * The end of a terminal's raw output. Offsets count every byte since the stream began, so a view can join what it
@@ -12,7 +11,7 @@ export class OutputRing {
   private chunks: Buffer[] = []
   private size = 0
   /** Of what was dropped: each mode's last state. */
-  private readonly modes = new Map<string, boolean>()
+  private readonly modes: TerminalModes = new Map()
   endOffset = 0
 
   constructor(seed?: Buffer, endOffset = seed?.length ?? 0) {
@@ -30,13 +29,8 @@ export class OutputRing {
     while (this.size - this.chunks[0]!.length >= LIMIT) {
       const dropped = this.chunks.shift()!
       this.size -= dropped.length
-      this.noteModes(dropped)
+      if (dropped.includes(ESCAPE)) noteModes(this.modes, dropped.toString('latin1'))
     }
-  }
-  private noteModes(bytes: Buffer): void {
-    if (!bytes.includes(ESCAPE)) return
-    for (const [, numbers, end] of bytes.toString('latin1').matchAll(/\x1b\[\?([\d;]+)([hl])/g))
-      for (const mode of numbers!.split(';')) if (KEPT_MODES.has(mode)) this.modes.set(mode, end === 'h')
   }
 
   /**
@@ -49,7 +43,7 @@ export class OutputRing {
     if (this.endOffset > this.size) {
       // Begin on a new line, and put the modes of what is gone where the cut line was.
       const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
-      const modes = [...this.modes].map(([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`).join('')
+      const modes = writeModes(this.modes)
       seed.fill(0, 0, line)
       if (modes.length <= line) seed.write(modes, 0, 'latin1')
     }

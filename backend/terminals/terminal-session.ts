@@ -13,6 +13,8 @@ import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { ShellMarkScanner, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 256 * 1024
+/** How many terminals wait for their next budget: all of them together may print as much as one alone. */
+let waitingTerminals = 0
 
 /** What is kept of a session over a restart of the backend, beside its output. */
 export interface StoredSession {
@@ -58,6 +60,7 @@ export class TerminalSession {
   private starting: Promise<void> | null = null
   private stopping = false
   private budget = READ_BUDGET
+  private isResting = false
   private exit: Promise<void> = Promise.resolve()
 
   constructor(
@@ -141,13 +144,16 @@ export class TerminalSession {
     this.events.changed(this, 'output')
     // A program that prints without end must leave time for everybody else.
     this.budget -= bytes.length + 2048
-    if (this.budget > 0) return
+    if (this.budget > 0 || this.isResting) return
     const { pty } = this
+    this.isResting = true
     pty?.pause()
     setTimeout(() => {
+      waitingTerminals--
+      this.isResting = false
       this.budget = READ_BUDGET
       pty?.resume()
-    }, 4)
+    }, 4 * ++waitingTerminals)
   }
 
   private takeMark(letter: string, rest: string): void {

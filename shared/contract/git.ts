@@ -19,8 +19,19 @@ export interface GitLinkedWorktree {
   pullRequestBehind: boolean
 }
 
+/** Where a checkout stands. */
+export interface GitStatus {
+  /** The start of the commit's id when no branch is checked out. */
+  branch: string
+  dirty: boolean
+  ahead: number
+  behind: number
+  rootPath: string
+}
+
 /** Commands and events of this area. */
 export interface GitCommands {
+  get_git_status: Command<{ cwd: string }, GitStatus | null>
   list_git_worktrees: Command<{ cwd: string }, GitLinkedWorktree[]>
   create_git_worktree: Command<
     {

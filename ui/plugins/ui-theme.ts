@@ -204,9 +204,10 @@ export const uiTheme = {
   toast: {
     slots: {
       root: 'items-center gap-2 bg-float py-2 ps-3 pe-2',
-      wrapper: 'flex-row items-center gap-2',
+      // Over a narrow explorer the description goes below: beside the title two letters of it would be left.
+      wrapper: 'flex-row flex-wrap items-center gap-x-2',
       title: 'max-w-64 shrink-0 truncate font-normal',
-      description: 'mt-0 min-w-0 flex-1 truncate',
+      description: 'mt-0 min-w-0 flex-[1_1_10rem] line-clamp-2',
       icon: 'size-4',
       actions: 'mt-0 items-center',
       close: 'p-1',

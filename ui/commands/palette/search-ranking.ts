@@ -1,5 +1,12 @@
 import type { PaletteFieldKey, PaletteItem } from './palette-item.ts'
-import { boundedTypoDistance, cachedSearchText, type SearchText, type TextRange } from './search-text.ts'
+import {
+  boundedTypoDistance,
+  cachedSearchText,
+  countMissing,
+  type SearchText,
+  type SearchWord,
+  type TextRange,
+} from './search-text.ts'
 
 const WEIGHTS: Record<PaletteFieldKey, number> = {
   label: 50,
@@ -25,18 +32,27 @@ export interface RankedItem {
 interface WordMatch {
   score: number
   start: number
-  ranges: TextRange[]
+  /** Asked only of what is shown. */
+  getRanges: () => TextRange[]
 }
+/** The most that a match can score. */
+const BEST_SCORE = 120
+
 function originalRange(origins: readonly number[], start: number, length: number): TextRange[] {
   const first = origins[start]
   const last = origins[start + length - 1]
   return first === undefined || last === undefined ? [] : [{ start: first, end: last + 1 }]
 }
-function matchTypo(word: string, { words, origins }: SearchText, isLabel: boolean): WordMatch | null {
+function matchTypo(
+  { text: word, letters: wanted }: SearchWord,
+  { words, origins }: SearchText,
+  isLabel: boolean,
+): WordMatch | null {
   const budget = word.length < 3 ? 0 : word.length < 6 ? 1 : 2
   let best: { distance: number; start: number; length: number } | null = null
   if (!budget) return null
-  for (const { text, start } of words) {
+  for (const { text, start, letters } of words) {
+    if (countMissing(wanted, letters) > budget) continue
     const distance = boundedTypoDistance(text, word, budget)
     if (distance !== null && (!best || distance < best.distance))
       best = { distance, start, length: text.length }
@@ -47,7 +63,7 @@ function matchTypo(word: string, { words, origins }: SearchText, isLabel: boolea
   return {
     score: 45 + bonus - 12 * distance - Math.min(start, 8),
     start,
-    ranges: originalRange(origins, start, length),
+    getRanges: () => originalRange(origins, start, length),
   }
 }
 /** The characters one after the other, with others between them. */
@@ -62,21 +78,25 @@ function matchSubsequence(word: string, { compact, compactOrigins }: SearchText)
   return {
     score: 25 - skipped,
     start: places[0]!,
-    ranges: places.flatMap(place => originalRange(compactOrigins, place, 1)),
+    getRanges: () => places.flatMap(place => originalRange(compactOrigins, place, 1)),
   }
 }
 /** How well one word of the query fits a text: the first kind that fits counts. */
-function matchWord(word: string, text: SearchText, isLabel: boolean): WordMatch | null {
+function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): WordMatch | null {
+  // Only a slip of the finger can ask for a letter that isn't there.
+  if (countMissing(wanted.letters, text.letters)) return matchTypo(wanted, text, isLabel)
+  const word = wanted.text
   const { normalized, compact, words, acronym, origins, compactOrigins } = text
   const found = (score: number, start: number, length = word.length) => ({
     score: score - (score < 95 ? Math.min(start, 15) : 0),
     start,
-    ranges: originalRange(origins, start, length),
+    getRanges: () => originalRange(origins, start, length),
   })
-  if (normalized === word || compact === word) return found(120, 0, normalized.length)
+  if (normalized === word || compact === word) return found(BEST_SCORE, 0, normalized.length)
   if (normalized.startsWith(word)) return found(95, 0)
   const inCompact = compact.indexOf(word)
-  if (inCompact === 0) return { score: 95, start: 0, ranges: originalRange(compactOrigins, 0, word.length) }
+  if (inCompact === 0)
+    return { score: 95, start: 0, getRanges: () => originalRange(compactOrigins, 0, word.length) }
   const start = words.find(({ text: own }) => own.startsWith(word))?.start
   if (start !== undefined) return found(80, start)
   const inside = normalized.indexOf(word)
@@ -85,23 +105,25 @@ function matchWord(word: string, text: SearchText, isLabel: boolean): WordMatch 
     return {
       score: 55 - Math.min(inCompact, 15),
       start: inCompact,
-      ranges: originalRange(compactOrigins, inCompact, word.length),
+      getRanges: () => originalRange(compactOrigins, inCompact, word.length),
     }
-  const typo = matchTypo(word, text, isLabel)
+  const typo = matchTypo(wanted, text, isLabel)
   if (typo) return typo
   const initial = acronym.indexOf(word)
   if (initial >= 0)
     return {
       score: acronym === word ? 60 : 40,
       start: initial,
-      ranges: words
-        .slice(initial, initial + word.length)
-        .flatMap(own => originalRange(origins, own.start, 1)),
+      getRanges: () =>
+        words.slice(initial, initial + word.length).flatMap(own => originalRange(origins, own.start, 1)),
     }
   return matchSubsequence(word, text)
 }
 
-interface Scored extends RankedItem {
+interface Scored {
+  item: PaletteItem
+  /** Where each word was found in what is shown. */
+  marks: { key: ShownKey; match: WordMatch }[]
   score: number
   labelMatches: number
   isExact: boolean
@@ -128,12 +150,13 @@ function fieldsOf(item: PaletteItem): [PaletteFieldKey, SearchText][] {
 function score(item: PaletteItem, query: SearchText, index: number): Scored | null {
   const fields = fieldsOf(item)
   const label = fields.find(([key]) => key === 'label')?.[1]
-  const ranges: RankedItem['ranges'] = { label: [], description: [], suffix: [] }
+  const marks: Scored['marks'] = []
   const labelStarts: number[] = []
   let total = 0
-  for (const { text: word } of query.words) {
+  for (const word of query.words) {
     let best: { key: PaletteFieldKey; match: WordMatch; value: number } | null = null
     for (const [key, text] of fields) {
+      if (best && BEST_SCORE + WEIGHTS[key] <= best.value) continue
       const match = matchWord(word, text, key === 'label')
       const value = match && match.score + WEIGHTS[key]
       if (match && value !== null && (!best || value > best.value)) best = { key, match, value }
@@ -142,7 +165,7 @@ function score(item: PaletteItem, query: SearchText, index: number): Scored | nu
     total += best.value
     // A field that is searched may say more than the text that is shown.
     if (SHOWN_KEYS.includes(best.key as ShownKey) && !item.fields?.[best.key])
-      ranges[best.key as ShownKey].push(...best.match.ranges)
+      marks.push({ key: best.key as ShownKey, match: best.match })
     if (best.key === 'label') labelStarts.push(best.match.start)
   }
   const isExact = label?.normalized === query.normalized || label?.compact === query.compact
@@ -152,7 +175,7 @@ function score(item: PaletteItem, query: SearchText, index: number): Scored | nu
   if (labelStarts.length === query.words.length && inOrder) total += 15
   return {
     item,
-    ranges,
+    marks,
     score: total,
     labelMatches: labelStarts.length,
     isExact: isExact && !item.isSetting,
@@ -181,5 +204,19 @@ export function searchPaletteItems(
         a.index - b.index,
     )
   let settings = 0
-  return ranked.filter(({ item }) => !item.isSetting || ++settings <= MAX_SETTINGS).slice(0, limit)
+  return ranked
+    .filter(({ item }) => !item.isSetting || ++settings <= MAX_SETTINGS)
+    .slice(0, limit)
+    .map(({ item, marks }) => {
+      const rangesOf = (shown: ShownKey) =>
+        marks.flatMap(({ key, match }) => (key === shown ? match.getRanges() : []))
+      return {
+        item,
+        ranges: {
+          label: rangesOf('label'),
+          description: rangesOf('description'),
+          suffix: rangesOf('suffix'),
+        },
+      }
+    })
 }

@@ -1,9 +1,15 @@
+export interface SearchWord {
+  text: string
+  start: number
+  letters: number
+}
 /** A text as it is compared, with the place in the original of each of its characters. */
 export interface SearchText {
   normalized: string
   /** Without blanks. */
   compact: string
-  words: { text: string; start: number }[]
+  words: SearchWord[]
+  letters: number
   acronym: string
   /** From a place in `normalized` to one in the original. */
   origins: number[]
@@ -14,8 +20,30 @@ export interface TextRange {
   end: number
 }
 
+/** A bit for each letter that stands in the text, and a few that other characters share. */
+function lettersOf(text: string): number {
+  let letters = 0
+  for (let at = 0; at < text.length; at++) {
+    const letter = text.charCodeAt(at) - 97
+    letters |= 1 << (letter >= 0 && letter < 26 ? letter : 26 + (Math.abs(letter) % 6))
+  }
+  return letters
+}
+/** How many letters of one text another lacks, at least. */
+export function countMissing(wanted: number, present: number): number {
+  let count = 0
+  for (let missing = wanted & ~present; missing; missing &= missing - 1) count++
+  return count
+}
+
 const SEPARATOR = /[\s/\\._:-]/
 
+/** How a character is compared: without its case and accents, and blank if it parts words. */
+function simplify(character: string): string {
+  if (SEPARATOR.test(character)) return ' '
+  const lower = character.toLowerCase()
+  return character < '\u0080' ? lower : lower.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
+}
 /** "openSettings", "open-settings" and "Öpen settings" are the same words. */
 export function normalizeSearchText(original: string): SearchText {
   let normalized = ''
@@ -27,21 +55,21 @@ export function normalizeSearchText(original: string): SearchText {
   }
   for (let at = 0; at < original.length; at++) {
     const character = original[at]!
-    if (/[A-Z]/.test(character) && /[a-z0-9]/.test(original[at - 1] ?? '')) add(' ', at)
-    const plain = SEPARATOR.test(character)
-      ? ' '
-      : character
-          .normalize('NFD')
-          .replace(/[\u0300-\u036f]/g, '')
-          .toLowerCase()
+    if (character >= 'A' && character <= 'Z' && /[a-z0-9]/.test(original[at - 1] ?? '')) add(' ', at)
+    const plain = simplify(character)
     if (plain) add(plain, at)
   }
   normalized = normalized.trimEnd()
-  const words = [...normalized.matchAll(/\S+/g)].map(({ 0: text, index }) => ({ text, start: index }))
+  const words = [...normalized.matchAll(/\S+/g)].map(({ 0: text, index }) => ({
+    text,
+    start: index,
+    letters: lettersOf(text),
+  }))
   return {
     normalized,
     compact: normalized.replaceAll(' ', ''),
     words,
+    letters: lettersOf(normalized),
     acronym: words.map(({ text }) => text[0]).join(''),
     origins,
     compactOrigins: origins.filter((_, i) => i < normalized.length && normalized[i] !== ' '),

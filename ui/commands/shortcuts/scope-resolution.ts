@@ -42,7 +42,9 @@ export function resolveShortcutScopes(target: EventTarget | null, options: Resol
   const candidates = [...new Set([...markers, ...extraScopes])]
   const isCut = boundary !== null || (!inPane && areShortcutsBlockedByModal())
   const inside = boundary ?? markers.length
-  const hasPane = !isCut && (inPane || candidates.some(name => scopes[name]!.inPane))
+  // With the keyboard nowhere, as after a dialog whose opener has gone, the pane that is marked as active has it.
+  const isNowhere = target === document.body
+  const hasPane = !isCut && (inPane || isNowhere || candidates.some(name => scopes[name]!.inPane))
   const isEditable = !treatAsNonEditable && target.closest(EDITABLE) !== null
 
   const isAllowed = (name: string) => {

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
-import { isCapturingShortcut } from '@/commands/shortcuts/dispatcher.ts'
+import { hasShortcutHandler, isCapturingShortcut } from '@/commands/shortcuts/dispatcher.ts'
 import { captureShortcutKeyEvent } from '@/commands/shortcuts/key-events.ts'
 import {
   listShortcutActionGroups,
@@ -77,7 +77,17 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
     { capture: true },
   )
   return {
-    groups: computed(() => listShortcutActionGroups(environment.value.gating)),
+    // Keys of features that aren't there yet would do nothing.
+    groups: computed(() =>
+      listShortcutActionGroups(environment.value.gating)
+        .map(group => ({
+          ...group,
+          actions: group.actions.filter(
+            ({ id, scope }) => scope === 'settingsModal' || hasShortcutHandler(id),
+          ),
+        }))
+        .filter(({ actions }) => actions.length),
+    ),
     status,
     capture,
     foundBinding,

@@ -1,6 +1,9 @@
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** For menus over panes: the keyboard goes back to the pane, not to the menu's button, unless something else took it. */
+/**
+ * For menus over panes, and dialogs that they open: the keyboard goes back to the pane, not to what opened them, unless
+ * something else took it.
+ */
 export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
   const { activePaneId, requestPaneFocus } = useVelmora()
   return {

@@ -39,6 +39,7 @@ beforeEach(() => {
       resize: (cols, rows) => sizes.push(`${cols}x${rows}`),
     },
     {
+      heldLines: () => 100,
       write(bytes, done) {
         const text = new TextDecoder().decode(bytes)
         screen = text.startsWith('\u001bc') ? text.slice(2) : screen + text
@@ -136,4 +137,21 @@ test('a stalled renderer is replaced, and a failed attach tried again', async ()
   client.resize({ cols: 100.5, rows: 30 })
   await vi.advanceTimersByTimeAsync(100)
   expect(sizes).toEqual(['100x30'])
+})
+
+test('a hidden view stops drawing a flood, and shows its end when it is seen again', async () => {
+  await open()
+  client.setHidden(true)
+  send(5, 'little;')
+  expect(screen).toBe('seed;little;')
+  const flood = 'x'.repeat(600_000)
+  send(12, flood)
+  send(600_012, 'more')
+  expect([screen, attached]).toEqual(['seed;little;', 1])
+  stream.text = 'end of it;'
+  stream.end = 600_016
+  client.setHidden(false)
+  await settle()
+  send(600_016, 'live')
+  expect(screen).toBe('end of it;live')
 })

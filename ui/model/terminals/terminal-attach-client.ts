@@ -5,6 +5,7 @@ import type {
   TerminalSize,
 } from '@shared/contract/terminals.ts'
 import { decodeBase64 } from './base64.ts'
+import { keepLastLines } from './seed-end.ts'
 
 export type TerminalAttachPhase = 'detached' | 'attaching' | 'seeding' | 'live' | 'resyncing'
 type Chunk = TerminalsEvents['terminal:data']
@@ -16,6 +17,8 @@ export interface TerminalAttachTransport {
   resize: (cols: number, rows: number) => void
 }
 export interface TerminalAttachSinks {
+  /** How many lines the renderer holds. */
+  heldLines: () => number
   /** Takes bytes; `done` says that they have been drawn. */
   write: (bytes: Uint8Array, done: () => void) => void
   /** Throws away a renderer that no longer answers, and makes a new one. */
@@ -35,6 +38,8 @@ const HIGH_MARK = 1024 * 1024
 const LOW_MARK = 256 * 1024
 /** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
 const HARD_CAP = 16 * 1024 * 1024
+/** A view that nobody sees takes this much more. After it, drawing would only slow down those that are seen. */
+const HIDDEN_CAP = 512 * 1024
 const RESET = [27, 99] // ESC c
 
 /**
@@ -53,6 +58,8 @@ export class TerminalAttachClient {
   private unparsed = 0
   private held: Uint8Array[] = []
   private heldBytes = 0
+  private hidden = false
+  private hiddenBytes = 0
 
   private input = ''
   private flushScheduled = false
@@ -89,6 +96,13 @@ export class TerminalAttachClient {
   resync(): void {
     if (this.current !== 'attaching' && this.current !== 'resyncing') this.start('resyncing')
   }
+  /** A view that printed a lot while it was hidden is filled anew when it is shown. */
+  setHidden(hidden: boolean): void {
+    if (hidden === this.hidden) return
+    this.hidden = hidden
+    if (!hidden && this.hiddenBytes > HIDDEN_CAP && this.current === 'live') this.resync()
+    this.hiddenBytes = 0
+  }
   resize(size: TerminalSize): void {
     if (this.disposed) return
     this.wantedSize = wholeSize(size)
@@ -99,8 +113,8 @@ export class TerminalAttachClient {
 
   handleData(chunk: Chunk): void {
     if (this.disposed || this.current === 'detached') return
-    if (this.current === 'live') this.apply(chunk)
-    else this.early.push(chunk)
+    if (this.current !== 'live') this.early.push(chunk)
+    else if (!this.hidden || (this.hiddenBytes += chunk.dataBase64.length) <= HIDDEN_CAP) this.apply(chunk)
   }
 
   send(text: string): void {
@@ -182,7 +196,11 @@ export class TerminalAttachClient {
       this.setPhase('detached')
       this.start('attaching')
     }, SEED_TIMEOUT_MS)
-    const bytes = decodeBase64(attachment.seedBase64, RESET)
+    // Twice as many as the renderer holds, since programs also move back up and draw over what they have drawn.
+    const seed = keepLastLines(decodeBase64(attachment.seedBase64), 2 * this.sinks.heldLines())
+    const bytes = new Uint8Array(RESET.length + seed.length)
+    bytes.set(RESET)
+    bytes.set(seed, RESET.length)
     this.write(bytes, () => {
       clearTimeout(this.deadline)
       this.setPhase('live')

@@ -15,6 +15,7 @@ const REJECTIONS: Record<NonNullable<TerminalInputReply['reason']>, string> = {
 interface TerminalViewOptions {
   paneId: string
   binding: () => PaneBinding | null
+  heldLines: () => number
   writeBytes: (bytes: Uint8Array, done: () => void) => void
   recreateRenderer: () => void
   onPhase: (phase: TerminalAttachPhase) => void
@@ -25,6 +26,7 @@ export interface TerminalViewBinding {
   syncTerminalView: (size: TerminalSize) => void
   writeTerminalData: (text: string) => void
   resync: () => void
+  setHidden: (hidden: boolean) => void
   /** Ends the view; the next size begins another. */
   reset: () => void
 }
@@ -36,6 +38,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
   const { paneId, onError } = options
   let connection: TerminalConnection | null = null
   let client: TerminalAttachClient | null = null
+  let isHidden = false
 
   function open(): TerminalAttachClient | null {
     const binding = options.binding()
@@ -52,6 +55,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       },
     )
     const made = new TerminalAttachClient(own, {
+      heldLines: options.heldLines,
       write: options.writeBytes,
       recreateRenderer: options.recreateRenderer,
       onPhase: options.onPhase,
@@ -59,6 +63,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onInputRejected: reason =>
         onError(new Error(`Terminal input was rejected because ${REJECTIONS[reason]}.`)),
     })
+    made.setHidden(isHidden)
     connection = own
     client = made
     return made
@@ -71,6 +76,10 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
     },
     writeTerminalData: text => open()?.send(text),
     resync: () => client?.resync(),
+    setHidden(hidden) {
+      isHidden = hidden
+      client?.setHidden(hidden)
+    },
     reset() {
       client?.dispose()
       connection?.close()

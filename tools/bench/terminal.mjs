@@ -1,0 +1,293 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { root } from '../install.mjs'
+import { median, openApp } from './start.mjs'
+
+export const title = 'Terminals'
+
+const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
+const share = (list, part) => list.toSorted((a, b) => a - b)[Math.floor(list.length * part)]
+
+/** A megabyte of what compilers and test runners print: lines with some colour. */
+const MEGABYTE = (() => {
+  let text = ''
+  for (let n = 0; text.length < 2 ** 20; n++)
+    text += `\u001b[32m✓\u001b[0m src/part-${n}/thing.test.ts \u001b[2m(${n % 17} tests)\u001b[0m ${n % 97} ms\r\n`
+  return text
+})()
+
+/** Runs in the page: what the measurements there share. */
+function installProbe() {
+  window.probe = {
+    /** The end of the frame that is about to be drawn. */
+    drawn: () => new Promise(done => requestAnimationFrame(() => setTimeout(done))),
+    /** For those who are called while a frame is made. */
+    frameEnd: () => new Promise(done => setTimeout(done)),
+    rows: () => document.querySelector('[data-terminal-surface] .xterm-rows'),
+    /** When a terminal first shows the text, at the end of that frame. */
+    async shows(text, rows = this.rows()) {
+      while (!rows.textContent.includes(text))
+        await new Promise(done => {
+          const observer = new MutationObserver(() => (observer.disconnect(), done()))
+          observer.observe(rows, { childList: true, subtree: true, characterData: true })
+        })
+      await this.frameEnd()
+      return performance.now()
+    },
+    /** The widget alone over the whole window, set up like the application's. */
+    async bare() {
+      const place = document.body.appendChild(document.createElement('div'))
+      place.style.cssText = 'position:fixed;inset:0;z-index:1000;background:white'
+      const widget = new window.Terminal({
+        fontFamily: '"JetBrains Mono", monospace',
+        fontSize: 13,
+        minimumContrastRatio: 7,
+        allowTransparency: true,
+        scrollback: 900,
+        ...window.probe.size,
+      })
+      widget.open(place)
+      await this.drawn()
+      return {
+        widget,
+        rows: place.querySelector('.xterm-rows'),
+        end: () => (widget.dispose(), place.remove()),
+      }
+    },
+  }
+}
+
+async function measureFlood(page, megabytes) {
+  const bare = () =>
+    page.evaluate(
+      async ([text, count]) => {
+        const { widget, end } = await window.probe.bare()
+        const bytes = new TextEncoder().encode(text)
+        const started = performance.now()
+        let open = 0
+        for (let n = 0; n < count; n++)
+          for (let at = 0; at < bytes.length; at += 65536) {
+            const piece = bytes.slice(at, at + 65536)
+            open += piece.length
+            widget.write(piece, () => (open -= piece.length))
+            while (open > 2 ** 20) await new Promise(done => setTimeout(done))
+          }
+        await new Promise(done => widget.write('', done))
+        await window.probe.drawn()
+        const time = performance.now() - started
+        end()
+        return time
+      },
+      [MEGABYTE, megabytes],
+    )
+  const ours = async n => {
+    await page.locator('.xterm').first().click()
+    await page.keyboard.type(`cat big; echo "shown" "${n}"`)
+    const end = page.evaluate(text => window.probe.shows(text), `shown ${n}`)
+    const started = await page.evaluate(() => performance.now())
+    await page.keyboard.press('Enter')
+    return (await end) - started
+  }
+  const times = { bare: [], ours: [] }
+  for (let n = 0; n < 3; n++) {
+    times.bare.push(await bare())
+    times.ours.push(await ours(n))
+  }
+  return { bare: median(times.bare), ours: median(times.ours) }
+}
+
+/** From the key's own time to the end of the frame that shows it. */
+async function measureKeys(page) {
+  const keys = async selector => {
+    await page.evaluate(async inside => {
+      if (inside) {
+        const bare = await window.probe.bare()
+        bare.widget.onData(text => bare.widget.write(text))
+        bare.widget.focus()
+        window.probe.current = bare
+      }
+      const rows = inside ? window.probe.current.rows : window.probe.rows()
+      window.probe.times = []
+      let pressed = 0
+      window.probe.onKey = event => (pressed = event.timeStamp)
+      addEventListener('keydown', window.probe.onKey, true)
+      window.probe.observer = new MutationObserver(async () => {
+        if (!pressed) return
+        const from = pressed
+        pressed = 0
+        await window.probe.frameEnd()
+        window.probe.times.push(performance.now() - from)
+      })
+      window.probe.observer.observe(rows, { childList: true, subtree: true, characterData: true })
+    }, selector)
+    for (let n = 0; n < 150; n++) {
+      await page.keyboard.press('abcdefgh'[n % 8])
+      await new Promise(done => setTimeout(done, 23))
+    }
+    return page.evaluate(() => {
+      removeEventListener('keydown', window.probe.onKey, true)
+      window.probe.observer.disconnect()
+      window.probe.current?.end()
+      window.probe.current = null
+      return window.probe.times
+    })
+  }
+  const inside = await keys(true)
+  await page.locator('.xterm').first().click()
+  const through = await keys(false)
+  await page.keyboard.press('Control+c')
+  return { inside, through }
+}
+
+const leaf = (id, binding) => ({
+  kind: 'terminal',
+  id,
+  binding,
+  scriptId: null,
+  titleOverride: null,
+  envBindings: null,
+  pinnedEnvId: null,
+})
+function beside(leaves, direction = 'horizontal') {
+  if (leaves.length === 1) return leaves[0]
+  const half = Math.ceil(leaves.length / 2)
+  const next = direction === 'horizontal' ? 'vertical' : 'horizontal'
+  const [first, second] = [beside(leaves.slice(0, half), next), beside(leaves.slice(half), next)]
+  return { kind: 'split', id: `split-${leaves[0].id}`, direction, ratio: 0.5, first, second }
+}
+async function showTabs(page, tabs) {
+  await page.evaluate(async tabs => {
+    const { workspace, explorer } = await window.sidecar.invoke('get_app_state')
+    await window.sidecar.invoke('save_ui_state', {
+      workspace: { ...workspace, tabs, activeTabId: tabs[0].id },
+      explorer,
+    })
+  }, tabs)
+  await page.reload()
+  await page.getByLabel('Project explorer').waitFor()
+  await page.evaluate(installProbe)
+}
+const tab = (id, root) => ({ id, kind: 'workspace', name: id, root, dirty: false, readOnly: false })
+
+/** Ten terminals that print without end, while somebody clicks. */
+async function measureBusy(page, cwd) {
+  const ids = Array.from({ length: 10 }, (_, n) => `busy-${n}`)
+  const command = 'while :; do head -c 20000 big; sleep 0.02; done'
+  await showTabs(page, [
+    tab(
+      'busy',
+      beside(
+        ids.map((id, n) => leaf(id, { kind: 'customScript', name: id, command: `${command} # ${n}`, cwd })),
+      ),
+    ),
+  ])
+  await page.evaluate(ids => window.sidecar.invoke('start_terminal_panes', { paneIds: ids }), ids)
+  await page.waitForTimeout(1500)
+  const { x, y } = await page.getByRole('tab').first().boundingBox()
+  const times = []
+  for (let n = 0; n < 40; n++) {
+    await page.evaluate(() => {
+      window.probe.answer = new Promise(done =>
+        addEventListener(
+          'click',
+          async event => {
+            await window.probe.drawn()
+            done(performance.now() - event.timeStamp)
+          },
+          { once: true },
+        ),
+      )
+    })
+    await page.mouse.click(x + 10, y + 10)
+    times.push(await page.evaluate(() => window.probe.answer))
+    await page.waitForTimeout(50)
+  }
+  await page.evaluate(ids => window.sidecar.invoke('stop_terminal_panes', { paneIds: ids }), ids)
+  return times
+}
+
+/** From the click on its tab until a terminal with two megabytes behind it is built and shows their end. */
+async function measureOpening(page, cwd) {
+  const binding = {
+    kind: 'customScript',
+    name: 'long',
+    command: 'head -c 3000000 big; echo; echo "all" "there"',
+    cwd,
+  }
+  const tabs = [tab('long', leaf('long', binding)), tab('other', null)]
+  await showTabs(page, tabs)
+  await page.evaluate(() => window.sidecar.invoke('start_terminal_panes', { paneIds: ['long'] }))
+  await page.evaluate(() => window.probe.shows('all there'))
+  const times = []
+  for (let n = 0; n < 8; n++) {
+    await showTabs(page, tabs.toReversed())
+    await page.waitForTimeout(500)
+    times.push(
+      await page.evaluate(async () => {
+        const started = performance.now()
+        document.querySelectorAll('[role=tab]')[1].click()
+        while (!window.probe.rows()) await new Promise(done => requestAnimationFrame(done))
+        return (await window.probe.shows('all there')) - started
+      }),
+    )
+  }
+  return times
+}
+
+export async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
+  const cwd = join(folder, 'shop')
+  mkdirSync(cwd)
+  const megabytes = Number(process.env.BENCH_MEGABYTES ?? 100)
+  writeFileSync(join(cwd, 'big'), MEGABYTE.repeat(megabytes))
+  const app = await openApp(folder)
+  const { page } = app
+  try {
+    const { projects } = await page.evaluate(path => window.sidecar.invoke('add_project', { path }), cwd)
+    const shell = {
+      kind: 'shell',
+      scope: 'project',
+      projectId: projects[0].id,
+      groupId: null,
+      label: 'Shell',
+      cwd,
+    }
+    await showTabs(page, [tab('shell', leaf('shell', shell))])
+    await page.evaluate(
+      readFileSync(join(root, 'node_modules', '@xterm', 'xterm', 'lib', 'xterm.js'), 'utf8'),
+    )
+    await page.locator('.xterm').first().click()
+    await page.keyboard.type('echo "width" "$COLUMNS" "$LINES"\r')
+    await page.waitForTimeout(500)
+    await page.evaluate(() => {
+      const [, cols, rows] = /width (\d+) (\d+)/.exec(window.probe.rows().textContent) ?? [0, 120, 40]
+      window.probe.size = { cols: Number(cols), rows: Number(rows) }
+    })
+    const flood = await measureFlood(page, megabytes)
+    await page.keyboard.type('cat\r')
+    const keys = await measureKeys(page)
+    const opening = await measureOpening(page, cwd)
+    const busy = await measureBusy(page, cwd)
+    return [
+      [`${megabytes} MB written into the widget alone`, ms(flood.bare)],
+      [
+        `the same by cat until the end is shown (aim: at most 1.3 times)`,
+        `${ms(flood.ours)}, ${(flood.ours / flood.bare).toFixed(2)} times`,
+      ],
+      ['a key echoed inside the page, median', ms(median(keys.inside))],
+      [
+        'a key echoed by a program, median (aim: at most 5 ms more)',
+        `${ms(median(keys.through))}, 95 % ${ms(share(keys.through, 0.95))}`,
+      ],
+      [
+        'a click beside ten busy terminals, 95 % (aim: 100 ms)',
+        `${ms(share(busy, 0.95))}, median ${ms(median(busy))}`,
+      ],
+      ['a pane with 2 MB behind it, median (aim: 150 ms)', ms(median(opening))],
+    ]
+  } finally {
+    await app.quit()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,20 @@
+import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+
+const LINE_FEED = 10
+
+/**
+ * The last lines of a long output, behind the modes that what is left out has set: to draw what scrolls out of the view
+ * at once would only cost time.
+ */
+export function keepLastLines(output: Uint8Array, lines: number): Uint8Array {
+  let start = output.length
+  for (let n = 0; n <= lines && start > 0; n++) start = output.lastIndexOf(LINE_FEED, start - 1)
+  if (start <= 0) return output
+  const modes: TerminalModes = new Map()
+  noteModes(modes, new TextDecoder('latin1').decode(output.subarray(0, start)))
+  const prefix = new TextEncoder().encode(writeModes(modes))
+  const kept = new Uint8Array(prefix.length + output.length - start - 1)
+  kept.set(prefix)
+  kept.set(output.subarray(start + 1), prefix.length)
+  return kept
+}

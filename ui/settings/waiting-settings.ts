@@ -1,0 +1,28 @@
+/**
+ * Settings of features that this version doesn't have. They are stored and travel in files, but nobody is offered a switch
+ * that does nothing; a feature that comes takes its lines away.
+ */
+const WAITING: ReadonlySet<string> = new Set([
+  'general.launch-at-login',
+  'general.glance-enabled',
+  'general.glance-click',
+  'general.glance-expand',
+  'general.explorer-tabs',
+  'general.artifact-open',
+  'general.recent-artifacts',
+  'terminal.block-terminal',
+  'terminal.fold-live-line',
+  'terminal.cloudflared-path',
+  'terminal.tunnel-grace-period',
+  'appearance.window-texture-opacity',
+  'appearance.pinned-rail-side',
+  'appearance.pinned-rail-narrow',
+  'appearance.active-pane-border-animation',
+  'appearance.environments-tree',
+  'appearance.spaces-filter-tabs',
+  'appearance.ai-animations',
+])
+
+export function isWaitingSetting(field: string | undefined): boolean {
+  return field !== undefined && WAITING.has(field)
+}
