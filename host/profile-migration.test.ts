@@ -50,7 +50,7 @@ test('a copied profile keeps its links as they are, and a half copied one leaves
   // A socket can't be copied.
   const server = createServer().listen(join(legacy, 'socket'))
   await new Promise(done => server.once('listening', done))
-  expect(() => copyProfile(legacy, join(folder, 'third'))).toThrow()
+  expect(() => copyProfile(legacy, join(folder, 'third'))).toThrow(/socket/)
   server.close()
   expect(readdirSync(folder).toSorted()).toEqual(['new', 'old'])
 })
