@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
@@ -6,7 +7,9 @@ import type { BridgeEvents } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
+import { registerLinkHandler } from './link-handler.ts'
 import { serveApp, serveAsset } from './page-files.ts'
+import { migrateLegacyProfile } from './profile-migration.ts'
 import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './request-handlers.ts'
 import {
   type AppWindow,
@@ -23,7 +26,7 @@ import {
 } from './sidecar-process.ts'
 import { Sidecar } from './sidecar.ts'
 import { registerUpdateHandlers } from './updates.ts'
-import { keepPlacement, MINIMUM, readPlacement } from './window-placement.ts'
+import { openMainWindow } from './window-placement.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
 
@@ -34,8 +37,12 @@ function profileFolder(): string {
     darwin: () => join(homedir(), 'Library', 'Application Support'),
     win32: () => process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
   }[process.platform as 'darwin' | 'win32']
-  return join(base?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'Orvo')
+  const folder = base?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), '.config'))
+  migrateLegacyProfile(join(folder, 'Velmora'), join(folder, 'Orvo'))
+  return join(folder, 'Orvo')
 }
+
+let quitting: Promise<void> | null = null
 
 async function main(): Promise<void> {
   const profile = profileFolder()
@@ -45,13 +52,21 @@ async function main(): Promise<void> {
   const send = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
     window?.send(channel, ...args) ?? false
   const links = new AppLinkRelay(link => send('app:link', link))
+  let startedMeanwhile: string[] | null = null
   function receive(argv: string[]): void {
-    void window?.focus()
+    if (quitting) {
+      startedMeanwhile = argv
+      return
+    }
+    window?.focus().catch(error => console.error('[window]', error.message))
     const link = findAppLinkInArgv(argv)
     if (link) links.push(link)
   }
   const argv = process.argv.slice(2)
   if (!isDevelopment && !(await lockInstance(profile, argv, receive))) return
+  // Another profile is a start beside the person's own, which keeps the links.
+  if (!isDevelopment && !process.env.ORVO_PROFILE)
+    registerLinkHandler([process.execPath, join(here, 'main.js')])
   const ownLink = findAppLinkInArgv(argv)
   if (ownLink) links.push(ownLink)
 
@@ -80,7 +95,6 @@ async function main(): Promise<void> {
       `const bridgeSettings = ${JSON.stringify({ platform: process.platform, guestPages })};\n${bridge}`,
   })
 
-  let quitting: Promise<void> | null = null
   const quit = () =>
     (quitting ??= (async () => {
       // The page saves what is still unsaved while its backend is there.
@@ -88,6 +102,9 @@ async function main(): Promise<void> {
       await Promise.race([window?.closed, new Promise(late => setTimeout(late, 2000))])
       await runtime.quit()
       await sidecar.stop()
+      // Who opens Orvo again while it still ends its scripts gets a window too.
+      if (startedMeanwhile)
+        spawn(process.execPath, [process.argv[1]!, ...startedMeanwhile], { detached: true, stdio: 'ignore' })
       process.exit(0)
     })())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())
@@ -96,13 +113,11 @@ async function main(): Promise<void> {
   const answer = answerOn(runtime)
   registerRequestHandlers(answer, sidecar, () => void quit())
   registerAboutHandlers(answer, runtime)
+  runtime.handle('window:raise', from => from.focus())
   registerUpdateHandlers(answer)
   answer('app-links:take', () => links.takePending())
 
-  const { maximized, ...size } = readPlacement(profile)
-  window = await runtime.openWindow({ name: 'main', path: '/', size, ...MINIMUM })
-  if (maximized) await window.setState('maximized')
-  keepPlacement(window, profile)
+  window = await openMainWindow(runtime, profile)
   window.on('navigated', () => links.reset())
   window.on('resize', () => send('window:resized'))
   for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])
@@ -120,6 +135,8 @@ async function main(): Promise<void> {
 }
 
 main().catch(error => {
+  // A window that was still opening can't be, once Orvo ends.
+  if (quitting) return
   console.error(error instanceof BrowserMissingError ? `\n${error.message}` : error)
   process.exit(1)
 })

@@ -1,4 +1,5 @@
 import { type BridgeSettings, buildPageBridge } from './page-bridge.ts'
+import { reportPlacement } from './page-placement.ts'
 import type { PageTransport } from './runtime/index.ts'
 
 // Bundled as a script of its own, which the desktop layer runs with these two in scope.
@@ -8,3 +9,4 @@ declare const bridgeSettings: BridgeSettings
 const bridge = buildPageBridge(transport, bridgeSettings)
 for (const group of Object.values(bridge)) Object.freeze(group)
 Object.defineProperty(window, 'sidecar', { value: Object.freeze(bridge) })
+reportPlacement(transport)

@@ -94,7 +94,8 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     async showNotification(title, body, target, options) {
       const banner = new Notification(title, { body, requireInteraction: options?.urgency === 'high' })
       banner.addEventListener('click', () => {
-        window.focus()
+        // The page's own way leaves a minimised window where it is.
+        transport.send('window:raise')
         if (target !== undefined) tell('notification:click', target)
       })
     },

@@ -35,8 +35,8 @@ export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: 
   )
   answer('dialog:save', async (_, options) => (await showDialog({ kind: 'save', ...options }))?.[0] ?? null)
   answer('opener:openExternal', async (_, url) => {
-    if (!isOpenableExternalUrl(url)) throw new Error('This kind of address is not opened outside Orvo.')
-    await openExternal(url)
+    if (isOpenableExternalUrl(url)) await openExternal(url)
+    else console.warn('[opener] refused to open external URL with a disallowed scheme:', url)
   })
   answer('screenshot:setGlobalShortcut', (_, accelerator) => {
     if (accelerator === null) return null
@@ -50,11 +50,17 @@ export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: 
     from.setState((await from.state()) === 'maximized' ? 'normal' : 'maximized'),
   )
   answer('window:close', from => from.close())
-  answer('window:setFullscreen', (from, on) => from.setState(on ? 'fullscreen' : 'normal'))
+  answer('window:setFullscreen', async (from, on) => {
+    if (on) await from.setState('fullscreen')
+    else if ((await from.state()) === 'fullscreen') await from.setState('normal')
+  })
   answer('window:isFocused', from => from.focused)
-  answer('window:setZoomFactor', (from, factor) => from.setZoom(factor))
+  answer('window:setZoomFactor', async (from, factor) => {
+    if (Number.isFinite(factor) && factor > 0) await from.setZoom(factor)
+  })
   answer('window:setNativeTheme', async (from, source) => {
-    await from.emulate({ scheme: source === 'system' ? null : source })
+    if (['dark', 'light', 'system'].includes(source))
+      await from.emulate({ scheme: source === 'system' ? null : source })
   })
   answer('window:reload', from => from.reload())
   answer('window:toggleDevTools', from => from.toggleDevTools())

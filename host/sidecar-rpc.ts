@@ -28,7 +28,11 @@ export class SidecarRpcClient {
       const request: Waiting = { resolve, reject }
       if (timeoutMs)
         request.timer = setTimeout(
-          () => this.settle(id)?.reject(new Error(`${command} timed out after ${timeoutMs}ms`)),
+          // When our own loop was held up, the answer may lie in the pipe: it is read before this runs.
+          () =>
+            setImmediate(() =>
+              this.settle(id)?.reject(new Error(`${command} timed out after ${timeoutMs}ms`)),
+            ),
           timeoutMs,
         )
       this.waiting.set(id, request)

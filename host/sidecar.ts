@@ -181,10 +181,7 @@ export class Sidecar {
     }
   }
 
-  /**
-   * When our own loop was held up, its timer runs before the answer that has long been waiting in the pipe. So a
-   * time-out that comes late gives what has arrived the chance to be read, and asks once more.
-   */
+  /** A time-out that comes late says that our own loop was held up, and nothing of the backend: it is asked again. */
   private async probe(client: SidecarRpcClient): Promise<unknown> {
     const { pingTimeoutMs: timeoutMs } = this.options
     const asked = performance.now()
@@ -192,8 +189,8 @@ export class Sidecar {
       return await client.invoke('health_check', null, { timeoutMs })
     } catch (error) {
       const late = performance.now() - asked - timeoutMs > timeoutMs / 4
-      if (!late) throw error
-      return client.invoke('health_check', null, { timeoutMs })
+      if (!late || client !== this.client) throw error
+      return this.probe(client)
     }
   }
 

@@ -1,8 +1,9 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { AppWindow, Bounds } from './runtime/index.ts'
+import type { PlacementReport } from './page-placement.ts'
+import type { AppWindow, Bounds, Runtime } from './runtime/index.ts'
 
-export const MINIMUM = { minWidth: 1100, minHeight: 700 }
+const MINIMUM = { minWidth: 1100, minHeight: 700 }
 const FIRST: Placement = { x: 40, y: 40, width: 1600, height: 980, maximized: false }
 
 interface Placement extends Bounds {
@@ -19,23 +20,56 @@ export function readPlacement(profile: string): Placement {
   }
 }
 
-/** Remembers where the window stands, shortly after it was moved or resized. */
-export function keepPlacement(window: AppWindow, profile: string): void {
-  let timer: NodeJS.Timeout | undefined
-  async function write(): Promise<void> {
-    const state = await window.state()
-    if (state === 'minimized' || state === 'fullscreen') return
-    const maximized = state === 'maximized'
-    const bounds = maximized ? readPlacement(profile) : await window.bounds()
-    const file = join(profile, 'window.json')
-    writeFileSync(`${file}.new`, JSON.stringify({ ...bounds, maximized }))
-    renameSync(`${file}.new`, file)
+function writePlacement(profile: string, placement: Placement): void {
+  const file = join(profile, 'window.json')
+  writeFileSync(`${file}.new`, JSON.stringify(placement))
+  renameSync(`${file}.new`, file)
+}
+
+/** Moves and shrinks a window until all of it can be seen. */
+export function fitToScreen(window: Bounds, screen: Bounds): Bounds {
+  const width = Math.min(window.width, screen.width)
+  const height = Math.min(window.height, screen.height)
+  return {
+    x: Math.max(screen.x, Math.min(window.x, screen.x + screen.width - width)),
+    y: Math.max(screen.y, Math.min(window.y, screen.y + screen.height - height)),
+    width,
+    height,
   }
-  const soon = () => {
-    clearTimeout(timer)
-    timer = setTimeout(() => void write().catch(() => {}), 400)
+}
+
+/** Opens the main window where it stood the last time, and remembers where the person puts it. */
+export async function openMainWindow(runtime: Runtime, profile: string): Promise<AppWindow> {
+  let markOpened!: () => void
+  const opened = new Promise<void>(resolve => (markOpened = resolve))
+  let window: AppWindow | null = null
+  let placement = readPlacement(profile)
+  let isNormal = !placement.maximized
+  let isFitted = false
+
+  runtime.handle('placement:opened', () => opened)
+  runtime.handle('placement:report', async (from, { window: bounds, screen }: PlacementReport) => {
+    if (from !== window || !isNormal) return
+    placement = { ...bounds, maximized: false }
+    if (isFitted) return
+    isFitted = true
+    const fitting = fitToScreen(bounds, screen)
+    if (JSON.stringify(fitting) !== JSON.stringify(bounds)) await window.setBounds(fitting)
+  })
+
+  const { maximized, ...size } = placement
+  const main = await runtime.openWindow({ name: 'main', path: '/', size, ...MINIMUM })
+  window = main
+  if (maximized) await main.setState('maximized')
+  markOpened()
+
+  async function look(): Promise<void> {
+    const state = await main.state()
+    isNormal = state === 'normal'
+    if (isNormal) placement = { ...(await main.bounds()), maximized: false }
+    else if (state === 'maximized') placement = { ...placement, maximized: true }
   }
-  window.on('resize', soon)
-  window.on('blur', soon)
-  void window.closed.then(() => clearTimeout(timer))
+  for (const event of ['resize', 'blur'] as const) main.on(event, () => void look().catch(() => {}))
+  void main.closed.then(() => writePlacement(profile, placement))
+  return main
 }

@@ -1,12 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 
 export interface OpenApp {
   page: Page
   host: ChildProcess
+  /** The process id of the backend that runs now. */
+  backendPid: () => number
   /** A folder of this test alone, removed at its end; the profile and the home folder lie in it. */
   folder: string
   /** What the host and the backend wrote to their error output. */
@@ -39,6 +41,14 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
   })
 }
 
+/** The page of the window whose host has told its address in the test's folder. */
+export async function connectPage(folder: string): Promise<Page> {
+  const browser = await chromium.connectOverCDP(readFileSync(join(folder, 'endpoint'), 'utf8'))
+  const [page] = browser.contexts()[0]!.pages()
+  if (!page) throw new Error('The window has no page.')
+  return page
+}
+
 /** The built application with a real backend and browser, in a home folder of its own. */
 export async function openApp({
   folder = makeTestFolder(),
@@ -55,16 +65,22 @@ export async function openApp({
       throw new Error(`The host did not start.\n${output}`)
     await new Promise(done => setTimeout(done, 20))
   }
-  const browser: Browser = await chromium.connectOverCDP(readFileSync(endpoint, 'utf8'))
-  const [page] = browser.contexts()[0]!.pages()
-  if (!page) throw new Error('The window has no page.')
+  const page = await connectPage(folder)
   return {
     page,
     host,
     folder,
     output: () => output,
+    backendPid: () =>
+      Number(
+        spawnSync('pgrep', ['-P', String(host.pid), '-f', 'velmora-sidecar'], { encoding: 'utf8' }).stdout,
+      ),
     async quit() {
-      await browser.close().catch(() => {})
+      await page
+        .context()
+        .browser()
+        ?.close()
+        .catch(() => {})
       if (host.exitCode !== null) return
       const ended = new Promise(done => host.once('exit', done))
       host.kill('SIGTERM')

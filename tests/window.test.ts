@@ -1,9 +1,9 @@
-import { rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
-import { makeTestFolder, openApp, type OpenApp, startHost } from './open-app.ts'
+import { connectPage, makeTestFolder, openApp, type OpenApp, startHost } from './open-app.ts'
 
 let app: OpenApp | undefined
 afterEach(async () => {
@@ -33,8 +33,7 @@ test('a killed backend is replaced, and the page hears of it', async () => {
     Object.assign(window, { seen })
     window.sidecar!.onHealth(({ status }) => seen.push(status))
   })
-  const { spawnSync } = await import('node:child_process')
-  spawnSync('pkill', ['-KILL', '-P', String(app.host.pid), '-f', 'velmora-sidecar'])
+  process.kill(app.backendPid(), 'SIGKILL')
   await expect.poll(() => health(app!), { timeout: 10_000 }).toMatchObject({ status: 'ready', generation: 2 })
   expect(await app.page.evaluate(() => (window as unknown as { seen: string[] }).seen)).toContain(
     'restarting',
@@ -60,4 +59,27 @@ test('a second start hands its link to the first, which opens it, and ends', asy
   const opened = async () =>
     JSON.stringify((await invoke<{ workspace: { tabs?: unknown } }>('get_app_state')).workspace.tabs)
   await expect.poll(opened, { timeout: 10_000 }).toContain(`"cwd":"${path}"`)
+})
+
+test('opened again while it still ends, it comes back', async () => {
+  app = await openApp()
+  const { host, folder } = app
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  // A backend that doesn't react is waited for, so the host takes its time to end.
+  process.kill(app.backendPid(), 'SIGSTOP')
+  const ended = new Promise(done => host.once('exit', done))
+  host.kill('SIGTERM')
+  rmSync(join(folder, 'endpoint'))
+  const second = startHost(folder)
+  expect(await new Promise(done => second.once('exit', done))).toBe(0)
+  expect(host.exitCode).toBeNull()
+  expect(await ended).toBe(0)
+
+  await expect.poll(() => existsSync(join(folder, 'endpoint')), { timeout: 10_000 }).toBe(true)
+  const page = await connectPage(folder)
+  await expect.poll(() => page.evaluate(() => window.sidecar!.getHealth())).toMatchObject({ status: 'ready' })
+  const address = readFileSync(join(folder, 'endpoint'), 'utf8').replace('ws:', 'http:')
+  await page.evaluate(() => void window.sidecar!.window.quit())
+  const answers = () => fetch(address).then(Boolean, () => false)
+  await expect.poll(answers, { timeout: 5000 }).toBe(false)
 })

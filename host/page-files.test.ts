@@ -1,0 +1,56 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { serveApp, serveAsset } from './page-files.ts'
+
+let folder: string
+const window = { kind: 'window', origin: 'app://bundle' } as const
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-files-'))
+  mkdirSync(join(folder, 'public'))
+  writeFileSync(join(folder, 'public', 'index.html'), 'the page')
+  writeFileSync(join(folder, 'public', 'a.js'), 'script')
+  writeFileSync(join(folder, 'ä b%.txt'), '0123456789')
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+test.each([
+  ['/', 200, 'the page'],
+  ['/index.html', 200, 'the page'],
+  ['/settings/keys', 200, 'the page'],
+  ['/a.js', 200, 'script'],
+  ['/missing.js', 404, 'Not found'],
+  ['/..%2f%C3%A4%20b%25.txt', 403, 'Forbidden'],
+  ['/%2e%2e%2f%2e%2e%2fetc%2fpasswd', 403, 'Forbidden'],
+  ['/%E0%A4%A', 403, 'Forbidden'],
+])('the page asks for %s', async (path, status, text) => {
+  const answer = await serveApp(join(folder, 'public'))(new Request(`app://bundle${path}`), window)
+  expect([answer.status, await answer.text()]).toEqual([status, text])
+})
+
+test.each([
+  [undefined, 200, '0123456789', null],
+  ['bytes=2-4', 206, '234', 'bytes 2-4/10'],
+  ['bytes=7-', 206, '789', 'bytes 7-9/10'],
+  ['bytes=-3', 206, '789', 'bytes 7-9/10'],
+  ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
+  ['bytes=10-', 416, '', 'bytes */10'],
+])('a file of this machine, range %s', async (range, status, text, contentRange) => {
+  const url = `asset://local/${encodeURIComponent(join(folder, 'ä b%.txt'))}`
+  const answer = await serveAsset(new Request(url, { headers: range ? { range } : {} }), window)
+  expect([answer.status, await answer.text(), answer.headers.get('content-range')]).toEqual([
+    status,
+    text,
+    contentRange,
+  ])
+})
+
+test('nobody but our own windows reads files', async () => {
+  const url = `asset://local/${encodeURIComponent(join(folder, 'ä b%.txt'))}`
+  for (const kind of ['frame', 'guest', 'unknown'] as const) {
+    const from = { kind, origin: 'https://example.com' }
+    expect((await serveAsset(new Request(url), from)).status).toBe(403)
+    expect((await serveApp(folder)(new Request('app://bundle/'), from)).status).toBe(403)
+  }
+})

@@ -1,0 +1,56 @@
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { copyProfile, migrateLegacyProfile } from './profile-migration.ts'
+
+let folder: string
+let legacy: string
+let target: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-profile-'))
+  legacy = join(folder, 'old')
+  target = join(folder, 'new')
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+function write(profile: string, text: string): void {
+  mkdirSync(profile, { recursive: true })
+  writeFileSync(join(profile, 'records'), text)
+}
+
+test('an earlier profile is taken over once, and never replaces a newer one', () => {
+  expect(migrateLegacyProfile(legacy, target)).toBe('no-legacy')
+  write(legacy, 'old')
+  mkdirSync(target)
+  expect(migrateLegacyProfile(legacy, target)).toBe('moved')
+  write(legacy, 'stale')
+  expect(migrateLegacyProfile(legacy, target)).toBe('target-exists')
+  expect(readFileSync(join(target, 'records'), 'utf8')).toBe('old')
+  expect(readFileSync(join(legacy, 'records'), 'utf8')).toBe('stale')
+})
+
+test('a copied profile keeps its links as they are, and a half copied one leaves nothing behind', async () => {
+  write(legacy, 'old')
+  symlinkSync('records', join(legacy, 'link'))
+  copyProfile(legacy, target)
+  expect(lstatSync(join(target, 'link')).isSymbolicLink()).toBe(true)
+  expect(readFileSync(join(target, 'link'), 'utf8')).toBe('old')
+
+  // A socket can't be copied.
+  const server = createServer().listen(join(legacy, 'socket'))
+  await new Promise(done => server.once('listening', done))
+  expect(() => copyProfile(legacy, join(folder, 'third'))).toThrow(/socket/)
+  server.close()
+  expect(readdirSync(folder).toSorted()).toEqual(['new', 'old'])
+})

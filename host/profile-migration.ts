@@ -1,0 +1,47 @@
+import { cpSync, existsSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+
+type Migration = 'target-exists' | 'no-legacy' | 'moved' | 'copied' | 'failed'
+
+/** Taken when it holds anything, or can't be looked into. */
+function isOccupied(folder: string): boolean {
+  try {
+    return readdirSync(folder).length > 0
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT'
+  }
+}
+
+/** All or nothing: what was copied so far goes when the rest can't be. */
+export function copyProfile(legacy: string, target: string): void {
+  const staging = `${target}.migrating-${process.pid}`
+  try {
+    cpSync(legacy, staging, { recursive: true, force: false, errorOnExist: true, verbatimSymlinks: true })
+    renameSync(staging, target)
+  } catch (error) {
+    rmSync(staging, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** Takes over the profile of an earlier version, unless there is one of ours already. */
+export function migrateLegacyProfile(legacy: string, target: string): Migration {
+  if (isOccupied(target)) return 'target-exists'
+  if (!existsSync(legacy)) return 'no-legacy'
+  try {
+    if (existsSync(target)) rmdirSync(target)
+    renameSync(legacy, target)
+    console.warn(`[profile] moved ${legacy} to ${target}`)
+    return 'moved'
+  } catch (renameError) {
+    try {
+      copyProfile(legacy, target)
+      console.warn(
+        `[profile] copied ${legacy} to ${target} (rename failed: ${(renameError as Error).message})`,
+      )
+      return 'copied'
+    } catch (error) {
+      console.warn(`[profile] could not migrate ${legacy} to ${target}:`, error)
+      return 'failed'
+    }
+  }
+}

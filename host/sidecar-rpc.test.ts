@@ -1,0 +1,54 @@
+import type { ChildProcess } from 'node:child_process'
+import { PassThrough } from 'node:stream'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { SidecarRpcClient } from './sidecar-rpc.ts'
+
+let client: SidecarRpcClient
+let ask: () => { id: string; answer: Promise<unknown> }
+const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+beforeEach(() => {
+  logged.mockClear()
+  const stdin = new PassThrough()
+  client = new SidecarRpcClient({ stdin, stdout: new PassThrough() } as unknown as ChildProcess)
+  ask = () => {
+    const answer = client.invoke('do_it').then(
+      result => ({ result }),
+      (error: Error) => ({ error: error.message }),
+    )
+    return { id: (JSON.parse(String(stdin.read())) as { id: string }).id, answer }
+  }
+})
+
+test.each([
+  [{ result: null }, { result: null }],
+  [{ result: 1, error: 'it broke' }, { error: 'it broke' }],
+])('a reply %j', async (reply, outcome) => {
+  const { id, answer } = ask()
+  client.handleLine(JSON.stringify({ id, ...reply }))
+  expect(await answer).toEqual(outcome)
+  // A second reply finds nobody waiting, which is no fault.
+  client.handleLine(JSON.stringify({ id, ...reply }))
+  expect(logged).not.toHaveBeenCalled()
+})
+
+test('an event is told from a reply by its type', async () => {
+  const events: unknown[] = []
+  client.onEvent((event, payload) => events.push([event, payload]))
+  const { id, answer } = ask()
+  client.handleLine(JSON.stringify({ type: 'event', event: 'tick', payload: 1, id, result: 'no reply' }))
+  client.handleLine(JSON.stringify({ id, result: 'reply' }))
+  expect(events).toEqual([['tick', 1]])
+  expect(await answer).toEqual({ result: 'reply' })
+})
+
+test.each(['null', '[1]', '7', '{"id":"x"}', '{"id":1,"result":1}', '{"type":"event","event":3}', 'oops'])(
+  'the line %s is noted and harms nothing',
+  async line => {
+    const { id, answer } = ask()
+    client.handleLine(line)
+    client.handleLine('   ')
+    expect(logged).toHaveBeenCalledTimes(1)
+    client.handleLine(JSON.stringify({ id, result: 'fine' }))
+    expect(await answer).toEqual({ result: 'fine' })
+  },
+)

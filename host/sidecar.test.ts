@@ -1,0 +1,128 @@
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
+import { Sidecar, type SidecarOptions } from './sidecar.ts'
+
+let folder: string
+let sidecar: Sidecar
+let seen: BackendHealthSnapshot[]
+const program = () => join(folder, 'backend.mjs')
+
+/** A backend that answers each request with what `answer` says of its name; `undefined` is no answer at all. */
+function writeBackend(answer: string): void {
+  writeFileSync(
+    program(),
+    `#!/usr/bin/env node
+    import { createInterface } from 'node:readline'
+    const answer = ${answer}
+    for await (const line of createInterface({ input: process.stdin })) {
+      const { id, name } = JSON.parse(line)
+      const result = id && answer(name)
+      if (result !== undefined) process.stdout.write(JSON.stringify({ id, result }) + '\\n')
+    }`,
+    { mode: 0o755 },
+  )
+}
+
+function supervise(options: Partial<SidecarOptions> = {}): void {
+  sidecar = new Sidecar({
+    spawnProcess: path => spawn(path, { stdio: ['pipe', 'pipe', 'ignore'] }),
+    binaryPath: program,
+    pingIntervalMs: 100,
+    pingTimeoutMs: 1000,
+    restartDelayMs: 50,
+    exitTimeoutMs: 500,
+    ...options,
+  })
+  seen = []
+  sidecar.onHealth(health => seen.push(health))
+  sidecar.start()
+}
+const reached = (status: string) =>
+  expect.poll(() => sidecar.getHealth().status, { timeout: 8000 }).toBe(status)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-sidecar-'))
+})
+afterEach(async () => {
+  await sidecar.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a backend that is missing is started as soon as it is there', async () => {
+  supervise()
+  await expect.poll(() => sidecar.getHealth().restartCount).toBeGreaterThan(2)
+  expect(sidecar.getHealth()).toMatchObject({ status: 'restarting', reason: 'Backend reconnecting' })
+  await expect(sidecar.invoke('anything')).rejects.toThrow('Backend is not ready (status: restarting).')
+  writeBackend(`() => ({ ok: true })`)
+  await reached('ready')
+  expect(sidecar.getHealth()).toMatchObject({ restartCount: 0, lastError: null })
+})
+
+test('a healthy backend outlives a host that is busy for longer than the time-out', async () => {
+  writeBackend(`() => ({ ok: true })`)
+  const busyMs = [0, 302, 330, 900]
+  supervise({
+    pingTimeoutMs: 300,
+    spawnProcess(path) {
+      const child = spawn(path, { stdio: ['pipe', 'pipe', 'ignore'] })
+      const write = child.stdin.write.bind(child.stdin) as (...args: unknown[]) => boolean
+      child.stdin.write = (...args: unknown[]) => {
+        const written = write(...args)
+        const until = performance.now() + (seen.at(-1)?.status === 'ready' ? (busyMs.shift() ?? 0) : 0)
+        while (performance.now() < until);
+        return written
+      }
+      return child
+    },
+  })
+  await expect.poll(() => busyMs.length, { timeout: 8000 }).toBe(0)
+  await new Promise(resolve => setTimeout(resolve, 400))
+  expect(seen.map(({ status }) => status)).not.toContain('unresponsive')
+  expect(sidecar.getHealth()).toMatchObject({ status: 'ready', generation: 1 })
+})
+
+test('a backend that stops answering is replaced, and what waited for it fails', async () => {
+  writeBackend(
+    `name => (name === 'health_check' && !globalThis.stuck ? { ok: true } : (globalThis.stuck = true, undefined))`,
+  )
+  supervise({ pingTimeoutMs: 300 })
+  await reached('ready')
+  await expect(sidecar.invoke('get_stuck')).rejects.toThrow('health_check timed out after 300ms')
+  await expect.poll(() => sidecar.getHealth()).toMatchObject({ status: 'ready', generation: 2 })
+  expect(seen.map(({ status }) => status).join(' ')).toMatch(/ready unresponsive restarting restarting ready/)
+})
+
+test('a packaged start refuses a backend of another version and leaves it down', async () => {
+  writeBackend(`() => ({ ok: true, appVersion: '1.0.0' })`)
+  supervise({ requiredVersion: '2.0.0' })
+  await reached('unresponsive')
+  await new Promise(resolve => setTimeout(resolve, 300))
+  expect(sidecar.getHealth()).toMatchObject({
+    status: 'unresponsive',
+    generation: 1,
+    lastError: 'Orvo 2.0.0 requires a matching backend; found 1.0.0. Reinstall Orvo.',
+  })
+})
+
+test('two restarts at once start one new backend, after the old one has ended', async () => {
+  writeBackend(`() => ({ ok: true })`)
+  const children: ReturnType<typeof spawn>[] = []
+  supervise({
+    spawnProcess(path) {
+      expect(children.every(({ exitCode, signalCode }) => exitCode !== null || signalCode !== null)).toBe(
+        true,
+      )
+      const child = spawn(path, { stdio: ['pipe', 'pipe', 'ignore'] })
+      children.push(child)
+      return child
+    },
+  })
+  await reached('ready')
+  await Promise.all([sidecar.restart(), sidecar.restart()])
+  await reached('ready')
+  expect(children).toHaveLength(2)
+})
