@@ -43,7 +43,7 @@ async function open(
 ): Promise<Opened> {
   vi.stubEnv('ORVO_WINDOW_FORM', form)
   const userDataDir = mkdtempSync(join(tmpdir(), 'orvo-runtime-'))
-  cleanups.push(() => rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 }))
+  cleanups.push(() => rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10 }))
   const runtime = await startRuntime({
     userDataDir,
     headless: true,

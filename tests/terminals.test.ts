@@ -71,7 +71,7 @@ test('stopping ends everything that a script has started, also what ignores the 
 })
 
 test('a program that asks its terminal is answered once, however many views there are', async () => {
-  const binding = run('read -rs answers; printf %s "$answers" | tr -d "\\033"')
+  const binding = run('read -rs answers; printf "read:%s" "$answers" | tr -d "\\033"')
   await show('p', binding)
   await show('q', binding)
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
@@ -79,8 +79,8 @@ test('a program that asks its terminal is answered once, however many views ther
   await type('q', '\r')
   await ended(({ status }) => status === 'exited')
   const { seedBase64 } = await show('q', binding)
-  expect(Buffer.from(seedBase64, 'base64').toString()).toContain('[?1;2c')
-  expect(Buffer.from(seedBase64, 'base64').toString()).not.toContain('c[?1;2c')
+  // What came before the program listened was echoed by the terminal itself.
+  expect(Buffer.from(seedBase64, 'base64').toString().split('read:')[1]).toBe('[?1;2c')
 })
 
 test('a flood and a program that never reads leave the backend answering', async () => {
