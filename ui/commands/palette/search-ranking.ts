@@ -21,6 +21,7 @@ const WEIGHTS: Record<PaletteFieldKey, number> = {
 const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
+const SETTING_PENALTY = 40
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
@@ -173,6 +174,8 @@ function score(item: PaletteItem, query: SearchText, index: number): Scored | nu
   if (query.normalized.length > 1 && label?.normalized.includes(query.normalized)) total += 25
   const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)
   if (labelStarts.length === query.words.length && inOrder) total += 15
+  // Who types a command's name wants it to happen, not to change its keys.
+  if (item.isSetting) total -= SETTING_PENALTY
   return {
     item,
     marks,

@@ -1,4 +1,5 @@
 import { computed, nextTick, reactive, ref, useId, watch } from 'vue'
+import { isOfferedSetting } from '@/commands/offered-settings.ts'
 import {
   EMPTY_SEARCH_RESULT,
   groupSettingsMatches,
@@ -35,7 +36,9 @@ export function useSettingsSearch(
   const searching = computed(() => term.value !== '' || changedOnly.value)
   const result = computed(() => {
     if (!searching.value) return EMPTY_SEARCH_RESULT
-    const source = changedOnly.value ? modifiedSettingsEntries.value : settingsEntries.value
+    const source = (changedOnly.value ? modifiedSettingsEntries : settingsEntries).value.filter(
+      isOfferedSetting,
+    )
     const entries = tabs().flatMap(({ value }) => source.filter(({ tab }) => tab === value))
     if (!term.value) return listAll(entries)
     const tabLabels = Object.fromEntries(tabs().map(({ label, value }) => [value, label]))

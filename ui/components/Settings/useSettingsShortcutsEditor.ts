@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
-import { hasShortcutHandler, isCapturingShortcut } from '@/commands/shortcuts/dispatcher.ts'
+import { isOfferedShortcut } from '@/commands/offered-settings.ts'
+import { isCapturingShortcut } from '@/commands/shortcuts/dispatcher.ts'
 import { captureShortcutKeyEvent } from '@/commands/shortcuts/key-events.ts'
 import {
   listShortcutActionGroups,
@@ -77,14 +78,11 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
     { capture: true },
   )
   return {
-    // Keys of features that aren't there yet would do nothing.
     groups: computed(() =>
       listShortcutActionGroups(environment.value.gating)
         .map(group => ({
           ...group,
-          actions: group.actions.filter(
-            ({ id, scope }) => scope === 'settingsModal' || hasShortcutHandler(id),
-          ),
+          actions: group.actions.filter(isOfferedShortcut),
         }))
         .filter(({ actions }) => actions.length),
     ),

@@ -9,7 +9,11 @@ import {
 } from '../schema-engine.ts'
 import { settingsSchema } from '../settings-schema.ts'
 import { normalizeShortcutBindingForPlatform } from '../shortcuts/binding-text.ts'
-import { getDefaultShortcutBindings, type ShortcutFeatureGating } from '../shortcuts/shortcut-commands.ts'
+import {
+  getDefaultShortcutBindings,
+  type ShortcutCommand,
+  type ShortcutFeatureGating,
+} from '../shortcuts/shortcut-commands.ts'
 import { getKeyboardShortcutProfile, getShortcutFeatureGates } from '../shortcuts/shortcut-environment.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 
@@ -28,6 +32,8 @@ export interface SettingsSearchEntry {
   keys?: readonly SettingsKey[]
   options?: readonly { value: string; label: string }[]
   unit?: string
+  /** The command whose key the row sets. */
+  command?: ShortcutCommand
   /** The row edits a whole list, for which a mark and a reset of its own would be too blunt. */
   markerless?: true
   summary?: (settings: AppSettings) => string

@@ -2,7 +2,6 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import type { SettingsKey } from '../schema-engine.ts'
 import { resolveSettingsSectionAlias } from '../settings-section-alias.ts'
-import { isWaitingSetting } from '../waiting-settings.ts'
 import { getVisibleSettingsTabs, type SettingsTab } from '../settings-tabs.ts'
 import { taskSettingsSearchEntries } from '../tasks/search-entries.ts'
 import { createSettingsSearchContext, type SettingsSearchContext, type SettingsSearchEntry } from './entry.ts'
@@ -60,8 +59,7 @@ export function listSettingsSearchEntries(settings: AppSettings): SettingsSearch
     diskSpaceEnabled: settings.diskSpaceUi,
     isRemoteControlClient: isRemoteControlClient(),
   })
-  const entries = settingsSearchEntriesOfTabs(tabs, createSettingsSearchContext(settings))
-  return entries.filter(({ id }) => !isWaitingSetting(id))
+  return settingsSearchEntriesOfTabs(tabs, createSettingsSearchContext(settings))
 }
 export function findSettingsSearchEntry(id: string, settings: AppSettings): SettingsSearchEntry | null {
   const current = resolveSettingsSectionAlias(id)

@@ -137,6 +137,7 @@ export const shortcutsEntries = ({ shortcutGating }: SettingsSearchContext): Set
       section: group.label,
       label: getShortcutCommandLabel(action),
       keywords: ['Shortcut', 'Keybinding'],
+      command: action,
       ...shortcutTracker(action.id),
     })),
   )
