@@ -44,5 +44,20 @@ export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>(
 /** Counts up to ask the tab strip to let the active tab's name be edited. */
 export const tabRenameRequest = ref(0)
 
+export type ExplorerRowVerb =
+  | 'rename'
+  | 'openInNewTab'
+  | 'openTerminal'
+  | 'togglePinned'
+  | 'moveProjectUp'
+  | 'moveProjectDown'
+  | 'delete'
+export interface ExplorerTree {
+  focus: () => void
+  /** Opens what the row of the focused pane lies in, and goes to it. */
+  revealActive: () => void
+  /** Does this with the row that has the keyboard. */
+  actOnRow: (verb: ExplorerRowVerb) => boolean
+}
 /** The panels of the explorer, by their id. */
-export const explorerFocus = createKeyedRegistry<{ focus: () => void }>()
+export const explorerTrees = createKeyedRegistry<ExplorerTree>()

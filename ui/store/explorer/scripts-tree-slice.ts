@@ -2,7 +2,7 @@ import type { SavedDashboard } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { type DropPosition, moveListItem, toggleListMember } from '@/model/app/lists.ts'
+import { type DropPosition, mergeOrder, moveListItem, toggleListMember } from '@/model/app/lists.ts'
 import { buildScriptsRows, closedKey, type ScriptsRow } from '@/model/explorer/scripts-tree.ts'
 import type { ProjectSpacesSlice } from './project-spaces-slice.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
@@ -14,6 +14,8 @@ export interface ScriptsTreeSlice {
   setExplorerRowExpanded: (id: string, expanded: boolean) => void
   /** Opens or closes every project and group. */
   setAllExplorerRowsExpanded: (expanded: boolean) => void
+  /** Opens the project and the group in which a script stands. */
+  openExplorerRowsAround: (scriptId: string) => void
   toggleExplorerList: (listId: string) => void
   togglePinnedGroup: (groupId: string) => void
   togglePinnedScript: (scriptId: string) => void
@@ -46,20 +48,28 @@ export function createScriptsTreeSlice(
   }
   const reorder =
     (list: 'projectOrder' | 'dashboardOrder') => (id: string, target: string, position: DropPosition) => {
-      explorer[list] = moveListItem(explorer[list], item => item, id, target, position)
+      const { projects, dashboards } = state.data
+      const items = list === 'projectOrder' ? projects : dashboards
+      // What was never moved isn't in the list yet.
+      const order = mergeOrder(
+        explorer[list],
+        items.map(item => item.id),
+      )
+      explorer[list] = moveListItem(order, item => item, id, target, position)
     }
+  const scriptsRows = computed(() =>
+    buildScriptsRows({
+      projects: state.data.projects,
+      spaceProjectId: activeSpace.value,
+      dashboards: state.data.dashboards,
+      explorer,
+      missingProjectIds: state.missingProjectIds,
+      limit: Math.max(1, Math.round(Number(state.settings.explorerDefaultVisibleItems)) || 10),
+      projectOfDashboard,
+    }),
+  )
   return {
-    scriptsRows: computed(() =>
-      buildScriptsRows({
-        projects: state.data.projects,
-        spaceProjectId: activeSpace.value,
-        dashboards: state.data.dashboards,
-        explorer,
-        missingProjectIds: state.missingProjectIds,
-        limit: Math.max(1, Math.round(Number(state.settings.explorerDefaultVisibleItems)) || 10),
-        projectOfDashboard,
-      }),
-    ),
+    scriptsRows,
     setExplorerRowExpanded(id, expanded) {
       explorer.expandedItemIds = toggleListMember(explorer.expandedItemIds, closedKey(id), !expanded)
     },
@@ -67,6 +77,17 @@ export function createScriptsTreeSlice(
       const { projects } = state.data
       const ids = projects.flatMap(({ id, scriptGroups }) => [id, ...scriptGroups.map(group => group.id)])
       explorer.expandedItemIds = expanded ? [] : [...ids, 'shared-dashboards'].map(closedKey)
+    },
+    openExplorerRowsAround(scriptId) {
+      for (const { id, scriptGroups } of state.data.projects) {
+        const group = scriptGroups.find(({ scripts }) => scripts.some(script => script.id === scriptId))
+        if (!group) continue
+        const closed = [id, group.id].map(closedKey)
+        explorer.expandedItemIds = explorer.expandedItemIds.filter(key => !closed.includes(key))
+        // It may stand below the "Show more" of a long list.
+        if (!scriptsRows.value.some(row => row.id === scriptId))
+          explorer.expandedListIds = toggleListMember(explorer.expandedListIds, group.id, true)
+      }
     },
     toggleExplorerList(id) {
       explorer.expandedListIds = toggleListMember(

@@ -1,13 +1,10 @@
-import { nextTick } from 'vue'
-import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
-import { explorerFocus, tabRenameRequest } from '../registries.ts'
+import { tabRenameRequest } from '../registries.ts'
 import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './types.ts'
 
 const NUMBERED = 8
 
 export const tabHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
-  const explorer = useExplorerPaneLayout()
   const activeIndex = () => state.tabs.findIndex(({ id }) => id === state.activeTabId)
 
   const goTo = (position: () => number) => () => {
@@ -21,12 +18,6 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     const neighbour = index + step < 0 ? undefined : state.tabs[index + step]
     if (!neighbour) return false
     store.reorderTabs(state.activeTabId, neighbour.id, step > 0 ? 'after' : 'before')
-    return true
-  }
-  const focusTree = (panel: string) => () => {
-    if (!explorerFocus.get(panel)) return false
-    if (explorer.explorerCollapsed.value) explorer.openFloatingExplorer()
-    void nextTick(() => explorerFocus.get(panel)?.focus())
     return true
   }
   const numbered: ShortcutHandlers = {}
@@ -61,9 +52,5 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
       state.settingsDraft.tabRailCollapsed = !state.settingsDraft.tabRailCollapsed
       return true
     },
-    toggleExplorer: handled(store, explorer.toggleExplorerCollapsed),
-    focusExplorerScriptsTree: focusTree('scripts'),
-    cycleExplorerTrees: focusTree('scripts'),
-    revealActiveInExplorer: focusTree('scripts'),
   }
 }

@@ -1,0 +1,50 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { AppData } from '@shared/contract/workspace.ts'
+import { openApp, type OpenApp } from './open-app.ts'
+
+let app: OpenApp
+afterAll(async () => {
+  await app.quit()
+  rmSync(app.folder, { recursive: true, force: true })
+})
+
+test('projects are moved by keyboard, and an opened script is brought into sight', async () => {
+  app = await openApp()
+  const { page, folder } = app
+  for (const [name, count] of [
+    ['small', 2],
+    ['large', 60],
+  ] as const) {
+    const path = join(folder, 'home', name)
+    mkdirSync(path, { recursive: true })
+    const scripts = Array.from({ length: count }, (_, n) => [`${name}-${n}`, 'true'])
+    writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: Object.fromEntries(scripts) }))
+    await page.evaluate(async path => {
+      const { projects } = await window.sidecar!.invoke<{ projects: { id: string }[] }>('add_project', {
+        path,
+      })
+      await window.sidecar!.invoke('scan_project', { projectId: projects.at(-1)!.id })
+    }, path)
+  }
+  await page.reload()
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
+  await row('small-0').waitFor()
+
+  await page.keyboard.press('Control+Alt+2')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+  await page.keyboard.press('Alt+Shift+ArrowDown')
+  await expect
+    .poll(() => page.getByRole('treeitem').first().textContent(), { message: 'the order' })
+    .toContain('large')
+  // The row that was moved still has the keyboard.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox').fill('large-57')
+  await page.getByRole('option').first().waitFor()
+  await page.keyboard.press('Enter')
+  await row('large-57').waitFor()
+  expect(await row('large-57').isVisible()).toBe(true)
+})

@@ -1,0 +1,32 @@
+import { nextTick } from 'vue'
+import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
+import { explorerTrees, type ExplorerRowVerb } from '../registries.ts'
+import type { ShortcutHandlerGroup } from './types.ts'
+
+/** What acts on the explorer, and on the row in which the person is. */
+export const explorerHandlers: ShortcutHandlerGroup = () => {
+  const explorer = useExplorerPaneLayout()
+  const goToTree = (panel: string, how: 'focus' | 'revealActive') => () => {
+    if (!explorerTrees.get(panel)) return false
+    if (explorer.explorerCollapsed.value) explorer.revealFloatingExplorer()
+    void nextTick(() => explorerTrees.get(panel)?.[how]())
+    return true
+  }
+  const onRow = (verb: ExplorerRowVerb) => () => explorerTrees.get('scripts')?.actOnRow(verb) ?? false
+  return {
+    toggleExplorer() {
+      explorer.toggleExplorerCollapsed()
+      return true
+    },
+    focusExplorerScriptsTree: goToTree('scripts', 'focus'),
+    cycleExplorerTrees: goToTree('scripts', 'focus'),
+    revealActiveInExplorer: goToTree('scripts', 'revealActive'),
+    renameExplorerRow: onRow('rename'),
+    openExplorerRowInNewTab: onRow('openInNewTab'),
+    openExplorerRowTerminal: onRow('openTerminal'),
+    toggleExplorerRowPinned: onRow('togglePinned'),
+    moveExplorerProjectUp: onRow('moveProjectUp'),
+    moveExplorerProjectDown: onRow('moveProjectDown'),
+    deleteExplorerRow: onRow('delete'),
+  }
+}
