@@ -46,7 +46,14 @@ export function loadKeyboardLayoutMap(): void {
   )
 }
 
-type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
+type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
+  Partial<Pick<KeyboardEvent, 'getModifierState'>>
+
+/** Some systems tell AltGr as Ctrl with Alt. With it a person types, such as "@" or "{". */
+const typesWithAltGraph = (event: KeyEvent) =>
+  event.ctrlKey && event.altKey && event.key.length === 1 && !!event.getModifierState?.('AltGraph')
+/** Many layouts have "+" on a key of its own. As it joins the names of keys, it goes by Shift and "=". */
+const typesPlus = ({ key, code }: KeyEvent) => key === '+' && !/^Digit\d$/.test(code)
 
 function typedSymbol({ key, code, altKey }: KeyEvent, platform: ShortcutPlatform): string | null {
   if (code === 'Backquote' || (altKey && platform === 'mac')) return null
@@ -59,6 +66,7 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
   const name = normalizeShortcutKeyName(event.key)
   if (name && !NO_KEYS.has(name) && /^([A-Z0-9]|[A-Z][a-zA-Z0-9]+)$/.test(name)) return name
   if (/^Digit\d$/.test(code)) return code.slice(5)
+  if (typesPlus(event)) return '='
   const symbol = typedSymbol(event, platform)
   const punctuation = PUNCTUATION[code]
   if (symbol) return shiftKey && punctuation?.[1] === symbol ? punctuation[0] : symbol
@@ -67,7 +75,8 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
   if (/^Key[A-Z]$/.test(code)) return code.slice(3)
   return punctuation?.[0] ?? name
 }
-const holdsShift = ({ key, shiftKey }: KeyEvent) => shiftKey || /^(iso_?left_?tab|back_?tab)$/i.test(key)
+const holdsShift = (event: KeyEvent) =>
+  event.shiftKey || typesPlus(event) || /^(iso_?left_?tab|back_?tab)$/i.test(event.key)
 
 export function keyEventMatchesBinding(
   event: KeyEvent,
@@ -75,7 +84,7 @@ export function keyEventMatchesBinding(
   platform = getShortcutPlatform(),
 ): boolean {
   const parsed = parseShortcutBinding(binding)
-  if (!parsed) return false
+  if (!parsed || typesWithAltGraph(event)) return false
   const { key, modifiers } = parsed
   const isMac = platform === 'mac'
   const ctrl = modifiers.has('Ctrl') || (!isMac && modifiers.has('Mod'))
@@ -111,7 +120,7 @@ export function findShortcutActionsForEvent(
 
 export function bindingFromKeyEvent(event: KeyboardEvent, platform = getShortcutPlatform()): string | null {
   const key = getEventShortcutKey(event, platform)
-  if (event.repeat || MODIFIER_KEYS.has(event.key) || !key) return null
+  if (event.repeat || MODIFIER_KEYS.has(event.key) || typesWithAltGraph(event) || !key) return null
   const isMac = platform === 'mac'
   const isSymbol = key === typedSymbol(event, platform)
   const held = [

@@ -1,18 +1,48 @@
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Gives the keyboard to the active pane when what had it is going away, unless something else takes it. */
+const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="alertdialog"], [role="menu"]'
+
+/** Where the person last was outside of menus and dialogs. */
+let place: HTMLElement | null = null
+/** The last wish of a pane for the keyboard when they went into a menu or dialog. */
+let requestAtLeaving: object | null = null
+let isWatching = false
+
+function watchPlaces(): void {
+  if (isWatching) return
+  isWatching = true
+  const { state } = useVelmora()
+  let isInLayer = false
+  document.addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof HTMLElement)) return
+    const wasInLayer = isInLayer
+    isInLayer = target.closest(LAYERS) !== null
+    if (!isInLayer) place = target
+    else if (!wasInLayer) requestAtLeaving = state.paneFocusRequest
+  })
+}
+
+/**
+ * Gives the keyboard back when what had it is going away, unless something else takes it: to the explorer if the person
+ * came from there and opened no pane since, else to the active pane.
+ */
 export function useReturnToPane(): () => void {
-  const { activePaneId, requestPaneFocus } = useVelmora()
+  const { state, activePaneId, requestPaneFocus } = useVelmora()
+  watchPlaces()
   // What is going away is still there.
   return () =>
     void setTimeout(() => {
       const paneId = activePaneId.value
       const holder = document.activeElement
-      if (paneId && (holder === document.body || !holder?.checkVisibility())) requestPaneFocus(paneId)
+      if (holder !== document.body && holder?.checkVisibility()) return
+      const isUnmoved = state.paneFocusRequest === requestAtLeaving
+      if (place?.checkVisibility() && (!paneId || (isUnmoved && place.closest('[role="tree"]'))))
+        place.focus()
+      else if (paneId) requestPaneFocus(paneId)
     })
 }
 
-/** For menus over panes, and dialogs: the keyboard goes back to the pane, not to what opened them. */
+/** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */
 export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
   const returnToPane = useReturnToPane()
   return {

@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest'
+import { getDefaultShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
+import { bindingFromKeyEvent, findShortcutActionsForEvent } from './key-events.ts'
+
+const SCOPES = ['terminalPane', 'pane', 'paneNavigation', 'workspace', 'global']
+
+/** A key as its layout tells it: what it types, where it lies and what is held. */
+function press(key: string, code: string, held = ''): KeyboardEvent {
+  const has = (name: string) => held.split(' ').includes(name)
+  return {
+    key,
+    code,
+    repeat: false,
+    ctrlKey: has('ctrl'),
+    altKey: has('alt'),
+    shiftKey: has('shift'),
+    metaKey: false,
+    getModifierState: has,
+  } as unknown as KeyboardEvent
+}
+
+it.each<[layout: string, event: KeyboardEvent, first: string | undefined, recorded: string | null]>([
+  ['German Z', press('z', 'KeyY', 'ctrl'), 'undo', 'Mod+Z'],
+  ['German +', press('+', 'BracketRight', 'ctrl'), 'zoomInInterfaceAlt', 'Mod+Shift+='],
+  ['German -', press('-', 'Slash', 'ctrl'), 'zoomOutInterface', 'Mod+-'],
+  ['German ^', press('Dead', 'Backquote', 'ctrl'), 'cycleRecentSpacesForward', 'Mod+`'],
+  ['German AltGr+Q', press('@', 'KeyQ', 'AltGraph'), undefined, '@'],
+  ['French W', press('w', 'KeyZ', 'ctrl'), 'closeCurrentTab', 'Mod+W'],
+  ['French 1', press('&', 'Digit1', 'ctrl'), 'goToWorkspaceTab1', 'Mod+1'],
+  ['French Shift+1', press('1', 'Digit1', 'ctrl shift'), 'goToSpace1', 'Mod+Shift+1'],
+  ['French ,', press(',', 'KeyM', 'ctrl'), 'openSettings', 'Mod+,'],
+  ['French .', press('.', 'Comma', 'ctrl shift'), 'stopCurrentPane', 'Mod+.'],
+  ['French AltGr+4 told as Ctrl+Alt', press('{', 'Digit4', 'ctrl alt AltGraph'), undefined, null],
+  ['Dvorak K', press('k', 'KeyV', 'ctrl'), 'commandPalette', 'Mod+K'],
+  ['Dvorak .', press('.', 'KeyE', 'ctrl'), 'stopCurrentPane', 'Mod+.'],
+  ['Dvorak Shift+=', press('+', 'BracketRight', 'ctrl shift'), 'zoomInInterfaceAlt', 'Mod+Shift+='],
+  ['Czech 1', press('+', 'Digit1', 'ctrl'), 'goToWorkspaceTab1', 'Mod+1'],
+  ['Russian K', press('л', 'KeyK', 'ctrl'), 'commandPalette', 'Mod+K'],
+])('%s does what the key says there', (_, event, first, recorded) => {
+  expect(findShortcutActionsForEvent(event, getDefaultShortcutBindings(), SCOPES)[0]).toBe(first)
+  expect(bindingFromKeyEvent(event)).toBe(recorded)
+})
