@@ -22,9 +22,7 @@ test('projects are moved by keyboard, and an opened script is brought into sight
     const scripts = Array.from({ length: count }, (_, n) => [`${name}-${n}`, 'true'])
     writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: Object.fromEntries(scripts) }))
     await page.evaluate(async path => {
-      const { projects } = await window.sidecar!.invoke<{ projects: { id: string }[] }>('add_project', {
-        path,
-      })
+      const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
       await window.sidecar!.invoke('scan_project', { projectId: projects.at(-1)!.id })
     }, path)
   }
