@@ -13,7 +13,7 @@ export interface ShellCommandBlockEntry {
   block: ShellCommandBlock
   /** False when the shell didn't tell just this line, which then may not be typed again. */
   isExact: boolean
-  /** Lies over the prompt's line once that was drawn. */
+  /** Lies over the prompt's line while that is in view. */
   element: HTMLElement | null
   /** Kept of commands that failed. */
   output: string
@@ -94,7 +94,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       })
       decoration.onRender(element => {
         element.style.width = '100%'
-        entry.element = element
+        entry.element = element.style.display === 'none' ? null : element
       })
       // Its line was cleared, or has left the widget.
       decoration.onDispose(() => (entries.value = entries.value.filter(other => other !== entry)))
