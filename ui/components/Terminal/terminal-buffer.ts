@@ -18,9 +18,10 @@ function readLine({ buffer }: Terminal, row: number): PrintedLine {
     text += rows.getLine(next)?.translateToString(!rows.getLine(next + 1)?.isWrapped) ?? ''
   return { text, firstRow }
 }
-export function* readLines(terminal: Terminal): Generator<PrintedLine> {
+export function* readLines(terminal: Terminal, start = 0): Generator<PrintedLine> {
   const rows = terminal.buffer.active
-  for (let row = 0; row < rows.length; row++) if (!rows.getLine(row)?.isWrapped) yield readLine(terminal, row)
+  for (let row = start; row < rows.length; row++)
+    if (row === start || !rows.getLine(row)?.isWrapped) yield readLine(terminal, row)
 }
 
 /** Columns are counted from one; wide characters may shift a link by their number, never off its line. */
@@ -72,9 +73,13 @@ export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: L
   }
 }
 
-/** Every link still in the widget, the newest first. */
-export async function collectTerminalLinks(terminal: Terminal, cwd: string): Promise<TerminalLink[]> {
-  const text = [...readLines(terminal)].map(line => line.text).join('\n')
+/** Every link in the widget from a row on, the newest first. */
+export async function collectTerminalLinks(
+  terminal: Terminal,
+  cwd: string,
+  start: number,
+): Promise<TerminalLink[]> {
+  const text = [...readLines(terminal, start)].map(line => line.text).join('\n')
   const links = (await findExistingLinks(text, cwd)).map(({ link }) => link).toReversed()
   const unique = new Map(links.map(link => [JSON.stringify(link), link]))
   return [...unique.values()]

@@ -1,0 +1,145 @@
+import type { IDisposable, IMarker, Terminal } from '@xterm/xterm'
+import { type Ref, ref, shallowReactive, type ShallowRef, shallowRef, watch } from 'vue'
+import {
+  createShellIntegrationParser,
+  parseShellIntegrationMark,
+  type ShellCommandBlock,
+} from '@/model/terminals/shell-command-blocks.ts'
+
+const MAX_BLOCKS = 500
+
+/** A command with its place in the widget. */
+export interface ShellCommandBlockEntry {
+  block: ShellCommandBlock
+  /** False when the shell didn't tell just this line, which then may not be typed again. */
+  isExact: boolean
+  /** Lies over the prompt's line while that is in view. */
+  element: HTMLElement | null
+  /** Kept of commands that failed. */
+  output: string
+  dispose: () => void
+}
+interface ShellCommandBlocks {
+  entries: ShallowRef<ShellCommandBlockEntry[]>
+  /** The shell waits, and nothing was typed yet. */
+  isPromptEmpty: Ref<boolean>
+}
+
+/** The text from a line to the cursor. */
+function readToCursor({ buffer }: Terminal, firstRow: number): string {
+  const { baseY, cursorY, cursorX } = buffer.active
+  const lastRow = baseY + cursorY
+  let text = ''
+  for (let row = firstRow; row <= lastRow; row++) {
+    const line = buffer.active.getLine(row)
+    if (!line || (row === lastRow && !cursorX)) break
+    if (row > firstRow && !line.isWrapped) text += '\n'
+    text += line.translateToString(true, 0, row === lastRow ? cursorX : undefined)
+  }
+  return text
+}
+
+/** Follows the commands of a shell by the marks in its output. */
+export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCommandBlocks {
+  const entries = shallowRef<ShellCommandBlockEntry[]>([])
+  const isPromptEmpty = ref(false)
+
+  function follow(widget: Terminal): () => void {
+    const parser = createShellIntegrationParser()
+    let prompt: { marker: IMarker; column: number } | null = null
+    let running: { entry: ShellCommandBlockEntry; output: IMarker } | null = null
+
+    /** What stands behind the prompt, on its line. */
+    function readInput(): string {
+      const line = prompt && widget.buffer.active.getLine(prompt.marker.line)
+      return line?.translateToString(true, prompt!.column) ?? ''
+    }
+    function forgetPrompt(): void {
+      prompt?.marker.dispose()
+      prompt = null
+    }
+    function reset(): void {
+      for (const entry of entries.value) entry.dispose()
+      entries.value = []
+      forgetPrompt()
+      running = null
+      parser.reset()
+      isPromptEmpty.value = false
+    }
+
+    function begin(block: ShellCommandBlock): void {
+      const input = readInput()
+      const isPromptLeft = prompt && !prompt.marker.isDisposed
+      const marker = isPromptLeft ? prompt!.marker : widget.registerMarker(-1)
+      const output = widget.registerMarker(0)
+      prompt = null
+      const decoration = widget.registerDecoration({ marker, width: widget.cols, layer: 'top' })
+      if (!decoration) {
+        marker.dispose()
+        output.dispose()
+        return
+      }
+      // Shells may keep a line that begins with a blank out of their history, and then tell the one before.
+      const isHidden = /^\s+\S/.test(input) && !block.command.trim().startsWith(input.trim())
+      const entry: ShellCommandBlockEntry = shallowReactive({
+        block: isHidden ? { ...block, command: input.trim() } : block,
+        isExact: !isHidden,
+        element: null,
+        output: '',
+        dispose() {
+          decoration.dispose()
+          marker.dispose()
+          output.dispose()
+        },
+      })
+      decoration.onRender(element => {
+        element.style.width = '100%'
+        entry.element = element.style.display === 'none' ? null : element
+      })
+      // Its line was cleared, or has left the widget.
+      decoration.onDispose(() => (entries.value = entries.value.filter(other => other !== entry)))
+      running = { entry, output }
+      entries.value = [...entries.value, entry]
+      if (entries.value.length > MAX_BLOCKS) entries.value[0]!.dispose()
+    }
+    function end(block: ShellCommandBlock): void {
+      if (!running) return
+      const { entry, output } = running
+      running = null
+      if (block.status === 'failed' && !output.isDisposed) entry.output = readToCursor(widget, output.line)
+      output.dispose()
+      entry.block = { ...block, command: entry.block.command }
+    }
+
+    const handlers: IDisposable[] = [
+      widget.parser.registerOscHandler(633, payload => {
+        const mark = parseShellIntegrationMark(payload)
+        // What a full-screen program prints is no command.
+        if (!mark || widget.buffer.active.type === 'alternate') return true
+        if (mark.kind === 'B') {
+          forgetPrompt()
+          prompt = { marker: widget.registerMarker(0), column: widget.buffer.active.cursorX }
+        }
+        const block = parser.accept(mark)
+        if (block?.status === 'running') begin(block)
+        else if (block) end(block)
+        return true
+      }),
+      widget.parser.registerEscHandler({ final: 'c' }, () => {
+        reset()
+        return false
+      }),
+      widget.onWriteParsed(() => {
+        const { baseY, cursorY } = widget.buffer.active
+        isPromptEmpty.value =
+          parser.atPrompt && prompt?.marker.line === baseY + cursorY && !readInput().trim()
+      }),
+    ]
+    return () => {
+      for (const handler of handlers) handler.dispose()
+      reset()
+    }
+  }
+  watch(terminal, (widget, _, onCleanup) => widget && onCleanup(follow(widget)), { immediate: true })
+  return { entries, isPromptEmpty }
+}

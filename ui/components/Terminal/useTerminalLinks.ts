@@ -1,0 +1,51 @@
+import type { TerminalLink } from '@shared/contract/terminals.ts'
+import type { Terminal } from '@xterm/xterm'
+import { onScopeDispose, type ShallowRef, watch } from 'vue'
+import { collectTerminalLinks } from './terminal-buffer.ts'
+
+const QUIET_MS = 400
+const MAX_KEPT = 30
+
+interface LinksOptions {
+  terminal: ShallowRef<Terminal | null>
+  cwd: () => string
+  visible: () => boolean
+  onLinks: (links: TerminalLink[]) => void
+}
+
+/** Keeps what was found at the end of the output whenever that paused, so that a flood costs nothing. */
+export function useTerminalLinks({ terminal, cwd, visible, onLinks }: LinksOptions): {
+  /** Looks through all that the widget holds. */
+  findAll: () => Promise<TerminalLink[]>
+} {
+  let kept: TerminalLink[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let running = 0
+
+  async function find(isWhole: boolean): Promise<TerminalLink[]> {
+    const widget = terminal.value
+    if (!widget) return []
+    const own = ++running
+    const { type, length } = widget.buffer.active
+    const firstRow = isWhole ? 0 : Math.max(0, length - widget.rows)
+    const found = await collectTerminalLinks(widget, cwd(), firstRow)
+    if (own !== running) return found
+    // Nothing above means that it was cleared, or never there; a full-screen program only covers it.
+    const isAll = firstRow === 0 && type === 'normal'
+    const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [JSON.stringify(link), link]))
+    const next = [...links.values()].slice(0, isWhole ? undefined : MAX_KEPT)
+    if (JSON.stringify(next) !== JSON.stringify(kept)) onLinks((kept = next))
+    return next
+  }
+  function schedule(): void {
+    clearTimeout(timer)
+    if (visible()) timer = setTimeout(() => void find(false), QUIET_MS)
+  }
+  watch(terminal, widget => widget?.onWriteParsed(schedule))
+  watch(visible, schedule)
+  onScopeDispose(() => {
+    running++
+    clearTimeout(timer)
+  })
+  return { findAll: () => find(true) }
+}

@@ -1,0 +1,106 @@
+/** What a shell says of its prompts and commands, by OSC 633. */
+export type ShellIntegrationMark =
+  /** A prompt begins, or has ended where the input begins. */
+  | { kind: 'A' | 'B' }
+  | { kind: 'E'; command: string }
+  /** The command starts, or ended. */
+  | { kind: 'C'; timestamp: number | null }
+  | { kind: 'D'; timestamp: number | null; exitCode: number | null }
+
+/** What would end a mark is written in it as `\x` and two digits. */
+function unescapeText(text: string): string {
+  return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>
+    hex ? String.fromCharCode(parseInt(hex, 16)) : '\\',
+  )
+}
+/** Shells that count finer than milliseconds append digits to these 13. */
+function readTime(fields: string[]): number | null {
+  const text = fields.find(field => field.startsWith('OrvoTime='))?.slice('OrvoTime='.length) ?? ''
+  return /^\d+$/.test(text) ? Number(text.slice(0, 13)) : null
+}
+
+export function parseShellIntegrationMark(payload: string): ShellIntegrationMark | null {
+  const [kind, ...fields] = payload.split(';')
+  switch (kind) {
+    case 'A':
+    case 'B':
+      return { kind }
+    case 'E':
+      return { kind, command: unescapeText(fields.join(';')) }
+    case 'C':
+      return { kind, timestamp: readTime(fields) }
+    case 'D': {
+      const code = fields[0] ?? ''
+      return { kind, timestamp: readTime(fields), exitCode: /^-?\d+$/.test(code) ? Number(code) : null }
+    }
+    default:
+      return null
+  }
+}
+
+export interface ShellCommandBlock {
+  id: number
+  command: string
+  status: 'running' | 'done' | 'failed'
+  exitCode: number | null
+  startedAtMs: number | null
+  /** Null also when the shell didn't tell the time. */
+  durationMs: number | null
+}
+export interface ShellIntegrationParser {
+  readonly atPrompt: boolean
+  /** The block that the mark began or ended. */
+  accept: (mark: ShellIntegrationMark) => ShellCommandBlock | null
+  reset: () => void
+}
+
+export function createShellIntegrationParser(): ShellIntegrationParser {
+  let atPrompt = false
+  let command = ''
+  let running: ShellCommandBlock | null = null
+  let lastId = 0
+
+  function begin(startedAtMs: number | null): ShellCommandBlock | null {
+    atPrompt = false
+    // The end of a command may get lost; what follows then belongs to it.
+    if (running || !command.trim()) return null
+    running = { id: ++lastId, command, status: 'running', exitCode: null, startedAtMs, durationMs: null }
+    command = ''
+    return running
+  }
+  function end(endedAtMs: number | null, exitCode: number | null): ShellCommandBlock | null {
+    if (!running) return null
+    const { startedAtMs } = running
+    const ended: ShellCommandBlock = {
+      ...running,
+      status: exitCode ? 'failed' : 'done',
+      exitCode,
+      durationMs: startedAtMs === null || endedAtMs === null ? null : Math.max(0, endedAtMs - startedAtMs),
+    }
+    running = null
+    return ended
+  }
+  return {
+    get atPrompt() {
+      return atPrompt
+    },
+    accept(mark) {
+      if (mark.kind === 'C') return begin(mark.timestamp)
+      if (mark.kind === 'D') return end(mark.timestamp, mark.exitCode)
+      atPrompt ||= mark.kind !== 'E'
+      command = mark.kind === 'E' ? mark.command : ''
+      return null
+    },
+    reset() {
+      atPrompt = false
+      command = ''
+      running = null
+      lastId = 0
+    },
+  }
+}
+
+export function formatBlockDuration(ms: number | null): string {
+  if (ms === null) return ''
+  return ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`
+}
