@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { ref } from 'vue'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { emptyPaneHandlers } from './handlers/empty-pane.ts'
 import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
 import { tabHandlers } from './handlers/tabs.ts'
@@ -15,7 +16,7 @@ import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
 /** A feature adds its group. */
-const GROUPS = [globalHandlers, paneHandlers, tabHandlers]
+const GROUPS = [globalHandlers, paneHandlers, tabHandlers, emptyPaneHandlers]
 
 let handlers: ShortcutHandlers | undefined
 const getHandlers = () => (handlers ??= Object.assign({}, ...GROUPS.map(group => group(useVelmora()))))

@@ -8,7 +8,10 @@ export function useReturnToPane(): () => void {
     void setTimeout(() => {
       const paneId = activePaneId.value
       const holder = document.activeElement
-      if (paneId && (holder === document.body || !holder?.checkVisibility())) requestPaneFocus(paneId)
+      if (holder !== document.body && holder?.checkVisibility()) return
+      if (paneId) requestPaneFocus(paneId)
+      // A tab without panes has its own place for the keyboard.
+      else document.querySelector<HTMLElement>('[data-pane-focus-target]')?.focus({ preventScroll: true })
     })
 }
 
