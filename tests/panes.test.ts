@@ -48,7 +48,8 @@ async function read(name: string): Promise<string> {
 }
 const hasKeyboard = () => pane('shop').evaluate(element => element.contains(document.activeElement))
 async function openTerminal(): Promise<void> {
-  await page.getByRole('button', { name: 'New terminal' }).first().click()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
   await pane('shop').locator('.xterm-rows').waitFor()
 }
 
@@ -90,6 +91,32 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   await page.keyboard.type('echo keys $((VALUE+3))\n')
   await expect.poll(() => read('shop')).toContain('\nkeys 44')
   expect(await pane('shop').locator('.xterm').getAttribute('data-same')).toBe('yes')
+  expect(errors).toEqual([])
+})
+
+test('an empty pane is filled by a key and a search, and a full one can be given something else', async () => {
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  await page.keyboard.press('t')
+  await pane('shop').locator('.xterm-rows').waitFor()
+  await choose('shop', 'Split horizontally')
+  await pane('Empty pane').click({ position: { x: 40, y: 100 } })
+  await page.keyboard.press('s')
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await search.fill('terminal')
+  await page.getByText('Nothing found').waitFor()
+  await search.fill('hello')
+  await page.keyboard.press('Enter')
+  await pane('hello').waitFor()
+
+  await choose('shop', 'Replace pane with...')
+  await search.fill('custom script')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Name').fill('greet')
+  await page.getByLabel('Command').fill('echo "from $(basename "$PWD")"')
+  await page.getByRole('button', { name: 'Create' }).click()
+  await expect.poll(() => read('greet')).toContain('from shop')
+  expect(await page.locator('[data-pane-id]:visible').count()).toBe(2)
+  expect(await pane('shop').count()).toBe(0)
   expect(errors).toEqual([])
 })
 

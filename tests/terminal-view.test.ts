@@ -20,7 +20,8 @@ async function openShell(): Promise<Page> {
   const { page } = app
   await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
   await page.reload()
-  await page.getByRole('button', { name: 'New terminal' }).first().click()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'Terminal' }).click()
   await expect.poll(() => screenText(page)).toContain('$ ')
   return page
 }

@@ -2,6 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { ref } from 'vue'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { emptyPaneHandlers } from './handlers/empty-pane.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
 import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
@@ -16,7 +17,7 @@ import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
 /** A feature adds its group. */
-const GROUPS = [globalHandlers, paneHandlers, tabHandlers, explorerHandlers]
+const GROUPS = [globalHandlers, paneHandlers, tabHandlers, explorerHandlers, emptyPaneHandlers]
 
 let handlers: ShortcutHandlers | undefined
 const getHandlers = () => (handlers ??= Object.assign({}, ...GROUPS.map(group => group(useVelmora()))))

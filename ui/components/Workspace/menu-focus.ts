@@ -39,6 +39,8 @@ export function useReturnToPane(): () => void {
       if (place?.checkVisibility() && (!paneId || (isUnmoved && place.closest('[role="tree"]'))))
         place.focus()
       else if (paneId) requestPaneFocus(paneId)
+      // A tab without panes has its own place for the keyboard.
+      else document.querySelector<HTMLElement>('[data-pane-focus-target]')?.focus({ preventScroll: true })
     })
 }
 

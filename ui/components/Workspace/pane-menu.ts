@@ -1,6 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { LayoutStack } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef } from 'vue'
+import { panePalette } from '@/commands/palette/pane-palette.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { PaneScope } from './pane-scope.ts'
@@ -67,6 +68,11 @@ export function usePaneMenu(
       moveToTabItem(tabId, paneId, kbds),
     ]
     const end: DropdownMenuItem[] = [
+      {
+        label: 'Replace pane with...',
+        icon: 'i-lucide-replace',
+        onSelect: () => panePalette.openFor({ tabId, paneId, replace: !!pane.binding }),
+      },
       {
         label: 'Clear pane',
         icon: 'i-lucide-trash-2',

@@ -57,7 +57,7 @@ const byOrder =
     const place = (id: string) => (order.includes(id) ? order.indexOf(id) : order.length)
     return items.toSorted((a, b) => place(a.id) - place(b.id))
   }
-function pinnedFirst<T extends { id: string }>(items: readonly T[], pinned: readonly string[]): T[] {
+export function pinnedFirst<T extends { id: string }>(items: readonly T[], pinned: readonly string[]): T[] {
   return [...items.filter(({ id }) => pinned.includes(id)), ...items.filter(({ id }) => !pinned.includes(id))]
 }
 

@@ -13,11 +13,18 @@ import { getCurrentPaneActivation, type PaneActivation } from './pane-activation
 import type { PaneOperations } from './pane-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
+/** A place that a person chose: a pane, or a tab that has none yet. */
+export interface PaneTarget {
+  tabId: string
+  paneId?: string
+  /** Changes what the pane shows, where else a further pane would open beside it. */
+  replace?: boolean
+}
 /** Where a new pane goes. */
 export type PanePlacement =
   | { mode: 'activeTab'; fallbackZone?: DropZone }
   | { mode: 'dedicated' | 'newTab' }
-  | { mode: 'paneTarget'; target: { tabId: string; paneId?: string; replace?: boolean } }
+  | { mode: 'paneTarget'; target: PaneTarget }
 
 export interface OpenPaneRequest {
   binding: PaneBinding

@@ -9,9 +9,10 @@ import {
 } from '@shared/workspace/pane-bindings.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPaneFolder, findTabFolder } from '@shared/workspace/tab-answers.ts'
-import { findPane, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
 import { replaceLeaf, replaceLeafContent } from './layout-changes.ts'
+import type { PaneTarget } from './open-pane.ts'
 import type { PaneOpeners } from './pane-openers.ts'
 import type { PaneOperations } from './pane-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -26,9 +27,9 @@ export interface WorkspaceOpenContext {
 export interface PaneDialogs {
   resolveWorkspaceOpenContext: (tab: WorkspaceTab | null) => WorkspaceOpenContext
   newTerminalInActiveTab: () => Promise<void>
-  newTerminalInPane: (tabId: string, paneId: string) => Promise<void>
   createCustomScriptInActiveTab: () => void
-  createCustomScriptInPane: (tabId: string, paneId: string) => void
+  /** Nothing changes before the form is saved. */
+  createCustomScriptForPaneTarget: (target: PaneTarget, cwd: string) => void
   editCustomScript: (paneId: string) => void
   confirmCustomScript: () => Promise<void>
   cancelCustomScript: () => void
@@ -56,10 +57,9 @@ export function createPaneDialogs(
     return project && createShellBindingInstance({ ...createProjectShellBinding(project), cwd })
   }
 
-  function openCustomScript(tabId: string, paneId: string | null): void {
-    const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, state.data.projects)
+  function createCustomScriptForPaneTarget(target: PaneTarget, cwd: string): void {
     state.customScriptDraft = { name: '', command: '', cwd }
-    state.customScriptTarget = { tabId, paneId, mode: 'create' }
+    state.customScriptTarget = { ...target, mode: 'create' }
     state.customScriptModalOpen = true
   }
   function cancelCustomScript(): void {
@@ -104,15 +104,14 @@ export function createPaneDialogs(
       const binding = createFreshShell(context.activeTab.value)
       if (binding) await openPane({ binding, placement: { mode: 'activeTab' } })
     },
-    async newTerminalInPane(tabId, paneId) {
-      const binding = isTransientTabId(tabId) ? null : createFreshShell(getTab(state, tabId))
-      if (binding) await addBindingToPaneTarget({ tabId, paneId }, binding)
-    },
     createCustomScriptInActiveTab() {
       const tab = context.activeTab.value
-      if (tab) openCustomScript(tab.id, getPreferredPaneId(state, tab))
+      if (!tab) return
+      const paneId = getPreferredPaneId(state, tab) ?? undefined
+      const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, state.data.projects)
+      createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
     },
-    createCustomScriptInPane: openCustomScript,
+    createCustomScriptForPaneTarget,
     editCustomScript(paneId) {
       const found = findPane(state, paneId)
       if (found?.leaf.binding?.kind !== 'customScript') return
@@ -122,7 +121,8 @@ export function createPaneDialogs(
       state.customScriptModalOpen = true
     },
     async confirmCustomScript() {
-      const { tabId, paneId, mode } = (state.customScriptTarget ?? {}) as Partial<Record<string, string>>
+      const { mode, ...target } = (state.customScriptTarget ?? {}) as Partial<PaneTarget> & { mode?: string }
+      const { tabId, paneId } = target
       const draft = state.customScriptDraft
       const [name, command, cwd] = [draft.name, draft.command, draft.cwd].map(text => text.trim())
       if (!tabId || !name || !command || !cwd) return
@@ -130,7 +130,7 @@ export function createPaneDialogs(
       cancelCustomScript()
       if (mode === 'edit' && paneId && findLeaf(getTab(state, tabId).root, paneId))
         changeCustomScript(paneId, binding)
-      else await addBindingToPaneTarget({ tabId, ...(paneId && { paneId }) }, binding)
+      else await addBindingToPaneTarget({ ...target, tabId }, binding)
     },
     promptRenameShell(shell) {
       const binding = resolveBindingLabel(shell) as ShellBinding

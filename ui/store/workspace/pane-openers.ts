@@ -1,6 +1,6 @@
 import type { CustomScriptBinding, PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createShellBindingInstance } from '@shared/workspace/pane-bindings.ts'
-import type { OpenedPane, OpenPane, OpenPaneRequest } from './open-pane.ts'
+import type { OpenedPane, OpenPane, OpenPaneRequest, PaneTarget } from './open-pane.ts'
 
 type Opened = Promise<OpenedPane | null>
 type ShellFields = Omit<ShellBinding, 'kind'>
@@ -17,10 +17,7 @@ export interface PaneOpeners {
   /** A further terminal at the same place. */
   openShellInNewDedicatedTab: (shell: ShellFields) => Opened
   openCustomScriptInDedicatedTab: (script: Omit<CustomScriptBinding, 'kind'>) => Opened
-  addBindingToPaneTarget: (
-    target: { tabId: string; paneId?: string; replace?: boolean },
-    binding: PaneBinding,
-  ) => Promise<string | null>
+  addBindingToPaneTarget: (target: PaneTarget, binding: PaneBinding) => Promise<string | null>
 }
 
 /** The ways in which the rest of the page opens something. */

@@ -1,5 +1,7 @@
 import type { Project, ScriptGroup } from '@shared/contract/workspace.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { mergeOrder } from '@/model/app/lists.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
 import type { PaletteSource } from '../palette-groups.ts'
 import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
 
@@ -15,35 +17,53 @@ export function getInstallCommand({ sourceType, packageManager, scripts }: Scrip
   return manager ? `${manager} install` : null
 }
 
+export const sourceIcon = ({ sourceType }: ScriptGroup, other: string): string =>
+  SOURCE_ICONS[sourceType] ?? other
+
+/** In the order of the explorer. */
+export function listPaletteProjects({ state }: Velmora): Project[] {
+  const projects = new Map(state.data.projects.map(project => [project.id, project]))
+  return mergeOrder(state.explorer.projectOrder, [...projects.keys()]).map(id => projects.get(id)!)
+}
+
+/** How the scripts of a group are listed and found, whatever choosing one does. */
+export function describeScripts(
+  { explorer }: Velmora['state'],
+  project: Project,
+  group: ScriptGroup,
+): (Omit<PaletteItem, 'onSelect'> & { scriptId: string })[] {
+  const suffix = [project.name, group.label].filter(Boolean).join(' / ')
+  return group.scripts.map(({ id, label, command, scriptContent, sourcePath }) => ({
+    id: `script:${id}`,
+    scriptId: id,
+    label,
+    description: scriptContent ?? command,
+    suffix,
+    icon: sourceIcon(group, 'i-lucide-file-cog'),
+    pinned: explorer.pinnedScriptIds.includes(id) || explorer.pinnedGroupIds.includes(group.id),
+    projectId: project.id,
+    fields: { context: `${group.label} ${label}`, path: sourcePath, command },
+  }))
+}
+
 /** The scripts of every project, by themselves and inside their packages and projects. */
 export function buildProjectGroups({ store }: PaletteSource): PaletteGroup[] {
-  const { explorer, data } = store.state
-  const order = (id: string) =>
-    explorer.projectOrder.includes(id) ? explorer.projectOrder.indexOf(id) : Infinity
-  const ordered = data.projects.toSorted((a, b) => order(a.id) - order(b.id) || 0)
+  const { explorer } = store.state
+  const ordered = listPaletteProjects(store)
   const projects = ordered.filter(({ id }) => !store.isProjectFolderMissing(id))
   const missing = ordered.filter(({ id }) => store.isProjectFolderMissing(id))
 
-  function scriptItems(project: Project, group: ScriptGroup): PaletteItem[] {
-    const suffix = [project.name, group.label].filter(Boolean).join(' / ')
-    return group.scripts.map(({ id, label, command, scriptContent, sourcePath }) => ({
-      id: `script:${id}`,
-      label,
-      description: scriptContent ?? command,
-      suffix,
-      icon: SOURCE_ICONS[group.sourceType] ?? 'i-lucide-file-cog',
-      pinned: explorer.pinnedScriptIds.includes(id) || explorer.pinnedGroupIds.includes(group.id),
-      projectId: project.id,
-      fields: { context: `${group.label} ${label}`, path: sourcePath, command },
-      onSelect: () => store.openScriptInDedicatedTab(id),
+  const scriptItems = (project: Project, group: ScriptGroup): PaletteItem[] =>
+    describeScripts(store.state, project, group).map(({ scriptId, ...item }) => ({
+      ...item,
+      onSelect: () => store.openScriptInDedicatedTab(scriptId),
     }))
-  }
   const packageItem = (project: Project, group: ScriptGroup): PaletteItem => ({
     id: `package:${group.id}`,
     label: group.label,
     description: group.path,
     suffix: project.name,
-    icon: SOURCE_ICONS[group.sourceType] ?? 'i-lucide-folder-cog',
+    icon: sourceIcon(group, 'i-lucide-folder-cog'),
     projectId: project.id,
     pinned: explorer.pinnedGroupIds.includes(group.id),
     placeholder: `Search scripts in ${group.label}`,
