@@ -4,6 +4,7 @@ import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { PaletteGroup } from './palette-item.ts'
 import { buildProjectGroups } from './providers/projects.ts'
 import { buildSettingsGroups } from './providers/settings.ts'
+import { buildSpaceGroups } from './providers/spaces.ts'
 import { buildSystemGroups } from './providers/system.ts'
 import { buildWorkspaceGroups } from './providers/workspaces.ts'
 
@@ -13,6 +14,7 @@ export interface PaletteSource {
 }
 /** A feature adds its provider. Without a query the groups stand in this order. */
 const PROVIDERS: readonly ((source: PaletteSource) => PaletteGroup[])[] = [
+  buildSpaceGroups,
   buildWorkspaceGroups,
   buildProjectGroups,
   buildSystemGroups,

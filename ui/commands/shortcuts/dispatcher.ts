@@ -6,6 +6,7 @@ import { emptyPaneHandlers } from './handlers/empty-pane.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
 import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
+import { spaceHandlers } from './handlers/spaces.ts'
 import { tabHandlers } from './handlers/tabs.ts'
 import type { ShortcutHandlers } from './handlers/types.ts'
 import {
@@ -17,7 +18,7 @@ import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
 /** A feature adds its group. */
-const GROUPS = [globalHandlers, paneHandlers, tabHandlers, explorerHandlers, emptyPaneHandlers]
+const GROUPS = [globalHandlers, paneHandlers, tabHandlers, explorerHandlers, spaceHandlers, emptyPaneHandlers]
 
 let handlers: ShortcutHandlers | undefined
 const getHandlers = () => (handlers ??= Object.assign({}, ...GROUPS.map(group => group(useVelmora()))))
