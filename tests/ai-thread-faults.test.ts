@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
 
 const KEY = 'sk-very-secret-0123456789'
@@ -19,7 +20,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await backend.end('SIGKILL')
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 test.each([

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { removeFolder } from './remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
 
 const KILLS = 25
@@ -63,6 +64,6 @@ test('killed at a hundred moments, threads keep all that was shown and go on', a
     // Else nothing was tried.
     expect(busy.reduce((all, one) => all + one)).toBeGreaterThan(30)
   } finally {
-    rmSync(folder, { recursive: true, force: true })
+    await removeFolder(folder)
   }
 }, 180_000)

@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
 
 let folder: string
@@ -19,7 +20,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await backend.end('SIGKILL')
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 const image: AttachmentPayload = {
   kind: 'image',

@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
 
 let folder: string
@@ -18,7 +19,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await backend.end('SIGKILL')
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 const userTexts = (view: AiSessionView) =>
   view.turns.flatMap((turn, index) => (turn.role === 'user' ? [textOfTurn(view, index)] : []))

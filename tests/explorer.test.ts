@@ -1,13 +1,14 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { AppData } from '@shared/contract/workspace.ts'
 import { openApp, type OpenApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let app: OpenApp
 afterAll(async () => {
   await app.quit()
-  rmSync(app.folder, { recursive: true, force: true })
+  await removeFolder(app.folder)
 })
 
 test('projects are moved by keyboard, and an opened script is brought into sight', async () => {

@@ -1,7 +1,8 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
 
 test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
   const folder = makeTestFolder()
@@ -11,7 +12,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   const app = await openApp({ folder })
   onTestFinished(async () => {
     await app.quit()
-    rmSync(folder, { recursive: true, force: true })
+    await removeFolder(folder)
   })
   const { page } = app
   const { keyboard } = page

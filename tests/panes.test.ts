@@ -1,8 +1,9 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let app: OpenApp
 let page: Page
@@ -28,7 +29,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await app.quit()
-  rmSync(app.folder, { recursive: true, force: true })
+  await removeFolder(app.folder)
 })
 
 const script = (name: string) => page.getByRole('treeitem', { name })

@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppData } from '@shared/contract/workspace.ts'
 import { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let folder: string
 let path: string
@@ -19,7 +20,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await backend.end('SIGKILL')
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 const scriptsOf = ({ projects }: AppData) => projects[0]!.scriptGroups.flatMap(({ scripts }) => scripts)

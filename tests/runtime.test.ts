@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type AppWindow, type PageTransport, type Runtime, startRuntime } from '../host/runtime/index.ts'
+import { removeFolder } from './remove-folder.ts'
 
 declare global {
   interface Window {
@@ -43,7 +44,7 @@ async function open(
 ): Promise<Opened> {
   vi.stubEnv('ORVO_WINDOW_FORM', form)
   const userDataDir = mkdtempSync(join(tmpdir(), 'orvo-runtime-'))
-  cleanups.push(() => rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10 }))
+  cleanups.push(() => removeFolder(userDataDir))
   const runtime = await startRuntime({
     userDataDir,
     headless: true,

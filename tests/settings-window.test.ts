@@ -1,8 +1,9 @@
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let app: OpenApp
 let page: Page
@@ -21,7 +22,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await app.quit()
-  rmSync(app.folder, { recursive: true, force: true })
+  await removeFolder(app.folder)
 })
 
 const settings = (): Locator => page.getByRole('dialog', { name: 'Settings' })

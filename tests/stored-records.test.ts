@@ -5,7 +5,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -15,6 +14,7 @@ import Sqlite from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let folder: string
 let backend: BackendClient
@@ -25,7 +25,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   await backend.end('SIGKILL')
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 const settings = (values: object) => values as unknown as AppSettings

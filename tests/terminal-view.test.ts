@@ -1,13 +1,14 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let app: OpenApp | undefined
 afterEach(async () => {
   await app?.quit()
-  if (app) rmSync(app.folder, { recursive: true, force: true })
+  if (app) await removeFolder(app.folder)
   app = undefined
 })
 

@@ -1,11 +1,12 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let folder: string
 let backend: BackendClient
@@ -17,7 +18,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   await backend.end()
-  rmSync(folder, { recursive: true, force: true })
+  await removeFolder(folder)
 })
 
 const run = (command: string): PaneBinding => ({ kind: 'customScript', command, cwd: folder })

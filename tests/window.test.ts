@@ -4,11 +4,12 @@ import { afterEach, expect, test } from 'vitest'
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import { connectPage, makeTestFolder, openApp, type OpenApp, startHost } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let app: OpenApp | undefined
 afterEach(async () => {
   await app?.quit()
-  if (app) rmSync(app.folder, { recursive: true, force: true })
+  if (app) await removeFolder(app.folder)
   app = undefined
 })
 

@@ -1,15 +1,16 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
 
 let app: OpenApp
 let page: Page
 const errors: string[] = []
 afterEach(async () => {
   await app.quit()
-  rmSync(app.folder, { recursive: true, force: true })
+  await removeFolder(app.folder)
 })
 
 const SCRIPTS = {
