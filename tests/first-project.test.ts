@@ -107,16 +107,16 @@ test('a killed backend is named, and everything is back after it', async () => {
 
 test('a failure is told in a lasting toast whose details can be copied', async () => {
   app = await openApp()
-  await app.page.getByText('Add a project folder').waitFor()
-  const path = makeProject(app.folder)
-  await addProject(app.page, path)
-  await explorer(app.page).getByText('shop').first().waitFor()
-  rmSync(path, { recursive: true })
-  await explorer(app.page).getByText('shop').first().click({ button: 'right' })
-  await app.page.getByText('Rescan project').click()
-  await app.page.getByRole('button', { name: 'Show error details' }).click()
-  const dialog = app.page.getByRole('dialog')
-  await dialog.getByRole('button', { name: 'Copy' }).click()
-  await app.page.getByText('Copied', { exact: true }).first().waitFor()
-  expect(await app.page.evaluate(() => window.sidecar!.clipboard.readText())).toContain(path)
+  const { page } = app
+  await page.getByText('Add a project folder').waitFor()
+  await page.evaluate(() =>
+    window.sidecar!.invoke('save_settings', { settings: { terminalLinkEditor: 'no-such-editor' } }),
+  )
+  await addProject(page, makeProject(app.folder))
+  await explorer(page).getByText('shop').first().click({ button: 'right' })
+  await page.getByText('Open in editor').click()
+  await page.getByRole('button', { name: 'Show error details' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Copy' }).click()
+  await page.getByText('Copied', { exact: true }).first().waitFor()
+  expect(await page.evaluate(() => window.sidecar!.clipboard.readText())).toContain('no-such-editor')
 })
