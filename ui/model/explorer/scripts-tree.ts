@@ -24,18 +24,6 @@ export type ScriptsRow = {
   | { kind: 'folder-missing' | 'add-script' }
 )
 
-export const ROW_HEIGHTS: Readonly<Record<ScriptsRow['kind'], number>> = {
-  project: 32,
-  section: 32,
-  group: 28,
-  script: 28,
-  terminal: 28,
-  dashboard: 28,
-  toggle: 26,
-  'folder-missing': 28,
-  'add-script': 28,
-}
-
 interface Source {
   projects: readonly Project[]
   /** Shows this project alone. */

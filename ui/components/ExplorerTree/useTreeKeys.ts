@@ -1,8 +1,10 @@
 import { nextTick, ref, type Ref } from 'vue'
 
-interface TreeRow {
+export interface TreeRow {
   id: string
+  /** A project's own row is 0. */
   depth: number
+  /** Absent where a row holds no others. */
   expanded?: boolean
 }
 interface TreeOptions<T> {
