@@ -6,6 +6,8 @@ export interface TreeRow {
   depth: number
   /** Absent where a row holds no others. */
   expanded?: boolean
+  /** The project in which the row lies; its own row among those of depth 0 can be moved. */
+  projectId?: string | null
 }
 interface TreeOptions<T> {
   rows: () => readonly T[]
@@ -14,6 +16,8 @@ interface TreeOptions<T> {
   elementOf: (id: string) => HTMLElement | null
   activate: (row: T) => void
   setExpanded: (row: T, expanded: boolean) => void
+  /** How many rows are seen at once. */
+  pageSize: () => number
 }
 
 const TYPING_MS = 700
@@ -51,6 +55,7 @@ export function useTreeKeys<T extends TreeRow>(
 
   function handleKey(event: KeyboardEvent): void {
     if (event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return
+    if (event.shiftKey && event.key.length > 1) return
     const rows = options.rows()
     const at = rows.findIndex(({ id }) => id === focusedId.value)
     const row = rows[at]
@@ -64,6 +69,8 @@ export function useTreeKeys<T extends TreeRow>(
     const moves: Record<string, () => number | void> = {
       ArrowDown: () => Math.min(rows.length - 1, at + 1),
       ArrowUp: () => Math.max(0, at - 1),
+      PageDown: () => Math.min(rows.length - 1, at + options.pageSize()),
+      PageUp: () => Math.max(0, at - options.pageSize()),
       Home: () => 0,
       End: () => rows.length - 1,
       ArrowRight: () => {

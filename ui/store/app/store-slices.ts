@@ -79,7 +79,7 @@ export function buildStore(): Velmora {
     ...sessions,
     ...workspace,
     ...spaces,
-    ...createExplorerPanelsSlice(state, settings),
+    ...createExplorerPanelsSlice(state, settings, workspace),
     ...createScriptsTreeSlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),
   }
