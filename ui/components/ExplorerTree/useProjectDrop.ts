@@ -9,6 +9,10 @@ interface Place {
   position: DropPosition
 }
 
+export function projectIdOf(row: TreeRow | undefined): string | undefined {
+  return row?.projectId ?? row?.project?.id
+}
+
 /** Lets a project be dropped anywhere in a tree: on another, on what lies in it, between two or below all. */
 export function useProjectDrop<T extends TreeRow>(options: {
   rows: () => readonly T[]
@@ -30,7 +34,7 @@ export function useProjectDrop<T extends TreeRow>(options: {
     const { index, share } = options.rowAt(event)
     const row = rows[index]
     // Below everything, the last project is meant.
-    const projectId = row ? row.projectId : rows.findLast(other => other.projectId)?.projectId
+    const projectId = projectIdOf(row ?? rows.findLast(projectIdOf))
     if (!projectId || projectId === draggedId()) return null
     return { projectId, position: row?.depth === 0 && share <= 0.5 ? 'before' : 'after' }
   }

@@ -6,8 +6,9 @@ export interface TreeRow {
   depth: number
   /** Absent where a row holds no others. */
   expanded?: boolean
-  /** The project in which the row lies; its own row among those of depth 0 can be moved. */
+  /** The project to which the row belongs, in either form; other projects can be dropped beside it. */
   projectId?: string | null
+  project?: { id: string }
 }
 interface TreeOptions<T> {
   rows: () => readonly T[]

@@ -57,6 +57,7 @@ export const explorerHandlers: ShortcutHandlerGroup = store => {
       void goToTree(row.panel, 'revealActive')
       return true
     },
+    stopExplorerRow: onRow('stop'),
     renameExplorerRow: onRow('rename'),
     openExplorerRowInNewTab: onRow('openInNewTab'),
     openExplorerRowTerminal: onRow('openTerminal'),
