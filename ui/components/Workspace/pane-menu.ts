@@ -41,11 +41,17 @@ function moveToTabItem(tabId: string, paneId: string, kbds: Kbds): DropdownMenuI
 export function usePaneMenu(
   scope: PaneScope,
   own: () => DropdownMenuItem[],
+  rename?: () => void,
 ): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
   const kbds = useShortcutKbds()
   return computed(() => {
     const { tabId, paneId, pane, fullscreen } = scope
+    const naming: DropdownMenuItem[] = [
+      { label: 'Rename…', icon: 'i-lucide-pencil', kbds: kbds('renameCurrentPane'), onSelect: rename },
+    ]
+    // A terminal says it itself.
+    const first = rename && pane.binding?.kind !== 'shell' ? [...own(), ...naming] : own()
     const layout: DropdownMenuItem[] = [
       fullscreenItem(fullscreen, kbds, () => store.togglePaneFullscreen(tabId, paneId)),
       {
@@ -86,7 +92,7 @@ export function usePaneMenu(
         onSelect: () => store.closeTabPane(tabId, paneId),
       },
     ]
-    return [own(), layout, end].filter(group => group.length)
+    return [first, layout, end].filter(group => group.length)
   })
 }
 
