@@ -220,7 +220,11 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         const saved = findSaved(tab.dashboardId)
         if (!saved) continue
         Object.assign(tab, { name: saved.name, icon: saved.icon })
-        if (tab.dirty) continue
+        if (tab.dirty) {
+          // The page was closed before it could save this.
+          context.markDashboardDirty(tab)
+          continue
+        }
         tab.root = shownLayout(saved)
         if (saved.activeEnvByProject !== undefined)
           tab.activeEnvByProject = normalizeActiveEnvMap(saved.activeEnvByProject)
