@@ -7,6 +7,7 @@ import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model
 import { askConfirmation } from '../app/confirmation.ts'
 import { createWorkspaceTab } from '../app/state.ts'
 import type { Dashboards } from './dashboards.ts'
+import { withShellLabels } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 const MAX_CLOSED = 20
@@ -115,7 +116,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       insertTab({
         ...createWorkspaceTab(),
         ...fields,
-        root: layoutValue(closed.root),
+        root: layoutValue(withShellLabels(closed.root, state.explorer.shellLabels)),
       })
       activateTab(id)
     })
