@@ -50,7 +50,8 @@ export function useWorkspaceTabMenu(
   const lists = useWorkspaceListItems()
   return computed(() => {
     const tab = target()
-    const { tabs, activeTabId } = store.state
+    const { activeTabId } = store.state
+    const tabs = store.visibleTabs.value
     const ownKbds: Kbds = id => (tab.id === activeTabId ? allKbds(id) : [])
     const naming: DropdownMenuItem[] = rename
       ? [

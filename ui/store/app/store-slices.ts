@@ -60,7 +60,6 @@ export function buildStore(): Velmora {
   const setup = createProjectSetupSlice(state)
   const sessions = createTerminalSessionsSlice(state)
   const workspace = createWorkspaceSlice(state, sessions)
-  const spaces = createProjectSpacesSlice(state)
   const slices = {
     ...ui,
     ...settings,
@@ -76,8 +75,8 @@ export function buildStore(): Velmora {
     ...createPaneStatusesSlice(state),
     ...sessions,
     ...workspace,
-    ...spaces,
-    ...createScriptsTreeSlice(state, workspace, spaces),
+    ...createProjectSpacesSlice(state, workspace),
+    ...createScriptsTreeSlice(state, workspace),
     ...createProjectScriptsSlice(state),
   }
   wireBackendEvents(state, slices)

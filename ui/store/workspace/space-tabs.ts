@@ -1,0 +1,101 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
+import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { isProjectInSpace, primarySpaceProjectId, projectSpaceKey } from '@/model/workspace/project-spaces.ts'
+import { allTabs, findTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { createWorkspaceTab } from '../app/state.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
+
+/** Which tabs belong to which project's space, and the space that is open. */
+export interface SpaceTabs {
+  /** The project whose space is open; null for the space of all projects. */
+  activeSpace: ComputedRef<string | null>
+  spaceFiltersTabs: ComputedRef<boolean>
+  /** The tabs that the open space shows. */
+  visibleTabs: ComputedRef<WorkspaceTab[]>
+  isTabVisible: (tabId: string) => boolean
+  /** The projects that a tab shows; the same list as long as nothing changed. */
+  projectsOfTab: (tabId: string) => readonly string[]
+  /** The space that was left because a tab of another was opened. */
+  lastAutoSwitchFrom: Ref<string | null>
+  /** Opens a space, remembering the tab that was shown in the one before. */
+  enterSpace: (projectId: string | null) => void
+  /** Opens the space of a tab that the open one doesn't show. */
+  switchForTab: (tabId: string) => void
+  /** Gives the open space an empty tab when it has none to show. */
+  ensureSpaceTab: () => void
+  /** Keeps a new tab in the space of its project, or else in the open one. */
+  pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
+}
+
+const NONE: readonly string[] = []
+
+export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors): SpaceTabs {
+  const lastAutoSwitchFrom = shallowRef<string | null>(null)
+  onAppStateReset(state, () => (lastAutoSwitchFrom.value = null), { detached: true })
+
+  const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
+  const spaceFiltersTabs = computed(() => activeSpace.value !== null && state.settings.spacesFilterTabs)
+
+  function listProjects({ dashboardId, root }: WorkspaceTab): string[] {
+    const shown = listLayoutPanes(root).map(({ binding }) => selectors.getProjectForBinding(binding))
+    const projects = [selectors.getDashboardProject(dashboardId), ...shown]
+    return [...new Set(projects.flatMap(project => project?.id ?? []))]
+  }
+  const projectsByTab = computed((before?: ReadonlyMap<string, readonly string[]>) => {
+    const lists = allTabs(state).map((tab): [string, readonly string[]] => {
+      const [now, old] = [listProjects(tab), before?.get(tab.id)]
+      const isSame = old?.length === now.length && old.every((id, index) => id === now[index])
+      return [tab.id, isSame ? old : now]
+    })
+    return new Map(lists)
+  })
+  const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? NONE
+
+  const visibleTabs = computed(() => {
+    const space = spaceFiltersTabs.value ? activeSpace.value : null
+    return state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), space))
+  })
+  const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
+  const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
+
+  function enterSpace(projectId: string | null): void {
+    const { projectSpaces: spaces, activeTabId } = state
+    if (isTabVisible(activeTabId)) spaces.lastTabBySpace[projectSpaceKey(activeSpace.value)] = activeTabId
+    const key = projectSpaceKey(projectId)
+    spaces.active = projectId
+    spaces.recent = [key, ...spaces.recent.filter(known => known !== key)]
+    state.recentTabCycle = null
+  }
+
+  function pinNewTabToActiveSpace(tab: WorkspaceTab, projectId?: string | null): void {
+    if (activeSpace.value) tab.spaceProjectId ??= projectId ?? activeSpace.value
+  }
+
+  return {
+    activeSpace,
+    spaceFiltersTabs,
+    visibleTabs,
+    isTabVisible,
+    projectsOfTab,
+    lastAutoSwitchFrom,
+    enterSpace,
+    switchForTab(tabId) {
+      const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+      if (!tab || isTabVisible(tabId)) return
+      const left = activeSpace.value
+      enterSpace(primarySpaceProjectId(tab, projectsOfTab(tabId)))
+      lastAutoSwitchFrom.value = left
+    },
+    ensureSpaceTab() {
+      if (visibleTabs.value.length) return
+      const tab = { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
+      pinNewTabToActiveSpace(tab)
+      state.tabs.push(tab)
+    },
+    pinNewTabToActiveSpace,
+  }
+}
