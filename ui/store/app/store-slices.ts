@@ -60,6 +60,7 @@ export function buildStore(): Velmora {
   const setup = createProjectSetupSlice(state)
   const sessions = createTerminalSessionsSlice(state)
   const workspace = createWorkspaceSlice(state, sessions)
+  const spaces = createProjectSpacesSlice(state, workspace)
   const slices = {
     ...ui,
     ...settings,
@@ -75,8 +76,8 @@ export function buildStore(): Velmora {
     ...createPaneStatusesSlice(state),
     ...sessions,
     ...workspace,
-    ...createProjectSpacesSlice(state, workspace),
-    ...createScriptsTreeSlice(state, workspace),
+    ...spaces,
+    ...createScriptsTreeSlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),
   }
   wireBackendEvents(state, slices)

@@ -2,9 +2,9 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder, toggleListMember } from '@/model/app/lists.ts'
-import type { ProjectSpaces } from '../workspace/project-spaces.ts'
+import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
 
-export interface ProjectSpacesSlice {
+export interface ProjectSpacesSlice extends Pick<WorkspaceSlice, 'activeSpace'> {
   /** The projects on the rail, in the order of the explorer. */
   spaceProjects: ComputedRef<Project[]>
   hiddenSpaceProjects: ComputedRef<Project[]>
@@ -15,7 +15,7 @@ export interface ProjectSpacesSlice {
 
 export function createProjectSpacesSlice(
   state: AppState,
-  { setActiveSpace }: Pick<ProjectSpaces, 'setActiveSpace'>,
+  { activeSpace, setActiveSpace }: Pick<WorkspaceSlice, 'activeSpace' | 'setActiveSpace'>,
 ): ProjectSpacesSlice {
   const ordered = computed(() => {
     const projects = new Map(state.data.projects.map(project => [project.id, project]))
@@ -23,6 +23,7 @@ export function createProjectSpacesSlice(
   })
   const isHidden = ({ id }: Project) => state.projectSpaces.hidden.includes(id)
   return {
+    activeSpace,
     spaceProjects: computed(() => ordered.value.filter(project => !isHidden(project))),
     hiddenSpaceProjects: computed(() => ordered.value.filter(isHidden)),
     openSpace(projectId) {

@@ -18,7 +18,13 @@ beforeEach(async () => {
 
 const shown = () => store.visibleTabs.value.map(({ id }) => id)
 const openShell = async (projectId: string) =>
-  (await store.openShellInNewTab({ label: 'Terminal', projectId, cwd: projectId.slice(3) }))!.tabId
+  (await store.openShellInNewTab({
+    scope: 'project',
+    groupId: null,
+    label: 'Terminal',
+    projectId,
+    cwd: projectId.slice(3),
+  }))!.tabId
 
 test('a space shows its own tabs, makes one if it has none, and comes back to the last one used', async () => {
   const { state } = store
@@ -115,4 +121,14 @@ test('what someone works in stays on screen when its panes, the setting or the p
     state.tabs.map(t => t.id),
   ])
   expect(state.tabs.some(tab => tab.spaceProjectId === BLOG)).toBe(false)
+})
+
+test('the rail follows the order of the explorer, and what was hidden keeps its place', () => {
+  const names = () => store.spaceProjects.value.map(({ id }) => id)
+  store.reorderProjects(BLOG, SHOP, 'before')
+  expect(names()).toEqual([BLOG, SHOP])
+  store.setSpaceHidden(BLOG, true)
+  expect(names()).toEqual([SHOP])
+  store.setSpaceHidden(BLOG, false)
+  expect(names()).toEqual([BLOG, SHOP])
 })

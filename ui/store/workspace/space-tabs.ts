@@ -4,7 +4,7 @@ import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isProjectInSpace, primarySpaceProjectId, projectSpaceKey } from '@/model/workspace/project-spaces.ts'
-import { allTabs, findTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { findTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import { createWorkspaceTab } from '../app/state.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
@@ -13,12 +13,11 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 export interface SpaceTabs {
   /** The project whose space is open; null for the space of all projects. */
   activeSpace: ComputedRef<string | null>
-  spaceFiltersTabs: ComputedRef<boolean>
   /** The tabs that the open space shows. */
   visibleTabs: ComputedRef<WorkspaceTab[]>
   isTabVisible: (tabId: string) => boolean
-  /** The projects that a tab shows; the same list as long as nothing changed. */
-  projectsOfTab: (tabId: string) => readonly string[]
+  /** The tabs that belong to a project's space, or with null all. */
+  tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
   /** The space that was left because a tab of another was opened. */
   lastAutoSwitchFrom: Ref<string | null>
   /** Opens a space, remembering the tab that was shown in the one before. */
@@ -30,8 +29,6 @@ export interface SpaceTabs {
   /** Keeps a new tab in the space of its project, or else in the open one. */
   pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
 }
-
-const NONE: readonly string[] = []
 
 export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors): SpaceTabs {
   const lastAutoSwitchFrom = shallowRef<string | null>(null)
@@ -45,20 +42,12 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     const projects = [selectors.getDashboardProject(dashboardId), ...shown]
     return [...new Set(projects.flatMap(project => project?.id ?? []))]
   }
-  const projectsByTab = computed((before?: ReadonlyMap<string, readonly string[]>) => {
-    const lists = allTabs(state).map((tab): [string, readonly string[]] => {
-      const [now, old] = [listProjects(tab), before?.get(tab.id)]
-      const isSame = old?.length === now.length && old.every((id, index) => id === now[index])
-      return [tab.id, isSame ? old : now]
-    })
-    return new Map(lists)
-  })
-  const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? NONE
+  const projectsByTab = computed(() => new Map(state.tabs.map(tab => [tab.id, listProjects(tab)])))
+  const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? []
 
-  const visibleTabs = computed(() => {
-    const space = spaceFiltersTabs.value ? activeSpace.value : null
-    return state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), space))
-  })
+  const tabsOfSpace = (projectId: string | null) =>
+    state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
+  const visibleTabs = computed(() => tabsOfSpace(spaceFiltersTabs.value ? activeSpace.value : null))
   const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
   const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
 
@@ -77,10 +66,9 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
 
   return {
     activeSpace,
-    spaceFiltersTabs,
     visibleTabs,
     isTabVisible,
-    projectsOfTab,
+    tabsOfSpace,
     lastAutoSwitchFrom,
     enterSpace,
     switchForTab(tabId) {

@@ -12,6 +12,7 @@ import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
+import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
 import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
 import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
@@ -28,16 +29,9 @@ export interface WorkspaceSlice
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
     >,
-    Pick<
-      SpaceTabs,
-      | 'activeSpace'
-      | 'spaceFiltersTabs'
-      | 'visibleTabs'
-      | 'isTabVisible'
-      | 'projectsOfTab'
-      | 'lastAutoSwitchFrom'
-    >,
+    Pick<SpaceTabs, 'activeSpace' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
     ProjectSpaces,
+    ProjectActivityIndex,
     Omit<Dashboards, 'saveWorkspaceAsDashboard'>,
     TabOperations,
     PaneOperations,
@@ -74,8 +68,7 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
   const openers = createPaneOpeners(createOpenPane(context, panes))
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
-  const { activeSpace, spaceFiltersTabs, visibleTabs, isTabVisible, projectsOfTab, lastAutoSwitchFrom } =
-    spaces
+  const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
   const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
   return {
     ...selectors,
@@ -85,11 +78,10 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     ...openers,
     ...createPaneDialogs(context, openers, panes),
     ...createProjectSpaces(context),
+    ...createProjectActivityIndex(state, selectors),
     activeSpace,
-    spaceFiltersTabs,
     visibleTabs,
-    isTabVisible,
-    projectsOfTab,
+    tabsOfSpace,
     lastAutoSwitchFrom,
     activateTab,
     focusPane,
