@@ -51,6 +51,8 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   store.openSpace(BLOG)
   expect(shown()).toEqual([state.activeTabId])
   expect(state.tabs.at(-1)).toMatchObject({ root: null, spaceProjectId: BLOG })
+  await store.newTerminalInActiveTab()
+  expect(store.getPaneBinding(store.activePaneId.value!)).toMatchObject({ projectId: BLOG, cwd: '/blog' })
   store.openSpace('unknown')
   expect(store.activeSpace.value).toBe(BLOG)
 })
