@@ -50,7 +50,7 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   await store.closeTabsBatch([blog])
   store.openSpace(BLOG)
   expect(shown()).toEqual([state.activeTabId])
-  expect(state.tabs.at(-1)).toMatchObject({ root: null, spaceProjectId: BLOG })
+  expect(store.activeTab.value).toMatchObject({ root: null, spaceProjectId: BLOG })
   await store.newTerminalInActiveTab()
   expect(store.getPaneBinding(store.activePaneId.value!)).toMatchObject({ projectId: BLOG, cwd: '/blog' })
   store.openSpace('unknown')

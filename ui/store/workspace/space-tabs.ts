@@ -24,7 +24,7 @@ export interface SpaceTabs {
   enterSpace: (projectId: string | null) => void
   /** Opens the space of a tab that the open one doesn't show. */
   switchForTab: (tabId: string) => void
-  /** Gives the open space an empty tab when it has none to show. */
+  /** Gives the open space an empty tab when it has none to show: one that stands in no space yet, or a new one. */
   ensureSpaceTab: () => void
   /** Keeps a new tab in the space of its project, or else in the open one. */
   pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
@@ -80,9 +80,12 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     },
     ensureSpaceTab() {
       if (visibleTabs.value.length) return
-      const tab = { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
+      const free = state.tabs.find(
+        ({ kind, root, spaceProjectId }) => kind === 'workspace' && !root && !spaceProjectId,
+      )
+      const tab = free ?? { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
       pinNewTabToActiveSpace(tab)
-      state.tabs.push(tab)
+      if (!free) state.tabs.push(tab)
     },
     pinNewTabToActiveSpace,
   }
