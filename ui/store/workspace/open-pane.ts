@@ -96,6 +96,7 @@ export function createOpenPane(context: WorkspaceContext, { resolveBindingLabel 
     const leaf = createBoundLeaf(binding)
     const tab = { ...createWorkspaceTab(), root: layoutValue(leaf) }
     tab.name = workspaceTabTitle(state, tab, context.getScriptById)
+    context.pinNewTabToActiveSpace(tab, context.getProjectForBinding(binding)?.id)
     state.tabs.push(tab)
     return { tabId: tab.id, paneId: leaf.id }
   }

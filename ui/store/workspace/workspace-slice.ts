@@ -12,6 +12,9 @@ import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
+import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
+import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
+import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -26,6 +29,9 @@ export interface WorkspaceSlice
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
     >,
+    Pick<SpaceTabs, 'activeSpace' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
+    ProjectSpaces,
+    ProjectActivityIndex,
     Omit<Dashboards, 'saveWorkspaceAsDashboard'>,
     TabOperations,
     PaneOperations,
@@ -37,10 +43,11 @@ export interface WorkspaceSlice
 
 export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
+  const spaces = createSpaceTabs(state, selectors)
   const saves = createDashboardSaves(state)
   const runtimes = createPaneRuntimeRelease(state, sessions)
   const navigation = createNavigationHistory(state)
-  const focus = createTabFocus(state, saves, navigation)
+  const focus = createTabFocus(state, saves, navigation, spaces)
   const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
   const context: WorkspaceContext = {
     state,
@@ -48,6 +55,7 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     showUndoToast: createUndoToastManager(state, useToastQueue),
     setError: error => recordError(state, 'workspace', error),
     ...selectors,
+    ...spaces,
     ...saves,
     ...runtimes,
     ...navigation,
@@ -60,6 +68,7 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
   const openers = createPaneOpeners(createOpenPane(context, panes))
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
+  const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
   const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
   return {
     ...selectors,
@@ -68,6 +77,12 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     ...panes,
     ...openers,
     ...createPaneDialogs(context, openers, panes),
+    ...createProjectSpaces(context),
+    ...createProjectActivityIndex(state, selectors),
+    activeSpace,
+    visibleTabs,
+    tabsOfSpace,
+    lastAutoSwitchFrom,
     activateTab,
     focusPane,
     requestPaneFocus,
