@@ -4,6 +4,7 @@ import { recordError } from '../app/app-log.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
 import { createDashboardSaves } from './dashboard-saves.ts'
+import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
 import { createDashboards, type Dashboards } from './dashboards.ts'
 import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
 import { createNavigationHistory } from './navigation-history.ts'
@@ -12,6 +13,7 @@ import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
+import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -21,6 +23,8 @@ import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-s
 export interface WorkspaceSlice
   extends
     WorkspaceSelectors,
+    Omit<ProjectEnvs, 'bindInTab' | 'moveLeafToTab'>,
+    EnvSwitching,
     Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
     Pick<
       TabFocus,
@@ -37,6 +41,7 @@ export interface WorkspaceSlice
 
 export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
+  const { bindInTab, moveLeafToTab, ...envs } = createProjectEnvs(state, selectors)
   const saves = createDashboardSaves(state)
   const runtimes = createPaneRuntimeRelease(state, sessions)
   const navigation = createNavigationHistory(state)
@@ -48,6 +53,9 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     showUndoToast: createUndoToastManager(state, useToastQueue),
     setError: error => recordError(state, 'workspace', error),
     ...selectors,
+    ...envs,
+    bindInTab,
+    moveLeafToTab,
     ...saves,
     ...runtimes,
     ...navigation,
@@ -63,6 +71,8 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
   const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
   return {
     ...selectors,
+    ...envs,
+    ...createEnvSwitching(context),
     ...dashboardOperations,
     ...tabs,
     ...panes,
