@@ -1,3 +1,4 @@
+import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, GitStatus } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { NO_NAME_YET_LABEL, type ProjectEnv, worktreeEnvLabel } from '@shared/project-envs.ts'
@@ -62,7 +63,9 @@ export function describeEnv(env: Env, checkout: GitStatus | null | undefined): E
   if (worktree.awaitingName && !worktree.displayName?.trim())
     return { label: NO_NAME_YET_LABEL, subtitle: label, placeholder: true }
   const branch = worktree.branch && worktreeEnvLabel({ ...worktree, displayName: null })
-  return { label, subtitle: branch === label ? null : branch, placeholder: false }
+  // A branch is called after the name that its worktree was made with.
+  const isTold = !branch || branch === label || branch.startsWith(slugify(label) || ' ')
+  return { label, subtitle: isTold ? null : branch, placeholder: false }
 }
 
 /** Everything that is known of it, a line each. */
