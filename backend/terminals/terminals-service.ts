@@ -162,6 +162,10 @@ export function createTerminalsService(backend: Backend): Service {
     return session
   }
   const sessionOf = (paneId: string) => ensure(paneId, null)
+  function unmap(paneId: string): void {
+    panes.delete(paneId)
+    backend.database.documents.delete('terminal-pane', paneId)
+  }
   function forget(session: TerminalSession): void {
     const { key } = session
     dirty.delete(session)
@@ -231,9 +235,8 @@ export function createTerminalsService(backend: Backend): Service {
       drop_terminal_pane({ paneId }) {
         load()
         const keys = new Set([panes.get(paneId) ?? '', ...(parked.get(paneId) ?? [])])
-        panes.delete(paneId)
         parked.delete(paneId)
-        backend.database.documents.delete('terminal-pane', paneId)
+        unmap(paneId)
         // A shell that does nothing is of no use to anybody once its pane is gone for good.
         for (const key of keys) {
           const session = sessions.get(key)
@@ -245,10 +248,16 @@ export function createTerminalsService(backend: Backend): Service {
       async release_env_terminal_runtimes({ envId, onlyIfGone }) {
         load()
         const folder = worktreePathOfEnvId(envId)
-        if (!folder || (onlyIfGone && existsSync(folder))) return null
+        const isThere = !folder || existsSync(folder)
+        if (isThere && onlyIfGone) return null
         const there = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
         await Promise.all(there.map(session => session.stop()))
-        there.filter(({ key }) => !panesOf(key).length).forEach(forget)
+        if (isThere) return null
+        // The page has given their panes something else to show.
+        for (const session of there) {
+          panesOf(session.key).forEach(unmap)
+          forget(session)
+        }
         return null
       },
       clear_terminal_pane({ paneId }) {
