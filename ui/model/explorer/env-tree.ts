@@ -7,7 +7,7 @@ type Env = ProjectEnv<GitLinkedWorktree>
 
 export type EnvRow = {
   id: string
-  /** The project's own row is 0. */
+  /** The project's own row is 0; where one project is shown alone, what lies in it is. */
   depth: number
   project: Project
 } & (
@@ -15,6 +15,8 @@ export type EnvRow = {
   | { kind: 'env'; env: Env }
   /** The place where a new worktree is named. */
   | { kind: 'create' }
+  /** Offers that place. */
+  | { kind: 'add' }
 )
 
 export function envRowId(projectId: string, envId: string): string {
@@ -29,6 +31,8 @@ interface Source {
   envsOf: (projectId: string) => readonly Env[]
   /** The project for which a worktree is being named. */
   creatingProjectId: string | null
+  /** Ends with a row that makes a worktree, for where nothing else offers it. */
+  offersCreation: boolean
 }
 
 /** The rows of the environments from top to bottom, without those inside closed ones. */
@@ -36,15 +40,17 @@ export function buildEnvRows(source: Source): EnvRow[] {
   const { projects, hasProjectRows, collapsedProjectIds, creatingProjectId } = source
   const shown = hasProjectRows ? projects : projects.slice(0, 1)
   return shown.flatMap(project => {
+    const depth = hasProjectRows ? 1 : 0
     const expanded = !hasProjectRows || !collapsedProjectIds.includes(project.id)
     const rows: EnvRow[] = hasProjectRows
       ? [{ id: project.id, kind: 'project', depth: 0, project, expanded }]
       : []
     if (expanded)
       for (const env of source.envsOf(project.id))
-        rows.push({ id: envRowId(project.id, env.id), kind: 'env', depth: 1, project, env })
+        rows.push({ id: envRowId(project.id, env.id), kind: 'env', depth, project, env })
     if (expanded && creatingProjectId === project.id)
-      rows.push({ id: `${project.id}:create`, kind: 'create', depth: 1, project })
+      rows.push({ id: `${project.id}:create`, kind: 'create', depth, project })
+    else if (source.offersCreation) rows.push({ id: `${project.id}:add`, kind: 'add', depth, project })
     return rows
   })
 }
