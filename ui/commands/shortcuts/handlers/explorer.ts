@@ -2,7 +2,7 @@ import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.t
 import { nextExplorerTree } from '@/model/explorer/explorer-trees.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { type ExplorerTree, explorerTrees, type ExplorerRowVerb } from '../registries.ts'
-import type { ShortcutHandler, ShortcutHandlerGroup } from './types.ts'
+import { handled, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
 const MOST_FRAMES = 11
@@ -56,6 +56,10 @@ export const explorerHandlers: ShortcutHandlerGroup = store => {
       if (!row || !store.explorerPanels.value.includes(row.panel)) return false
       void goToTree(row.panel, 'revealActive')
       return true
+    },
+    refreshExplorerTree() {
+      const refresh = focusedTree()?.refresh
+      return !!refresh && handled(store, refresh)()
     },
     stopExplorerRow: onRow('stop'),
     renameExplorerRow: onRow('rename'),
