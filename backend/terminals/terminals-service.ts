@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { describeTerminal } from '../app/activity.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -291,6 +292,15 @@ export function createTerminalsService(backend: Backend): Service {
         views.delete(viewId)
         return null
       },
+    },
+    listActivity() {
+      load()
+      const scripts = projects().flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts))
+      const byId = new Map(scripts.map(script => [script.id, script]))
+      const findScript = (id: string) => byId.get(id) ?? null
+      return [...sessions.values()].flatMap(
+        session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
+      )
     },
     async close() {
       clearInterval(saving)

@@ -1,4 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import { type ActivitySlice, createActivitySlice } from '../explorer/activity-slice.ts'
 import { createProjectSpacesSlice, type ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import { createScriptsTreeSlice, type ScriptsTreeSlice } from '../explorer/scripts-tree-slice.ts'
 import { createSidebarViewsSlice, type SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
@@ -41,6 +42,7 @@ export interface Velmora
     SidebarViewsSlice,
     ProjectSpacesSlice,
     ScriptsTreeSlice,
+    ActivitySlice,
     ProjectScriptsSlice,
     ProjectsSlice,
     ProjectSetupSlice,
@@ -78,6 +80,7 @@ export function buildStore(): Velmora {
     ...workspace,
     ...spaces,
     ...createScriptsTreeSlice(state, workspace, spaces),
+    ...createActivitySlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),
   }
   wireBackendEvents(state, slices)
