@@ -71,6 +71,23 @@ test('stopping ends everything that a script has started, also what ignores the 
   expect(spawnSync('pgrep', ['-f', 'sleep 432[123]']).stdout.toString()).toBe('')
 })
 
+test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
+  const list = () => backend.invoke('list_activity', null)
+  const binding = run('echo up; sleep 1000')
+  await show('p', binding)
+  expect(await list()).toEqual([])
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await backend.event('session:registered')
+  await backend.invoke('drop_terminal_pane', { paneId: 'p' })
+  const [item] = await list()
+  expect(item).toMatchObject({ binding, displayStatus: 'running', live: true, stop: 'terminalSession' })
+  void backend.invoke('stop_session', { sessionId: item!.sessionId! })
+  await backend.event('session:exit')
+  const [ended] = await list()
+  expect(ended).toMatchObject({ displayStatus: 'stopped', live: false })
+  expect(ended).not.toHaveProperty('stop')
+})
+
 test('a program that asks its terminal is answered once, however many views there are', async () => {
   const binding = run('read -rs answers; printf "read:%s" "$answers" | tr -d "\\033"')
   await show('p', binding)

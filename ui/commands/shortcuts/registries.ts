@@ -45,6 +45,7 @@ export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>(
 export const tabRenameRequest = ref(0)
 
 export type ExplorerRowVerb =
+  | 'stop'
   | 'rename'
   | 'openInNewTab'
   | 'openTerminal'

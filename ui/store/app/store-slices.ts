@@ -1,5 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { type ActivitySlice, createActivitySlice } from '../explorer/activity-slice.ts'
+import { createExplorerPanelsSlice, type ExplorerPanelsSlice } from '../explorer/explorer-panels-slice.ts'
 import { createProjectSpacesSlice, type ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import { createScriptsTreeSlice, type ScriptsTreeSlice } from '../explorer/scripts-tree-slice.ts'
 import { createSidebarViewsSlice, type SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
@@ -41,6 +42,7 @@ export interface Velmora
     ProjectSettingsPanelsSlice,
     SidebarViewsSlice,
     ProjectSpacesSlice,
+    ExplorerPanelsSlice,
     ScriptsTreeSlice,
     ActivitySlice,
     ProjectScriptsSlice,
@@ -79,6 +81,7 @@ export function buildStore(): Velmora {
     ...sessions,
     ...workspace,
     ...spaces,
+    ...createExplorerPanelsSlice(state, settings),
     ...createScriptsTreeSlice(state, workspace, spaces),
     ...createActivitySlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),

@@ -25,7 +25,7 @@ export function useActivityRefresh(
   }
 
   watch(isSeen, refreshNow, { immediate: true })
-  useEventListener(window, 'focus', refreshNow)
+  useEventListener('focus', refreshNow)
   on('session:registered', refreshSoon)
   on('session:exit', refreshSoon)
   // How a listed item is doing is read from its status; only a new one needs the list.

@@ -1,18 +1,21 @@
+import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
 import { nextTick } from 'vue'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { explorerTrees, type ExplorerRowVerb } from '../registries.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the explorer, and on the row in which the person is. */
-export const explorerHandlers: ShortcutHandlerGroup = () => {
+export const explorerHandlers: ShortcutHandlerGroup = store => {
   const explorer = useExplorerPaneLayout()
-  const goToTree = (panel: string, how: 'focus' | 'revealActive') => () => {
-    if (!explorerTrees.get(panel)) return false
+  const goToTree = (panel: ExplorerTreeId, how: 'focus' | 'revealActive') => () => {
+    if (!store.explorerPanels.value.includes(panel)) return false
+    store.setExplorerActivePanel(panel)
     if (explorer.explorerCollapsed.value) explorer.revealFloatingExplorer()
     void nextTick(() => explorerTrees.get(panel)?.[how]())
     return true
   }
-  const onRow = (verb: ExplorerRowVerb) => () => explorerTrees.get('scripts')?.actOnRow(verb) ?? false
+  const onRow = (verb: ExplorerRowVerb) => () =>
+    explorerTrees.get(store.activeExplorerPanel.value)?.actOnRow(verb) ?? false
   return {
     toggleExplorer() {
       explorer.toggleExplorerCollapsed()
@@ -21,6 +24,8 @@ export const explorerHandlers: ShortcutHandlerGroup = () => {
     focusExplorerScriptsTree: goToTree('scripts', 'focus'),
     cycleExplorerTrees: goToTree('scripts', 'focus'),
     revealActiveInExplorer: goToTree('scripts', 'revealActive'),
+    focusExplorerActivityTree: goToTree('activity', 'focus'),
+    stopExplorerRow: onRow('stop'),
     renameExplorerRow: onRow('rename'),
     openExplorerRowInNewTab: onRow('openInNewTab'),
     openExplorerRowTerminal: onRow('openTerminal'),
