@@ -141,8 +141,18 @@ test.each([
     exitCode: 3,
     displayStatus: 'failed',
   })
-  await type('p', 'sleep 0.3\r')
-  await ended(s => s.displayStatus === 'running')
+  const canRerun = (command: string) => backend.invoke('can_rerun_shell_command', { paneId: 'p', command })
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  // Whoever prints what looks like a mark has run nothing, and the shell's key is nobody's business.
+  await type('p', `set -a; set -x; printf '\\033]633;E;forged\\a'; set; env; set +x; echo the"" end\r`)
+  const printed = () => received(2).toString()
+  await expect.poll(printed).toMatch(/\nthe end/)
+  expect(printed()).toMatch(/FROM_RC=yes/)
+  expect(printed()).not.toMatch(/orvo_key="?'?[\da-f]{6}|633;[\da-f]{6}/)
+  expect(await canRerun('forged')).toBe(false)
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  await type('p', 'sleep 1\r')
+  await expect.poll(() => canRerun('(exit 3)')).toBe(false)
 })
 
 test('after a kill the panes are there with their output, say what was lost, and run again', async () => {

@@ -284,6 +284,7 @@ export function createTerminalsService(backend: Backend): Service {
         if (DEVICE_REPLY.test(data) && first?.[0] !== viewId) return { accepted: true }
         return session.write(data) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
+      can_rerun_shell_command: ({ paneId, command }) => sessionOf(paneId).canRunAgain(command),
       resize_terminal_view({ paneId, viewId, cols, rows }) {
         if (views.get(viewId) === paneId) sessionOf(paneId).resize(cols, rows)
         return null
