@@ -131,9 +131,10 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         return false
       }),
       widget.onWriteParsed(() => {
-        const { baseY, cursorY } = widget.buffer.active
-        isPromptEmpty.value =
-          parser.atPrompt && prompt?.marker.line === baseY + cursorY && !readInput().trim()
+        const { baseY, cursorY, cursorX } = widget.buffer.active
+        const isAtStart = prompt?.marker.line === baseY + cursorY && prompt.column === cursorX
+        // A prompt may have a second part at the far end of its line.
+        isPromptEmpty.value = parser.atPrompt && isAtStart && /^(\s\s|\s*$)/.test(readInput())
       }),
     ]
     return () => {
