@@ -81,7 +81,7 @@ export function buildStore(): Velmora {
     ...sessions,
     ...workspace,
     ...spaces,
-    ...createExplorerPanelsSlice(state, settings),
+    ...createExplorerPanelsSlice(state, settings, workspace),
     ...createScriptsTreeSlice(state, workspace, spaces),
     ...createActivitySlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),

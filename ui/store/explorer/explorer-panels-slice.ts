@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -7,15 +8,23 @@ import {
   isExplorerTreeAvailable,
   moveExplorerTree,
 } from '@/model/explorer/explorer-trees.ts'
+import { scriptsRowIdOf } from '@/model/explorer/scripts-tree.ts'
 import type { SettingsSlice } from '../settings/settings-slice.ts'
+import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
 
 const FALLBACK: ExplorerTreeId = 'scripts'
 
+export interface ExplorerRowAddress {
+  panel: ExplorerTreeId
+  rowId: string
+}
 export interface ExplorerPanelsSlice {
   /** The panels that have a tab, in the order that the person chose. */
   explorerPanels: ComputedRef<ExplorerTreeId[]>
   /** The panel that the explorer shows; it may be one whose tab is hidden. */
   activeExplorerPanel: ComputedRef<ExplorerTreeId>
+  /** The row of what the focused pane shows, whether its panel is on screen or not. */
+  activeExplorerRow: ComputedRef<ExplorerRowAddress | null>
   /** The explorer tells which panels it can show. */
   offerExplorerPanels: (panels: readonly ExplorerTreeId[]) => void
   setExplorerActivePanel: (panel: ExplorerTreeId) => void
@@ -25,6 +34,7 @@ export interface ExplorerPanelsSlice {
 export function createExplorerPanelsSlice(
   state: AppState,
   { persistExplorerPanelLayout }: Pick<SettingsSlice, 'persistExplorerPanelLayout'>,
+  workspace: Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab' | 'getPaneBinding'>,
 ): ExplorerPanelsSlice {
   const offered = shallowRef<readonly ExplorerTreeId[]>([FALLBACK])
   return {
@@ -39,13 +49,16 @@ export function createExplorerPanelsSlice(
           id => id === state.explorer.activePanel && isExplorerTreeAvailable(id, state.settings),
         ) ?? FALLBACK,
     ),
+    activeExplorerRow: computed(() => {
+      const binding = workspace.getPaneBinding(workspace.activePaneId.value ?? '')
+      const rowId = scriptsRowIdOf(binding) ?? workspace.activeTab.value?.dashboardId
+      return rowId ? { panel: 'scripts', rowId } : null
+    }),
     offerExplorerPanels: panels => (offered.value = panels),
     setExplorerActivePanel: panel => (state.explorer.activePanel = panel),
     reorderExplorerPanels(dragged, target, placement) {
       const layout = moveExplorerTree(state.settings.explorerPanelLayout, dragged, target, placement)
-      persistExplorerPanelLayout(layout).catch(
-        (error: unknown) => (state.error = error instanceof Error ? error.message : String(error)),
-      )
+      persistExplorerPanelLayout(layout).catch((error: unknown) => (state.error = toErrorMessage(error)))
     },
   }
 }
