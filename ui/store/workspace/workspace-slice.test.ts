@@ -95,13 +95,13 @@ test('a closed pane keeps its runtime until its toast has gone', async () => {
   store.closeTabPane(active().id, second)
   expect([paneIds(), store.activePaneId.value]).toEqual([[first], first])
   toasts.shown.at(-1)!.actions![0]!.onClick()
-  await vi.waitFor(() => expect(paneIds()).toEqual([first, second]))
+  await expect.poll(() => paneIds()).toEqual([first, second])
 
   store.closeTabPane(active().id, second)
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
   expect(dropped).toEqual([])
   useToastQueue().toasts.value = []
-  await vi.waitFor(() => expect(dropped).toEqual([second]))
+  await expect.poll(() => dropped).toEqual([second])
 })
 
 test('a dashboard is saved as it changes, deleted and brought back', async () => {
