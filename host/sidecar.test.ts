@@ -41,8 +41,7 @@ function supervise(options: Partial<SidecarOptions> = {}): void {
   sidecar.onHealth(health => seen.push(health))
   sidecar.start()
 }
-const reached = (status: string) =>
-  expect.poll(() => sidecar.getHealth().status).toBe(status)
+const reached = (status: string) => expect.poll(() => sidecar.getHealth().status).toBe(status)
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-sidecar-'))
