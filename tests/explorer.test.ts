@@ -32,13 +32,14 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   await row('small-0').waitFor()
 
   await page.keyboard.press('Control+Alt+2')
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+  const focusedRow = () => page.evaluate(() => document.activeElement?.ariaLabel)
+  await expect.poll(focusedRow).toBe('small')
   await page.keyboard.press('Alt+Shift+ArrowDown')
   await expect
     .poll(() => page.getByRole('treeitem').first().textContent(), { message: 'the order' })
     .toContain('large')
   // The row that was moved still has the keyboard.
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+  await expect.poll(focusedRow).toBe('small')
 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').fill('large-57')
