@@ -26,7 +26,7 @@ async function addProject(page: Page, path: string): Promise<void> {
   await page.getByLabel('Folder').fill(path)
   await page.keyboard.press('Enter')
 }
-const explorer = (page: Page) => page.getByLabel('Project explorer')
+const explorer = (page: Page) => page.getByLabel('Project explorer', { exact: true })
 const width = async (page: Page) => Math.round((await explorer(page).boundingBox())!.width)
 
 test('a project, its place and the colours are as left after a restart', async () => {
@@ -86,7 +86,7 @@ test('says that the backend cannot be started, and loads by itself once it can',
   writeFileSync(`${elsewhere}.new`, `#!/bin/sh\nexec '${program}'\n`)
   chmodSync(`${elsewhere}.new`, 0o755)
   renameSync(`${elsewhere}.new`, elsewhere)
-  await explorer(app.page).getByText('Add a project folder').waitFor({ timeout: 12_000 })
+  await explorer(app.page).getByText('No projects yet').waitFor({ timeout: 12_000 })
   expect(await app.page.getByText('Sidecar failed to start').count()).toBe(0)
 })
 
@@ -107,7 +107,7 @@ test('a killed backend is named, and everything is back after it', async () => {
 
 test('a failure is told in a lasting toast whose details can be copied', async () => {
   app = await openApp()
-  await app.page.getByText('Add a project folder').waitFor()
+  await app.page.getByText('No projects yet').waitFor()
   const path = makeProject(app.folder)
   await addProject(app.page, path)
   await explorer(app.page).getByText('shop').first().waitFor()

@@ -1,3 +1,4 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 
 export interface KeyedRegistry<T> {
@@ -48,6 +49,7 @@ export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 export const tabRenameRequest = ref(0)
 
 export type ExplorerRowVerb =
+  | 'stop'
   | 'rename'
   | 'openInNewTab'
   | 'openTerminal'
@@ -61,6 +63,12 @@ export interface ExplorerTree {
   revealActive: () => void
   /** Does this with the row that has the keyboard. */
   actOnRow: (verb: ExplorerRowVerb) => boolean
+  /** Reads anew what the panel lists; absent where nothing needs it. */
+  refresh?: () => unknown
+  /** Opens or closes all rows; none when there is nothing to open. */
+  expansionItems: () => DropdownMenuItem[]
+  /** Whether the row of the focused pane is among its rows. */
+  showsActiveRow: () => boolean
 }
 /** The panels of the explorer, by their id. */
 export const explorerTrees = createKeyedRegistry<ExplorerTree>()

@@ -6,7 +6,6 @@ import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import { findTab, getTab } from '@/model/workspace/tab-lookup.ts'
 import { layoutValue } from '@/model/workspace/tabs.ts'
 import { askConfirmation } from '../app/confirmation.ts'
-import { createWorkspaceTab } from '../app/state.ts'
 import { withShellLabels } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -17,7 +16,8 @@ interface DashboardMeta {
 }
 
 export interface Dashboards {
-  openDashboard: (dashboardId: string) => { tabId: string } | null
+  /** `spaceProjectId` is the space in which its tab stood before it was closed. */
+  openDashboard: (dashboardId: string, spaceProjectId?: string | null) => { tabId: string } | null
   /** Saves the active tab: a dashboard at once, a workspace after asking for a name. */
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
@@ -113,7 +113,6 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       if (!tab) return
       state.tabs.splice(index, 1)
       delete state.focusedPaneByTab[tab.id]
-      if (!state.tabs.length) state.tabs.push(createWorkspaceTab())
       context.syncActiveTabAfterRemoval(tab.id, index)
     })
     if (step === null) return
@@ -142,13 +141,13 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     cancelSaveDashboard,
     cancelRenameDashboard,
     promptDeleteSavedDashboard,
-    openDashboard(dashboardId) {
+    openDashboard(dashboardId, spaceProjectId = null) {
       const saved = findSaved(dashboardId)
       const tabId = findOpenTab(dashboardId)?.id ?? (saved && `dashboard-tab-${dashboardId}`)
       if (!tabId) return null
       commitHistoryMutation(() => {
-        if (!findTab(state, tabId))
-          state.tabs.push({
+        if (!findTab(state, tabId)) {
+          const tab: WorkspaceTab = {
             id: tabId,
             kind: 'dashboard',
             name: saved!.name,
@@ -158,7 +157,11 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
             dirty: false,
             readOnly: true,
             activeEnvByProject: normalizeActiveEnvMap(saved!.activeEnvByProject),
-          })
+            spaceProjectId,
+          }
+          if (!saved!.attachedProjectId) context.pinNewTabToActiveSpace(tab)
+          state.tabs.push(tab)
+        }
         context.activateTab(tabId)
       })
       return { tabId }

@@ -41,8 +41,13 @@ export function createPaneDialogs(
 ): PaneDialogs {
   const { state, commitHistoryMutation } = context
 
+  /** The first is where a tab without panes works: the project of its space. */
+  function listProjectsFor(tab: WorkspaceTab | null): Project[] {
+    const own = context.getProjectById(tab?.spaceProjectId)
+    return own ? [own, ...state.data.projects.filter(({ id }) => id !== own.id)] : state.data.projects
+  }
   function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
-    const { projects } = state.data
+    const projects = listProjectsFor(tab)
     const cwd = findTabFolder(tab?.root ?? null, projects)
     const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
     return { cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
@@ -93,7 +98,7 @@ export function createPaneDialogs(
       const tab = context.activeTab.value
       if (!tab) return
       const paneId = getPreferredPaneId(state, tab) ?? undefined
-      const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, state.data.projects)
+      const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, listProjectsFor(tab))
       createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
     },
     createCustomScriptForPaneTarget,

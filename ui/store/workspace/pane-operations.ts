@@ -12,6 +12,7 @@ import {
   findLeaf,
   findStackOfPane,
   listLayoutPanes,
+  mapLayoutPanes,
   resolveVisiblePaneId,
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
@@ -96,7 +97,12 @@ export function createPaneOperations(
     const tab = getTab(state, tabId)
     commitHistoryMutation(() => {
       const anchor = paneId ?? getPreferredPaneId(state, tab)
-      const placed = insertBindingBeside(tab.root, resolveBindingLabel(binding), anchor, zone)
+      const placed = insertBindingBeside(
+        tab.root,
+        context.bindInTab(tab, resolveBindingLabel(binding)),
+        anchor,
+        zone,
+      )
       context.exitFullscreenBeforeTabMutation(tabId)
       changeLayout(tab, placed.root)
       focusPane(tabId, placed.paneId)
@@ -122,13 +128,14 @@ export function createPaneOperations(
     const target = getTab(state, targetTabId)
     const moving = findLayoutNode(source.root, paneId)
     if (!moving || moving.kind === 'split') return
+    const moved = mapLayoutPanes(moving, leaf => context.moveLeafToTab(leaf, source, target))
     const shown = resolveVisiblePaneId(moving)!
     commitHistoryMutation(() => {
       context.exitFullscreenBeforeTabMutation(sourceTabId)
       context.exitFullscreenBeforeTabMutation(targetTabId)
       changeLayout(source, removeLayoutNode(source.root, paneId))
       const anchor = targetPaneId ?? getPreferredPaneId(state, target)
-      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moving, beforeTabId))
+      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moved as typeof moving, beforeTabId))
       state.focusedPaneByTab[sourceTabId] = getPreferredPaneId(state, source)
       focusPane(targetTabId, shown)
       // The tab was there for this pane.

@@ -46,7 +46,14 @@ export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice 
         cwd: cwd.trim(),
       }
       try {
+        const idsOf = () =>
+          state.data.projects
+            .filter(({ id }) => id === projectId)
+            .flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts.map(({ id }) => id)))
+        const before = new Set(idsOf())
         await changeAppData(state, invokeBackend('upsert_project_script', { projectId, script }))
+        const added = idsOf().find(id => !before.has(id))
+        if (added) state.projectScriptReveal = { projectId, scriptId: added }
         state.customScriptModalOpen = false
         state.customScriptTarget = null
       } catch (error) {

@@ -1,0 +1,62 @@
+import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import { createPackageShellBinding, createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { computed, type ComputedRef, watch } from 'vue'
+import { type AttentionBadge, explorerTreeBadges } from '@/model/explorer/attention-badges.ts'
+import { scriptsRowIdOf } from '@/model/explorer/scripts-tree.ts'
+import { useVelmora } from '../useVelmora.ts'
+
+/** Tells on the tabs of the explorer what went wrong where nobody looked. */
+export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, AttentionBadge | null>> {
+  const store = useVelmora()
+  const { state } = store
+  const snooze = state.explorer.panelChipSnooze
+
+  /** The failed rows of the scripts panel, each with its project. */
+  const failed = computed(() => {
+    const found: Record<string, string[]> = {}
+    for (const project of state.data.projects) {
+      for (const { scripts } of project.scriptGroups)
+        for (const { id } of scripts)
+          if (store.getScriptDisplayStatus(id) === 'failed') found[id] = [project.id]
+      const places = project.scriptGroups.map(group => createPackageShellBinding(project, group))
+      for (const place of [createProjectShellBinding(project), ...places]) {
+        const key = getShellLocationKey(place)
+        if (state.explorer.savedShellIds.includes(key) && store.getShellStatus(key) === 'failed')
+          found[key] = [project.id]
+      }
+    }
+    return found
+  })
+  const failedIds = computed(() => Object.keys(failed.value))
+  const seen = computed(() => {
+    const panes = [...store.visiblePaneIds.value].map(id => scriptsRowIdOf(store.getPaneBinding(id)))
+    return failedIds.value.filter(id => panes.includes(id) && !snooze.scriptItemIds.includes(id))
+  })
+
+  watch(
+    store.activeExplorerPanel,
+    panel => {
+      if (panel === 'scripts') snooze.scriptItemIds = [...failedIds.value]
+    },
+    { immediate: true },
+  )
+  // What runs anew may tell of itself anew.
+  watch(failedIds, ids => (snooze.scriptItemIds = snooze.scriptItemIds.filter(id => ids.includes(id))))
+  watch(seen, ids => ids.length && snooze.scriptItemIds.push(...ids), { immediate: true })
+
+  return computed(() =>
+    explorerTreeBadges({
+      aiThreadSummaries: {},
+      failedScriptItemIds: failedIds.value,
+      snooze,
+      ...(store.activeSpace.value && {
+        only: {
+          projectIds: [store.activeSpace.value],
+          aiSessionProjectIds: {},
+          scriptProjectIds: failed.value,
+        },
+      }),
+    }),
+  )
+}
