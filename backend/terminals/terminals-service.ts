@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
@@ -68,18 +68,24 @@ export function createTerminalsService(backend: Backend): Service {
     backend.database.documents.put('terminal', session.key, session.store())
     dirty.add(session)
   }
-  async function saveOutputs(): Promise<void> {
-    const changed = [...dirty]
-    dirty.clear()
-    if (!changed.length) return
-    mkdirSync(outputFolder, { recursive: true, mode: 0o700 })
-    await Promise.all(
-      changed.map(({ key, ring }) =>
-        writeFile(outputFile(key), ring.seed(), { mode: 0o600 }).catch(error =>
-          console.error('[terminal] output not stored:', error),
-        ),
-      ),
-    )
+  async function saveOutput({ key, ring }: TerminalSession): Promise<void> {
+    const file = outputFile(key)
+    try {
+      mkdirSync(outputFolder, { recursive: true, mode: 0o700 })
+      // Whoever is killed while writing keeps what was stored before.
+      await writeFile(`${file}.part`, ring.seed(), { mode: 0o600 })
+      await rename(`${file}.part`, file)
+    } catch (error) {
+      console.error('[terminal] output not stored:', error)
+    }
+  }
+  let saved = Promise.resolve()
+  function saveOutputs(): Promise<void> {
+    return (saved = saved.then(async () => {
+      const changed = [...dirty]
+      dirty.clear()
+      await Promise.all(changed.map(saveOutput))
+    }))
   }
   const saving = setInterval(() => void saveOutputs(), SAVE_MS)
   saving.unref()
@@ -171,7 +177,8 @@ export function createTerminalsService(backend: Backend): Service {
     dirty.delete(session)
     sessions.delete(key)
     backend.database.documents.delete('terminal', key)
-    rmSync(outputFile(key), { force: true })
+    // It may just be written.
+    void saved.then(() => rmSync(outputFile(key), { force: true }))
   }
 
   async function start(session: TerminalSession): Promise<void> {

@@ -64,7 +64,7 @@ export function buildStore(): Velmora {
   const setup = createProjectSetupSlice(state)
   const sessions = createTerminalSessionsSlice(state)
   const workspace = createWorkspaceSlice(state, sessions)
-  const spaces = createProjectSpacesSlice(state)
+  const spaces = createProjectSpacesSlice(state, workspace)
   const slices = {
     ...ui,
     ...settings,

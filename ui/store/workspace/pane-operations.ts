@@ -6,6 +6,7 @@ import {
   splitWithEmptyLeaf,
 } from '@shared/workspace/layout-edits.ts'
 import {
+  bindLeaf,
   createBoundLeaf,
   findLayoutNode,
   findLeaf,
@@ -16,7 +17,7 @@ import {
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
+import { applyShellLabel, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPane, findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
@@ -59,6 +60,8 @@ export interface PaneOperations {
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
   closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
+  /** Gives the pane a name of its own; the name of what it shows takes that away again. */
+  renamePane: (paneId: string, name: string) => void
   setTerminalViewMode: (paneId: string, mode: 'raw' | 'blocks') => boolean
   focusPaneInDirection: (direction: 'left' | 'right' | 'up' | 'down') => boolean
   switchStackTab: (direction: 'left' | 'right') => boolean
@@ -250,6 +253,24 @@ export function createPaneOperations(
         title: 'Pane cleared',
         description: 'The pane binding was removed.',
       }),
+    renamePane(paneId, text) {
+      const found = findPane(state, paneId)
+      const name = text.trim()
+      if (!found || !name || name === context.getPaneTitle(paneId)) return
+      const { tab, leaf } = found
+      const { binding } = leaf
+      const usual = getBindingTitle(binding, context.getScriptById)
+      const named =
+        binding?.kind === 'customScript'
+          ? { ...bindLeaf(leaf, { ...binding, name }), titleOverride: null }
+          : { ...leaf, titleOverride: name === usual ? null : name }
+      commitHistoryMutation(() =>
+        changeLayout(
+          tab,
+          replaceLeaf(tab.root!, paneId, () => named),
+        ),
+      )
+    },
     setTerminalViewMode(paneId, mode) {
       const found = findPane(state, paneId)
       if (!found) return false

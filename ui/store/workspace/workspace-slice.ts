@@ -14,6 +14,9 @@ import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
 import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
+import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
+import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
+import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -23,13 +26,16 @@ import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-s
 export interface WorkspaceSlice
   extends
     WorkspaceSelectors,
-    Omit<ProjectEnvs, 'bindInTab' | 'moveLeafToTab'>,
+    ProjectEnvs,
     EnvSwitching,
     Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
     Pick<
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
     >,
+    Pick<SpaceTabs, 'activeSpace' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
+    ProjectSpaces,
+    ProjectActivityIndex,
     Omit<Dashboards, 'saveWorkspaceAsDashboard'>,
     TabOperations,
     PaneOperations,
@@ -41,11 +47,12 @@ export interface WorkspaceSlice
 
 export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
-  const { bindInTab, moveLeafToTab, ...envs } = createProjectEnvs(state, selectors)
+  const envs = createProjectEnvs(state, selectors)
+  const spaces = createSpaceTabs(state, selectors)
   const saves = createDashboardSaves(state)
   const runtimes = createPaneRuntimeRelease(state, sessions)
   const navigation = createNavigationHistory(state)
-  const focus = createTabFocus(state, saves, navigation)
+  const focus = createTabFocus(state, saves, navigation, spaces)
   const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
   const context: WorkspaceContext = {
     state,
@@ -54,8 +61,7 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     setError: error => recordError(state, 'workspace', error),
     ...selectors,
     ...envs,
-    bindInTab,
-    moveLeafToTab,
+    ...spaces,
     ...saves,
     ...runtimes,
     ...navigation,
@@ -68,6 +74,7 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
   const openers = createPaneOpeners(createOpenPane(context, panes))
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
+  const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
   const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
   return {
     ...selectors,
@@ -78,6 +85,12 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     ...panes,
     ...openers,
     ...createPaneDialogs(context, openers, panes),
+    ...createProjectSpaces(context),
+    ...createProjectActivityIndex(state, selectors),
+    activeSpace,
+    visibleTabs,
+    tabsOfSpace,
+    lastAutoSwitchFrom,
     activateTab,
     focusPane,
     requestPaneFocus,
