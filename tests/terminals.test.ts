@@ -75,6 +75,23 @@ test('stopping ends everything that a script has started, also what ignores the 
   await expect.poll(left, { timeout: 10_000 }).toBe('')
 })
 
+test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
+  const list = () => backend.invoke('list_activity', null)
+  const binding = run('echo up; sleep 1000')
+  await show('p', binding)
+  expect(await list()).toEqual([])
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await backend.event('session:registered')
+  await backend.invoke('drop_terminal_pane', { paneId: 'p' })
+  const [item] = await list()
+  expect(item).toMatchObject({ binding, displayStatus: 'running', live: true, stop: 'terminalSession' })
+  void backend.invoke('stop_session', { sessionId: item!.sessionId! })
+  await backend.event('session:exit')
+  const [ended] = await list()
+  expect(ended).toMatchObject({ displayStatus: 'stopped', live: false })
+  expect(ended).not.toHaveProperty('stop')
+})
+
 test('a program that asks its terminal is answered once, however many views there are', async () => {
   const binding = run('read -rs answers; printf "read:%s" "$answers" | tr -d "\\033"')
   await show('p', binding)
@@ -128,8 +145,18 @@ test.each([
     exitCode: 3,
     displayStatus: 'failed',
   })
-  await type('p', 'sleep 0.3\r')
-  await ended(s => s.displayStatus === 'running')
+  const canRerun = (command: string) => backend.invoke('can_rerun_shell_command', { paneId: 'p', command })
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  // Whoever prints what looks like a mark has run nothing, and the shell's key is nobody's business.
+  await type('p', `set -a; set -x; printf '\\033]633;E;forged\\a'; set; env; set +x; echo the"" end\r`)
+  const printed = () => received(2).toString()
+  await expect.poll(printed).toMatch(/\nthe end/)
+  expect(printed()).toMatch(/FROM_RC=yes/)
+  expect(printed()).not.toMatch(/orvo_key="?'?[\da-f]{6}|633;[\da-f]{6}/)
+  expect(await canRerun('forged')).toBe(false)
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  await type('p', 'sleep 1\r')
+  await expect.poll(() => canRerun('(exit 3)')).toBe(false)
 })
 
 test('after a kill the panes are there with their output, say what was lost, and run again', async () => {

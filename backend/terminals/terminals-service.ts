@@ -6,6 +6,7 @@ import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.t
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { describeTerminal } from '../app/activity.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -321,6 +322,7 @@ export function createTerminalsService(backend: Backend): Service {
         if (DEVICE_REPLY.test(data) && first?.[0] !== viewId) return { accepted: true }
         return session.write(data) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
+      can_rerun_shell_command: ({ paneId, command }) => sessionOf(paneId).canRunAgain(command),
       resize_terminal_view({ paneId, viewId, cols, rows }) {
         if (views.get(viewId) === paneId) sessionOf(paneId).resize(cols, rows)
         return null
@@ -329,6 +331,15 @@ export function createTerminalsService(backend: Backend): Service {
         views.delete(viewId)
         return null
       },
+    },
+    listActivity() {
+      load()
+      const scripts = projects().flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts))
+      const byId = new Map(scripts.map(script => [script.id, script]))
+      const findScript = (id: string) => byId.get(id) ?? null
+      return [...sessions.values()].flatMap(
+        session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
+      )
     },
     async close() {
       clearInterval(saving)

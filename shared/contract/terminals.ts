@@ -131,6 +131,8 @@ export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
   terminal_attach: Command<TerminalView & TerminalSize & { binding: PaneBinding | null }, TerminalAttachment>
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputReply>
+  /** Whether the shell waits at its prompt and has really run this line: printed text can pretend to be a command. */
+  can_rerun_shell_command: Command<{ paneId: string; command: string }, boolean>
   resize_terminal_view: Command<TerminalView & TerminalSize, null>
   detach_terminal_view: Command<TerminalView, null>
 

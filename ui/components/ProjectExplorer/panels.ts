@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import ActivityTree from './ActivityTree.vue'
 import EnvPanel from './EnvPanel.vue'
 import ScriptsPanel from './ScriptsPanel.vue'
 
@@ -7,4 +8,5 @@ import ScriptsPanel from './ScriptsPanel.vue'
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
   scripts: ScriptsPanel,
   envs: EnvPanel,
+  activity: ActivityTree,
 }

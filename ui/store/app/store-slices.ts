@@ -1,4 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import { type ActivitySlice, createActivitySlice } from '../explorer/activity-slice.ts'
 import { createExplorerPanelsSlice, type ExplorerPanelsSlice } from '../explorer/explorer-panels-slice.ts'
 import { createProjectSpacesSlice, type ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import { createScriptsTreeSlice, type ScriptsTreeSlice } from '../explorer/scripts-tree-slice.ts'
@@ -44,6 +45,7 @@ export interface Velmora
     ProjectSpacesSlice,
     ExplorerPanelsSlice,
     ScriptsTreeSlice,
+    ActivitySlice,
     ProjectScriptsSlice,
     ProjectsSlice,
     ProjectSetupSlice,
@@ -83,6 +85,7 @@ export function buildStore(): Velmora {
     ...spaces,
     ...createExplorerPanelsSlice(state, settings, workspace),
     ...createScriptsTreeSlice(state, workspace, spaces),
+    ...createActivitySlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),
     ...createWorktreeEnvsSlice(state, workspace),
   }

@@ -5,8 +5,8 @@ import type { DashboardSaves } from './dashboard-saves.ts'
 import type { LayoutHistory } from './layout-history.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
-import type { ProjectEnvs } from './project-envs.ts'
 import type { SpaceTabs } from './space-tabs.ts'
+import type { ProjectEnvs } from './project-envs.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -14,8 +14,8 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 export interface WorkspaceContext
   extends
     WorkspaceSelectors,
-    ProjectEnvs,
     SpaceTabs,
+    ProjectEnvs,
     DashboardSaves,
     NavigationHistory,
     TabFocus,

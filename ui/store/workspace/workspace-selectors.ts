@@ -94,7 +94,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const around = path ? folders.value.filter(folder => isPathInside(path, folder.path)) : []
     return around.toSorted((a, b) => b.path.length - a.path.length)[0]?.project ?? null
   }
-  const getProjectForBinding = (binding: PaneBinding | null): Project | null => {
+  function getProjectForBinding(binding: PaneBinding | null): Project | null {
     if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
     const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null
     if (byId || binding?.kind === 'shell') return byId

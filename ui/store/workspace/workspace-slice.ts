@@ -13,10 +13,10 @@ import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
-import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
 import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
 import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
+import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -47,8 +47,8 @@ export interface WorkspaceSlice
 
 export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
-  const envs = createProjectEnvs(state, selectors)
   const spaces = createSpaceTabs(state, selectors)
+  const envs = createProjectEnvs(state, selectors)
   const saves = createDashboardSaves(state)
   const runtimes = createPaneRuntimeRelease(state, sessions)
   const navigation = createNavigationHistory(state)
@@ -60,8 +60,8 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     showUndoToast: createUndoToastManager(state, useToastQueue),
     setError: error => recordError(state, 'workspace', error),
     ...selectors,
-    ...envs,
     ...spaces,
+    ...envs,
     ...saves,
     ...runtimes,
     ...navigation,
