@@ -101,7 +101,8 @@ test('a killed backend is named, and everything is back after it', async () => {
   await explorer(app.page).getByText('shop').first().waitFor()
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
-  await explorer(app.page).getByText('Folder missing').first().waitFor()
+  const missing = explorer(app.page).getByText('Folder missing').first()
+  await expect.poll(() => missing.isVisible(), { timeout: 30_000 }).toBe(true)
 })
 
 test('a failure is told in a lasting toast whose details can be copied', async () => {

@@ -178,7 +178,8 @@ export function createTerminalsService(backend: Backend): Service {
     dirty.delete(session)
     sessions.delete(key)
     backend.database.documents.delete('terminal', key)
-    rmSync(outputFile(key), { force: true })
+    // It may just be written.
+    void saved.then(() => rmSync(outputFile(key), { force: true }))
   }
 
   async function start(session: TerminalSession): Promise<void> {
