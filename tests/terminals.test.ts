@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -63,12 +63,16 @@ test('not a byte is lost of programs that print much and end at once', async () 
 })
 
 test('stopping ends everything that a script has started, also what ignores the request', async () => {
-  await show('p', run(`trap '' TERM; sleep 4321 & (trap '' TERM; sleep 4322) & echo up; wait; sleep 4323`))
+  // Told apart from those of other runs on this machine.
+  const [a, b, c] = [1, 2, 3].map(n => `sleep 432${n}.${process.pid}`)
+  await show('p', run(`trap '' TERM; ${a} & (trap '' TERM; ${b}) & echo up; wait; ${c}`))
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   await backend.event('terminal:data')
   const [state] = await backend.invoke('stop_terminal_panes', { paneIds: ['p'] })
   expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })
-  expect(spawnSync('pgrep', ['-f', 'sleep 432[123]']).stdout.toString()).toBe('')
+  const left = () =>
+    spawnSync('pgrep', ['-f', `sleep 432[123]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
+  await expect.poll(left, { timeout: 10_000 }).toBe('')
 })
 
 test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
@@ -159,8 +163,9 @@ test('after a kill the panes are there with their output, say what was lost, and
   const binding = run('echo hello; sleep 1000')
   await show('p', binding)
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
-  await backend.event('terminal:data')
-  await new Promise(resolve => setTimeout(resolve, 3300))
+  const outputs = join(folder, 'data', 'terminals')
+  const stored = () => readdirSync(outputs).map(name => readFileSync(join(outputs, name), 'utf8'))
+  await expect.poll(() => existsSync(outputs) && stored().join(), { timeout: 20_000 }).toContain('hello')
   await backend.end('SIGKILL')
   start()
   const [state] = await backend.invoke('list_terminal_pane_states', null)

@@ -141,6 +141,8 @@ export interface TerminalsCommands {
   restart_terminal_panes: Panes
   stop_terminal_panes: Panes
   drop_terminal_pane: Command<{ paneId: string }, null>
+  /** Ends and forgets what runs in an environment that is being removed, or only if its folder is gone. */
+  release_env_terminal_runtimes: Command<{ envId: string; onlyIfGone?: true }, null>
   clear_terminal_pane: Command<{ paneId: string }, TerminalPaneState>
   clear_terminal_history: Command<{ key: string }, null>
   stop_session: Command<{ sessionId: string }, null>

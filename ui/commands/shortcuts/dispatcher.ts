@@ -3,6 +3,7 @@ import { ref } from 'vue'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { emptyPaneHandlers } from './handlers/empty-pane.ts'
+import { environmentHandlers } from './handlers/environments.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
 import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
@@ -18,7 +19,15 @@ import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
 /** A feature adds its group. */
-const GROUPS = [globalHandlers, paneHandlers, tabHandlers, explorerHandlers, spaceHandlers, emptyPaneHandlers]
+const GROUPS = [
+  globalHandlers,
+  paneHandlers,
+  tabHandlers,
+  explorerHandlers,
+  environmentHandlers,
+  spaceHandlers,
+  emptyPaneHandlers,
+]
 
 let handlers: ShortcutHandlers | undefined
 const getHandlers = () => (handlers ??= Object.assign({}, ...GROUPS.map(group => group(useVelmora()))))

@@ -1,3 +1,4 @@
+import { nextTick } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="alertdialog"], [role="menu"]'
@@ -44,6 +45,20 @@ export function useReturnToPane(): () => void {
     })
 }
 
+/** A project was added: its row in the explorer is where the keyboard goes once no dialog has it. */
+export async function continueAtProject(projectId: string): Promise<void> {
+  const find = () =>
+    document.querySelector<HTMLElement>(`[role="tree"] [data-explorer-item-id="${CSS.escape(projectId)}"]`)
+  await nextTick()
+  // The tree builds only what is in sight, and new projects stand at its end.
+  if (!find()) {
+    const tree = document.querySelector('[data-explorer-tree-scroll]')
+    tree?.scrollTo({ top: tree.scrollHeight, behavior: 'instant' })
+    await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+  }
+  place = find() ?? place
+}
+
 /** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */
 export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
   const returnToPane = useReturnToPane()
@@ -51,6 +66,25 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
     onCloseAutoFocus(event) {
       event.preventDefault()
       returnToPane()
+    },
+  }
+}
+
+const CONTROLS = ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
+
+/** For dialogs with something to choose: the keyboard begins there, not at the button that closes them. */
+export function useDialogFocus(): {
+  onOpenAutoFocus: (event: Event) => void
+  onCloseAutoFocus: (event: Event) => void
+} {
+  return {
+    ...useFocusAfterMenu(),
+    onOpenAutoFocus(event) {
+      const dialog = event.target as HTMLElement
+      const control = dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`)
+      if (!control) return
+      event.preventDefault()
+      control.focus()
     },
   }
 }

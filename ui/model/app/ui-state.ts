@@ -39,7 +39,7 @@ export function restoreUiState(
   { workspace, explorer }: StoredUiState,
   projectIds: ReadonlySet<string>,
 ): void {
-  // The same object as before: parts of the store hold it.
+  // The object stays, since parts of the store hold on to it.
   Object.assign(state.explorer, restoreExplorer(explorer, projectIds))
   state.onboarding = normalizeOnboardingState(explorer.onboarding)
   state.explorerPane = normalizeExplorerPaneState(workspace.explorerPane, state.explorerPane)

@@ -4,6 +4,7 @@ import { createExplorerPanelsSlice, type ExplorerPanelsSlice } from '../explorer
 import { createProjectSpacesSlice, type ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import { createScriptsTreeSlice, type ScriptsTreeSlice } from '../explorer/scripts-tree-slice.ts'
 import { createSidebarViewsSlice, type SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
+import { createWorktreeEnvsSlice, type WorktreeEnvsSlice } from '../git/worktree-envs.ts'
 import { type AddProjectSlice, createAddProjectSlice } from '../onboarding/add-project-slice.ts'
 import { type ChecklistSlice, createChecklistSlice } from '../onboarding/checklist-slice.ts'
 import {
@@ -53,7 +54,8 @@ export interface Velmora
     KillPortSlice,
     PaneStatusesSlice,
     TerminalSessionsSlice,
-    WorkspaceSlice {
+    WorkspaceSlice,
+    WorktreeEnvsSlice {
   state: AppState
 }
 
@@ -64,7 +66,7 @@ export function buildStore(): Velmora {
   const setup = createProjectSetupSlice(state)
   const sessions = createTerminalSessionsSlice(state)
   const workspace = createWorkspaceSlice(state, sessions)
-  const spaces = createProjectSpacesSlice(state)
+  const spaces = createProjectSpacesSlice(state, workspace)
   const slices = {
     ...ui,
     ...settings,
@@ -85,13 +87,19 @@ export function buildStore(): Velmora {
     ...createScriptsTreeSlice(state, workspace, spaces),
     ...createActivitySlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),
+    ...createWorktreeEnvsSlice(state, workspace),
   }
   wireBackendEvents(state, slices)
   onAppStateReset(state, settings.resetSettingsSession, { detached: true })
 
   /** What a feature reads from the backend at the start and again from each new backend process. */
   const loads: BackendLoads = [
-    [slices.loadPaneStatuses, slices.loadTerminalHistories, () => loadBuiltinWorkspaceTemplates(state)],
+    [
+      slices.loadPaneStatuses,
+      slices.loadTerminalHistories,
+      slices.loadUsedEnvs,
+      () => loadBuiltinWorkspaceTemplates(state),
+    ],
   ]
   const start = createStart(state, {
     loadAppData: slices.refreshFromBackend,
