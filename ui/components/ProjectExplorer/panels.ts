@@ -7,6 +7,6 @@ import ScriptsPanel from './ScriptsPanel.vue'
 /** The panels that this version has. One that comes adds its line, and so gets its tab and its keys. */
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
   scripts: ScriptsPanel,
-  activity: ActivityTree,
   envs: EnvPanel,
+  activity: ActivityTree,
 }
