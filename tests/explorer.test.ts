@@ -31,15 +31,15 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
   await row('small-0').waitFor()
 
-  const focused = page.getByRole('treeitem').and(page.locator(':focus'))
+  const focusedRow = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   await page.keyboard.press('Control+Alt+2')
-  await focused.filter({ hasText: 'small' }).waitFor()
+  await expect.poll(focusedRow).toBe('small')
   await page.keyboard.press('Alt+Shift+ArrowDown')
   await expect
     .poll(() => page.getByRole('treeitem').first().textContent(), { message: 'the order' })
     .toContain('large')
   // The row that was moved still has the keyboard.
-  await focused.filter({ hasText: 'small' }).waitFor()
+  await expect.poll(focusedRow).toBe('small')
 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').fill('large-57')

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -95,13 +94,17 @@ test('a killed backend is named, and everything is back after it', async () => {
   app = await openApp({ folder })
   await addProject(app.page, makeProject(folder))
   await explorer(app.page).getByText('shop').first().waitFor()
-  spawnSync('pkill', ['-KILL', '-P', String(app.host.pid), '-f', 'velmora-sidecar'])
-  await app.page.getByText('Backend reconnecting.').waitFor()
+  // It is told for about a second, so the page is watched from before.
+  const told = app.page.getByText('Backend reconnecting.').waitFor()
+  await app.page.title()
+  process.kill(app.backendPid(), 'SIGKILL')
+  await told
   await app.page.getByText('Backend reconnecting.').waitFor({ state: 'detached' })
   await explorer(app.page).getByText('shop').first().waitFor()
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
-  await explorer(app.page).getByText('Folder missing').first().waitFor()
+  const missing = explorer(app.page).getByText('Folder missing').first()
+  await expect.poll(() => missing.isVisible(), { timeout: 30_000 }).toBe(true)
 })
 
 test('a failure is told in a lasting toast whose details can be copied', async () => {

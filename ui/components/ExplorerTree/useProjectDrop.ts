@@ -4,6 +4,12 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { workspaceDrag } from '@/store/workspace/pane-drag.ts'
 import type { TreeRow } from './useTreeKeys.ts'
 
+interface Point {
+  /** The index of the row under the pointer. */
+  index: number
+  /** How far into its height the pointer is; negative above it. */
+  share: number
+}
 interface Place {
   projectId: string
   position: DropPosition
@@ -13,11 +19,23 @@ export function projectIdOf(row: TreeRow | undefined): string | undefined {
   return row?.projectId ?? row?.project?.id
 }
 
+export function findProjectPlace(
+  rows: readonly TreeRow[],
+  { index, share }: Point,
+  draggedId: string | null,
+): Place | null {
+  // What belongs to no project, and the room below everything, stands for the project above it.
+  const projectId = projectIdOf(rows.findLast((row, i) => i <= index && projectIdOf(row)))
+  if (!projectId || projectId === draggedId) return null
+  const row = rows[index]
+  const isAbove = row?.depth === 0 && projectIdOf(row) === projectId && share <= 0.5
+  return { projectId, position: isAbove ? 'before' : 'after' }
+}
+
 /** Lets a project be dropped anywhere in a tree: on another, on what lies in it, between two or below all. */
 export function useProjectDrop<T extends TreeRow>(options: {
   rows: () => readonly T[]
-  /** The index of the row under the pointer, and how far into its height the pointer is. */
-  rowAt: (event: DragEvent) => { index: number; share: number }
+  rowAt: (event: DragEvent) => Point
 }): {
   place: Ref<Place | null>
   handlers: Record<'dragover' | 'dragleave' | 'drop', (event: DragEvent) => void>
@@ -29,21 +47,12 @@ export function useProjectDrop<T extends TreeRow>(options: {
     return drag?.kind === 'explorer' && drag.row === 'project' ? drag.id : null
   }
 
-  function find(event: DragEvent): Place | null {
-    const rows = options.rows()
-    const { index, share } = options.rowAt(event)
-    const row = rows[index]
-    // Below everything, the last project is meant.
-    const projectId = projectIdOf(row ?? rows.findLast(projectIdOf))
-    if (!projectId || projectId === draggedId()) return null
-    return { projectId, position: row?.depth === 0 && share <= 0.5 ? 'before' : 'after' }
-  }
   return {
     place,
     handlers: {
       dragover(event) {
         if (!draggedId()) return
-        place.value = find(event)
+        place.value = findProjectPlace(options.rows(), options.rowAt(event), draggedId())
         if (place.value) event.preventDefault()
       },
       dragleave(event) {

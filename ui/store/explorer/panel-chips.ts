@@ -10,7 +10,8 @@ import { useVelmora } from '../useVelmora.ts'
 export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, AttentionBadge | null>> {
   const store = useVelmora()
   const { state } = store
-  const snooze = state.explorer.panelChipSnooze
+  // The record is replaced when what was stored is read.
+  const snooze = computed(() => state.explorer.panelChipSnooze)
 
   /** The failed rows of the scripts panel, each with its project. */
   const failed = computed(() => {
@@ -31,25 +32,28 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   const failedIds = computed(() => Object.keys(failed.value))
   const seen = computed(() => {
     const panes = [...store.visiblePaneIds.value].map(id => scriptsRowIdOf(store.getPaneBinding(id)))
-    return failedIds.value.filter(id => panes.includes(id) && !snooze.scriptItemIds.includes(id))
+    return failedIds.value.filter(id => panes.includes(id) && !snooze.value.scriptItemIds.includes(id))
   })
 
   watch(
     store.activeExplorerPanel,
     panel => {
-      if (panel === 'scripts') snooze.scriptItemIds = [...failedIds.value]
+      if (panel === 'scripts') snooze.value.scriptItemIds = [...failedIds.value]
     },
     { immediate: true },
   )
   // What runs anew may tell of itself anew.
-  watch(failedIds, ids => (snooze.scriptItemIds = snooze.scriptItemIds.filter(id => ids.includes(id))))
-  watch(seen, ids => ids.length && snooze.scriptItemIds.push(...ids), { immediate: true })
+  watch(failedIds, ids => {
+    const known = snooze.value.scriptItemIds
+    if (known.some(id => !ids.includes(id))) snooze.value.scriptItemIds = known.filter(id => ids.includes(id))
+  })
+  watch(seen, ids => ids.length && snooze.value.scriptItemIds.push(...ids), { immediate: true })
 
   return computed(() =>
     explorerTreeBadges({
       aiThreadSummaries: {},
       failedScriptItemIds: failedIds.value,
-      snooze,
+      snooze: snooze.value,
       ...(store.activeSpace.value && {
         only: {
           projectIds: [store.activeSpace.value],

@@ -1,4 +1,5 @@
 import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.ts'
+import { nextTick } from 'vue'
 import { nextExplorerTree } from '@/model/explorer/explorer-trees.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { type ExplorerTree, explorerTrees, type ExplorerRowVerb } from '../registries.ts'
@@ -17,10 +18,11 @@ export const explorerHandlers: ShortcutHandlerGroup = store => {
     store.setSidebarView('explorer')
     store.setExplorerActivePanel(panel)
     explorer.revealFloatingExplorer()
+    await nextTick()
     for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
-      await new Promise(requestAnimationFrame)
       const tree = explorerTrees.get(panel)
       if (tree) return tree[how]()
+      await new Promise(requestAnimationFrame)
     }
   }
   const focusPanel = (find: () => ExplorerTreeId | null) => () => {
