@@ -28,7 +28,6 @@ export default mergeConfig(
           test: {
             name: 'dom',
             environment: 'happy-dom',
-            isolate: false,
             // Icons are looked for in the bundle, never on a server.
             setupFiles: ['./ui/platform/icons.ts'],
             include: ['ui/**/*.dom.test.ts'],
