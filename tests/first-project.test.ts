@@ -104,7 +104,7 @@ test('a killed backend is named, and everything is back after it', async () => {
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
   const missing = explorer(app.page).getByText('Folder missing').first()
-  await expect.poll(() => missing.isVisible(), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => missing.isVisible()).toBe(true)
 })
 
 test('a failure is told in a lasting toast whose details can be copied', async () => {

@@ -72,7 +72,7 @@ test('stopping ends everything that a script has started, also what ignores the 
   expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })
   const left = () =>
     spawnSync('pgrep', ['-f', `sleep 432[123]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
-  await expect.poll(left, { timeout: 10_000 }).toBe('')
+  await expect.poll(left).toBe('')
 })
 
 test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
@@ -149,7 +149,7 @@ test.each([
   expect(printed()).not.toMatch(/orvo_key="?'?[\da-f]{6}|633;[\da-f]{6}/)
   expect(await canRerun('forged')).toBe(false)
   await expect.poll(() => canRerun('(exit 3)')).toBe(true)
-  await type('p', 'sleep 1\r')
+  await type('p', 'sleep 30\r')
   await expect.poll(() => canRerun('(exit 3)')).toBe(false)
 })
 
@@ -159,7 +159,7 @@ test('after a kill the panes are there with their output, say what was lost, and
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   const outputs = join(folder, 'data', 'terminals')
   const stored = () => readdirSync(outputs).map(name => readFileSync(join(outputs, name), 'utf8'))
-  await expect.poll(() => existsSync(outputs) && stored().join(), { timeout: 20_000 }).toContain('hello')
+  await expect.poll(() => existsSync(outputs) && stored().join()).toContain('hello')
   await backend.end('SIGKILL')
   start()
   const [state] = await backend.invoke('list_terminal_pane_states', null)

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -16,7 +17,8 @@ beforeEach(() => {
   mkdirSync(join(cwd, 'packages', 'app'), { recursive: true })
   git('init', '-q', '-b', 'main')
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
+// Git may still tidy up in the background.
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
 
 test('reads awkward paths, detached and pruned worktrees', () => {
   const output =
