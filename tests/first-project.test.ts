@@ -101,7 +101,7 @@ test('a killed backend is named, and everything is back after it', async () => {
   await explorer(app.page).getByText('shop').first().waitFor()
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
-  const missing = explorer(app.page).getByText('Folder missing')
+  const missing = explorer(app.page).getByText("Can't find this folder")
   await expect.poll(() => missing.count(), { timeout: 12_000 }).toBe(1)
 })
 
@@ -112,8 +112,7 @@ test('a failure is told in a lasting toast whose details can be copied', async (
   await addProject(app.page, path)
   await explorer(app.page).getByText('shop').first().waitFor()
   rmSync(path, { recursive: true })
-  await explorer(app.page).getByText('shop').first().click({ button: 'right' })
-  await app.page.getByText('Rescan project').click()
+  await app.page.getByRole('button', { name: 'Rescan project' }).click()
   await app.page.getByRole('button', { name: 'Show error details' }).click()
   const dialog = app.page.getByRole('dialog')
   await dialog.getByRole('button', { name: 'Copy' }).click()
