@@ -31,8 +31,8 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
   await row('small-0').waitFor()
 
+  const focusedRow = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   await page.keyboard.press('Control+Alt+2')
-  const focusedRow = () => page.evaluate(() => document.activeElement?.ariaLabel)
   await expect.poll(focusedRow).toBe('small')
   await page.keyboard.press('Alt+Shift+ArrowDown')
   await expect

@@ -115,14 +115,8 @@ test('a flood and a program that never reads leave the backend answering', async
     if (reason === 'queueFull') refused++
   }
   expect(refused).toBeGreaterThan(0)
-  const times: number[] = []
-  for (let n = 0; n < 30; n++) {
-    const asked = performance.now()
-    await backend.invoke('health_check', null)
-    times.push(performance.now() - asked)
-    await new Promise(resolve => setTimeout(resolve, 20))
-  }
-  expect(Math.max(...times)).toBeLessThan(1000)
+  const until = performance.now() + 500
+  expect(await backend.usualDelay(() => performance.now() < until)).toBeLessThan(200)
 })
 
 test.each([

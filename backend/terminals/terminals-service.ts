@@ -4,6 +4,7 @@ import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
+import type { ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { describeTerminal } from '../app/activity.ts'
@@ -34,6 +35,8 @@ export function createTerminalsService(backend: Backend): Service {
   const panes = new Map<string, string>()
   /** What panes showed before, such as the same terminal of another environment; it runs on without them. */
   const parked = new Map<string, Set<string>>()
+  /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
+  const listed = new Map<string, ProjectScript>()
   /** View id to its pane. */
   const views = new Map<string, string>()
   const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
@@ -178,7 +181,8 @@ export function createTerminalsService(backend: Backend): Service {
     dirty.delete(session)
     sessions.delete(key)
     backend.database.documents.delete('terminal', key)
-    rmSync(outputFile(key), { force: true })
+    // It may just be written.
+    void saved.then(() => rmSync(outputFile(key), { force: true }))
   }
 
   async function start(session: TerminalSession): Promise<void> {
@@ -334,8 +338,8 @@ export function createTerminalsService(backend: Backend): Service {
     listActivity() {
       load()
       const scripts = projects().flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts))
-      const byId = new Map(scripts.map(script => [script.id, script]))
-      const findScript = (id: string) => byId.get(id) ?? null
+      for (const script of scripts) listed.set(script.id, script)
+      const findScript = (id: string) => listed.get(id) ?? null
       return [...sessions.values()].flatMap(
         session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
       )

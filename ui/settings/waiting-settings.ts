@@ -17,7 +17,6 @@ const WAITING: ReadonlySet<string> = new Set([
   'appearance.pinned-rail-side',
   'appearance.pinned-rail-narrow',
   'appearance.active-pane-border-animation',
-  'appearance.spaces-filter-tabs',
   'appearance.ai-animations',
 ])
 

@@ -1,5 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { onScopeDispose, ref } from 'vue'
+import { onScopeDispose, ref, shallowRef } from 'vue'
 
 export interface KeyedRegistry<T> {
   /** Until the surrounding component ends. A newer one under the same key goes first. */
@@ -41,6 +41,9 @@ export interface TerminalPaneHandle {
 }
 export const terminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
+
+/** The pane to which a key has just led, so that it can show itself; another object every time. */
+export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 
 /** Counts up to ask the tab strip to let the active tab's name be edited. */
 export const tabRenameRequest = ref(0)

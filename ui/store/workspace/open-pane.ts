@@ -101,7 +101,7 @@ export function createOpenPane(context: WorkspaceContext, { resolveBindingLabel 
     const activeEnvByProject = project && normalizeActiveEnvMap({ [project.id]: getBindingEnvId(binding) })
     const tab = { ...createWorkspaceTab(), root: layoutValue(leaf), activeEnvByProject }
     tab.name = workspaceTabTitle(state, tab, context.getScriptById)
-    context.pinNewTabToActiveSpace(tab, context.getProjectForBinding(binding)?.id)
+    context.pinNewTabToActiveSpace(tab, project?.id)
     state.tabs.push(tab)
     return { tabId: tab.id, paneId: leaf.id }
   }

@@ -26,7 +26,7 @@ import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-s
 export interface WorkspaceSlice
   extends
     WorkspaceSelectors,
-    Omit<ProjectEnvs, 'bindInTab' | 'moveLeafToTab'>,
+    ProjectEnvs,
     EnvSwitching,
     Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
     Pick<
@@ -48,7 +48,7 @@ export interface WorkspaceSlice
 export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
   const spaces = createSpaceTabs(state, selectors)
-  const { bindInTab, moveLeafToTab, ...envs } = createProjectEnvs(state, selectors)
+  const envs = createProjectEnvs(state, selectors)
   const saves = createDashboardSaves(state)
   const runtimes = createPaneRuntimeRelease(state, sessions)
   const navigation = createNavigationHistory(state)
@@ -62,8 +62,6 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     ...selectors,
     ...spaces,
     ...envs,
-    bindInTab,
-    moveLeafToTab,
     ...saves,
     ...runtimes,
     ...navigation,
