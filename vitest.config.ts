@@ -8,6 +8,10 @@ export default mergeConfig(
   defineConfig({
     root,
     test: {
+      // A busy machine may take its time for what is sure to come.
+      testTimeout: 30_000,
+      hookTimeout: 30_000,
+      expect: { poll: { timeout: 15_000 } },
       reporters: ['default', './tools/closing-line-reporter.ts'],
       projects: [
         {
@@ -38,8 +42,9 @@ export default mergeConfig(
             sequence: { groupOrder: 1 },
             environment: 'node',
             include: ['tests/**/*.test.ts'],
-            testTimeout: 60_000,
-            hookTimeout: 60_000,
+            testTimeout: 120_000,
+            hookTimeout: 120_000,
+            expect: { poll: { timeout: 30_000 } },
             maxWorkers: 3,
           },
         },

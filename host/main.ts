@@ -14,7 +14,9 @@ import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './requ
 import {
   type AppWindow,
   BrowserMissingError,
+  InstanceSilentError,
   lockInstance,
+  notifyDesktop,
   openExternal,
   startRuntime,
 } from './runtime/index.ts'
@@ -134,9 +136,12 @@ async function main(): Promise<void> {
   if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
 }
 
-main().catch(error => {
+main().catch(async error => {
   // A window that was still opening can't be, once Orvo ends.
   if (quitting) return
-  console.error(error instanceof BrowserMissingError ? `\n${error.message}` : error)
+  if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) {
+    console.error(`\n${error.message}`)
+    await notifyDesktop(error.message)
+  } else console.error(error)
   process.exit(1)
 })

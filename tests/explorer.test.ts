@@ -31,14 +31,15 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
   await row('small-0').waitFor()
 
+  const focusedRow = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   await page.keyboard.press('Control+Alt+2')
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+  await expect.poll(focusedRow).toBe('small')
   await page.keyboard.press('Alt+Shift+ArrowDown')
   await expect
     .poll(() => page.getByRole('treeitem').first().textContent(), { message: 'the order' })
     .toContain('large')
   // The row that was moved still has the keyboard.
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+  await expect.poll(focusedRow).toBe('small')
 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').fill('large-57')

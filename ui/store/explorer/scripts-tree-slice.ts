@@ -10,8 +10,6 @@ type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
 export interface ScriptsTreeSlice {
   scriptsRows: ComputedRef<ScriptsRow[]>
   setExplorerRowExpanded: (id: string, expanded: boolean) => void
-  /** Opens or closes every project and group. */
-  setAllExplorerRowsExpanded: (expanded: boolean) => void
   /** Opens the project and the group in which a script stands. */
   openExplorerRowsAround: (scriptId: string) => void
   toggleExplorerList: (listId: string) => void
@@ -60,11 +58,6 @@ export function createScriptsTreeSlice(
     scriptsRows,
     setExplorerRowExpanded(id, expanded) {
       explorer.expandedItemIds = toggleListMember(explorer.expandedItemIds, closedKey(id), !expanded)
-    },
-    setAllExplorerRowsExpanded(expanded) {
-      const { projects } = state.data
-      const ids = projects.flatMap(({ id, scriptGroups }) => [id, ...scriptGroups.map(group => group.id)])
-      explorer.expandedItemIds = expanded ? [] : [...ids, 'shared-dashboards'].map(closedKey)
     },
     openExplorerRowsAround(scriptId) {
       for (const { id, scriptGroups } of state.data.projects) {

@@ -1,4 +1,4 @@
-import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
 import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
@@ -6,6 +6,7 @@ import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import { findTab, getTab } from '@/model/workspace/tab-lookup.ts'
 import { layoutValue } from '@/model/workspace/tabs.ts'
 import { askConfirmation } from '../app/confirmation.ts'
+import { withShellLabels } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 interface DashboardMeta {
@@ -37,6 +38,9 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   const { state, commitHistoryMutation, commitHistoryMutationAsync, upsertDashboard } = context
   const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
   const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
+
+  const shownLayout = ({ root }: SavedDashboard) =>
+    layoutValue(withShellLabels(root, state.explorer.shellLabels))
 
   async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<void> {
     const { id, root, dashboardId = null, activeEnvByProject } = tab
@@ -148,7 +152,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
             kind: 'dashboard',
             name: saved!.name,
             icon: saved!.icon,
-            root: layoutValue(saved!.root),
+            root: shownLayout(saved!),
             dashboardId,
             dirty: false,
             readOnly: true,
@@ -219,8 +223,12 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         const saved = findSaved(tab.dashboardId)
         if (!saved) continue
         Object.assign(tab, { name: saved.name, icon: saved.icon })
-        if (tab.dirty) continue
-        tab.root = layoutValue(saved.root)
+        if (tab.dirty) {
+          // The page was closed before it could save this.
+          context.markDashboardDirty(tab)
+          continue
+        }
+        tab.root = shownLayout(saved)
         if (saved.activeEnvByProject !== undefined)
           tab.activeEnvByProject = normalizeActiveEnvMap(saved.activeEnvByProject)
         state.focusedPaneByTab[tab.id] = resolveVisiblePaneId(tab.root, state.focusedPaneByTab[tab.id])

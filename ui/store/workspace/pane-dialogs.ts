@@ -1,17 +1,12 @@
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
-import {
-  applyShellLabel,
-  createProjectShellBinding,
-  createShellBindingInstance,
-} from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding, createShellBindingInstance } from '@shared/workspace/pane-bindings.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPaneFolder, findTabFolder } from '@shared/workspace/tab-answers.ts'
 import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
-import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
-import { replaceLeaf, replaceLeafContent } from './layout-changes.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import { replaceLeaf, replaceLeafContent, withShellLabels } from './layout-changes.ts'
 import type { PaneTarget } from './open-pane.ts'
 import type { PaneOpeners } from './pane-openers.ts'
 import type { PaneOperations } from './pane-operations.ts'
@@ -90,16 +85,6 @@ export function createPaneDialogs(
     state.renameShellName = ''
     state.renameShellId = null
   }
-  function relabel(root: LayoutNode | null): LayoutNode | null {
-    return layoutValue(
-      root &&
-        mapLayoutPanes(root, leaf => {
-          if (leaf.binding?.kind !== 'shell') return leaf
-          const binding = applyShellLabel(leaf.binding, state.explorer.shellLabels)
-          return binding === leaf.binding ? leaf : { ...leaf, binding }
-        }),
-    )
-  }
 
   return {
     resolveWorkspaceOpenContext,
@@ -149,7 +134,8 @@ export function createPaneDialogs(
       if (!key || !name) return
       commitHistoryMutation(() => {
         state.explorer.shellLabels[key] = name
-        for (const tab of state.tabs) context.changeLayout(tab, relabel(tab.root))
+        const labels = state.explorer.shellLabels
+        for (const tab of state.tabs) context.changeLayout(tab, withShellLabels(tab.root, labels))
       })
       cancelRenameShell()
     },

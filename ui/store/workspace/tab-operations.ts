@@ -7,6 +7,7 @@ import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model
 import { askConfirmation } from '../app/confirmation.ts'
 import { createWorkspaceTab } from '../app/state.ts'
 import type { Dashboards } from './dashboards.ts'
+import { withShellLabels } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 const MAX_CLOSED = 20
@@ -111,7 +112,8 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     if (closed.dashboardId) return void dashboards.openDashboard(closed.dashboardId, closed.spaceProjectId)
     if (findTab(state, id)) return activateTab(id)
     const { closedAt: _, ...fields } = closed
-    const tab = { ...createWorkspaceTab(), ...fields, root: layoutValue(closed.root) }
+    const root = layoutValue(withShellLabels(closed.root, state.explorer.shellLabels))
+    const tab = { ...createWorkspaceTab(), ...fields, root }
     context.pinNewTabToActiveSpace(tab)
     commitHistoryMutation(() => {
       insertTab(tab)

@@ -6,6 +6,7 @@ import type { LayoutHistory } from './layout-history.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
 import type { SpaceTabs } from './space-tabs.ts'
+import type { ProjectEnvs } from './project-envs.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -14,6 +15,7 @@ export interface WorkspaceContext
   extends
     WorkspaceSelectors,
     SpaceTabs,
+    ProjectEnvs,
     DashboardSaves,
     NavigationHistory,
     TabFocus,

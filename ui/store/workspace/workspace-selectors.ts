@@ -82,12 +82,19 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
 
   const getScriptById = (id: string) => allScripts.value.get(id) ?? null
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
-  const getProjectForCwd = (path: string | null | undefined) =>
-    state.data.projects.reduce<Project | null>((best, project) => {
-      const contains = path && isPathInside(path, project.path)
-      return contains && project.path.length > (best?.path.length ?? 0) ? project : best
-    }, null)
-  const getProjectForBinding = (binding: PaneBinding | null): Project | null => {
+  /** Where each project lies, also in its worktrees. */
+  const folders = computed(() =>
+    state.data.projects.flatMap(project =>
+      [project.path, ...(state.git.linkedWorktrees[project.id] ?? []).map(({ folder }) => folder)].map(
+        path => ({ path, project }),
+      ),
+    ),
+  )
+  function getProjectForCwd(path: string | null | undefined): Project | null {
+    const around = path ? folders.value.filter(folder => isPathInside(path, folder.path)) : []
+    return around.toSorted((a, b) => b.path.length - a.path.length)[0]?.project ?? null
+  }
+  function getProjectForBinding(binding: PaneBinding | null): Project | null {
     if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
     const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null
     if (byId || binding?.kind === 'shell') return byId

@@ -126,6 +126,39 @@ test('a dashboard is saved as it changes, deleted and brought back', async () =>
   expect(active().dashboardId).toBe('d1')
 })
 
+test('a pane has a name of its own until it is called again by what it shows; a command is renamed itself', async () => {
+  const pane = await openShell()
+  const other = await openShell()
+  const usual = store.getPaneTitle(pane)
+  store.renamePane(pane, ' api ')
+  expect([store.getPaneTitle(pane), store.getPaneTitle(other)]).toEqual(['api', usual])
+  store.renamePane(pane, '  ')
+  store.renamePane(other, usual)
+  await store.undo()
+  expect(store.getPaneTitle(pane)).toBe(usual)
+  await store.redo()
+  store.renamePane(pane, usual)
+  expect(listLayoutPanes(active().root)[0]!.titleOverride).toBeNull()
+
+  const command = { name: 'greet', command: 'echo hi', cwd: '/p' }
+  const { paneId } = (await store.openCustomScriptInDedicatedTab(command))!
+  store.renamePane(paneId, 'hello')
+  expect(store.getPaneBinding(paneId)).toMatchObject({ ...command, name: 'hello' })
+})
+
+test('a dashboard opens with the names that its terminals got meanwhile', async () => {
+  await openShell()
+  await store.renameTab(active().id, 'Build')
+  await store.closeTab(active().id)
+  const shell = store.getPaneBinding(await openShell())
+  if (shell?.kind !== 'shell') throw new Error('No terminal was opened.')
+  store.promptRenameShell(shell)
+  store.state.renameShellName = 'api'
+  store.confirmRenameShell()
+  store.openDashboard('d1')
+  expect(store.getPaneTitle(paneIds()[0]!)).toBe('api')
+})
+
 test('what is open already is shown instead of opened again', async () => {
   const opened = await store.openScript('s1')
   store.newWorkspace()

@@ -4,6 +4,7 @@ import { recordError } from '../app/app-log.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
 import { createDashboardSaves } from './dashboard-saves.ts'
+import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
 import { createDashboards, type Dashboards } from './dashboards.ts'
 import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
 import { createNavigationHistory } from './navigation-history.ts'
@@ -15,6 +16,7 @@ import { createPaneRuntimeRelease } from './pane-runtimes.ts'
 import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
 import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
 import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
+import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -24,6 +26,8 @@ import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-s
 export interface WorkspaceSlice
   extends
     WorkspaceSelectors,
+    ProjectEnvs,
+    EnvSwitching,
     Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
     Pick<
       TabFocus,
@@ -44,6 +48,7 @@ export interface WorkspaceSlice
 export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
   const spaces = createSpaceTabs(state, selectors)
+  const envs = createProjectEnvs(state, selectors)
   const saves = createDashboardSaves(state)
   const runtimes = createPaneRuntimeRelease(state, sessions)
   const navigation = createNavigationHistory(state)
@@ -56,6 +61,7 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     setError: error => recordError(state, 'workspace', error),
     ...selectors,
     ...spaces,
+    ...envs,
     ...saves,
     ...runtimes,
     ...navigation,
@@ -72,6 +78,8 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
   const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
   return {
     ...selectors,
+    ...envs,
+    ...createEnvSwitching(context),
     ...dashboardOperations,
     ...tabs,
     ...panes,
