@@ -18,7 +18,7 @@ const RUNNABLE: readonly PaneBinding['kind'][] = ['script', 'shell', 'customScri
 
 export function createProjectActivityIndex(
   state: AppState,
-  { allScripts, getProjectForBinding }: WorkspaceSelectors,
+  { allScripts, getProjectForBinding, getProjectForCwd }: WorkspaceSelectors,
 ): ProjectActivityIndex {
   /** By runtime key, so that a new status costs one look-up and no walk through all panes. */
   const owners = computed(() => {
@@ -29,6 +29,10 @@ export function createProjectActivityIndex(
         for (const shown of [binding, ...Object.values(envBindings ?? {})])
           if (shown && RUNNABLE.includes(shown.kind))
             byKey.set(getBindingRuntimeKey(shown, id), getProjectForBinding(shown)?.id ?? null)
+    // What runs on without a pane.
+    for (const { key, kind, binding, cwd } of state.activity.items)
+      if (RUNNABLE.some(known => known === kind) && !byKey.has(key))
+        byKey.set(key, (getProjectForBinding(binding ?? null) ?? getProjectForCwd(cwd))?.id ?? null)
     return byKey
   })
   const running = computed(() => {
