@@ -100,8 +100,12 @@ async function main(): Promise<void> {
   const quit = () =>
     (quitting ??= (async () => {
       // The page saves what is still unsaved while its backend is there.
-      await window?.close().catch(() => {})
-      await Promise.race([window?.closed, new Promise(late => setTimeout(late, 2000))])
+      const closed = window?.close().then(
+        () => window?.closed,
+        () => {},
+      )
+      // A browser that hangs answers nothing at all.
+      await Promise.race([closed, new Promise(late => setTimeout(late, 2000))])
       await runtime.quit()
       await sidecar.stop()
       // Who opens Orvo again while it still ends its scripts gets a window too.

@@ -10,9 +10,10 @@ import { OutputFrames } from './output-frames.ts'
 import { OutputRing } from './output-ring.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
-import { ShellMarkScanner, unescapeMarkText } from './shell-marks.ts'
+import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 256 * 1024
+const MAX_COMMANDS = 500
 /** How many terminals wait for their next budget: all of them together may print as much as one alone. */
 let waitingTerminals = 0
 
@@ -56,7 +57,10 @@ export class TerminalSession {
 
   private pty: PseudoTerminal | null = null
   private frames: OutputFrames
-  private marks = new ShellMarkScanner(() => {})
+  private marks: ShellMarkReader | null = null
+  /** What was typed into the shell since it started. */
+  private readonly commands = new Set<string>()
+  private isAtPrompt = false
   private starting: Promise<void> | null = null
   private stopping = false
   private budget = READ_BUDGET
@@ -106,12 +110,14 @@ export class TerminalSession {
     this.health = 'starting'
     this.lastError = null
     try {
-      const { file, args, cwd, env } = await resolve()
+      const { file, args, cwd, env, markKey } = await resolve()
       this.beginStream()
       this.stopping = false
       this.cwd = this.liveCwd = cwd
       this.integrated = false
-      this.marks = new ShellMarkScanner(mark => this.takeMark(mark.letter, mark.rest))
+      this.marks = markKey ? new ShellMarkReader(markKey, mark => this.takeMark(mark)) : null
+      this.commands.clear()
+      this.isAtPrompt = false
       let ended = () => {}
       this.exit = new Promise(done => (ended = done))
       this.pty = new PseudoTerminal({
@@ -137,9 +143,10 @@ export class TerminalSession {
     }
   }
 
-  private take(bytes: Buffer): void {
+  private take(printed: Buffer): void {
+    const bytes = this.marks?.push(printed) ?? printed
+    if (!bytes.length) return
     this.ring.push(bytes)
-    if (this.kind === 'shell') this.marks.push(bytes)
     this.frames.push(bytes)
     this.events.changed(this, 'output')
     // A program that prints without end must leave time for everybody else.
@@ -156,12 +163,15 @@ export class TerminalSession {
     }, 4 * ++waitingTerminals)
   }
 
-  private takeMark(letter: string, rest: string): void {
+  private takeMark({ letter, rest }: ShellMark): void {
     this.integrated = true
-    if (letter === 'P') {
+    if (letter === 'E') this.noteCommand(unescapeMarkText(rest))
+    else if (letter === 'P') {
+      this.isAtPrompt = true
       this.liveCwd = unescapeMarkText(/^OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
       this.events.changed(this)
     } else if (letter === 'C') {
+      this.isAtPrompt = false
       this.lastExitSuccess = null
       this.display = 'running'
       this.events.changed(this)
@@ -171,6 +181,12 @@ export class TerminalSession {
       this.display = deriveDisplayStatus('shell', this.status, this.lastExitSuccess)
       this.events.changed(this)
     }
+  }
+
+  private noteCommand(command: string): void {
+    this.commands.delete(command)
+    this.commands.add(command)
+    if (this.commands.size > MAX_COMMANDS) this.commands.delete(this.commands.values().next().value!)
   }
 
   private finish(code: number | null): void {
@@ -199,6 +215,10 @@ export class TerminalSession {
     await exit
   }
 
+  /** Whether the command can be run again as it stands. */
+  canRunAgain(command: string): boolean {
+    return this.isAtPrompt && this.commands.has(command)
+  }
   write(data: string): boolean {
     return this.pty?.write(data) ?? false
   }

@@ -7,6 +7,8 @@ import { BrowserPipe } from './browser-pipe.ts'
 
 const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'DesktopPWAsWindowControlsOverlayWithNoToggle']
 const FEATURES_OFF = [
+  // After a key it would hold back the answer of the program in a terminal until another frame has been drawn.
+  'DeferRendererTasksAfterInput',
   // It would ask the person whether our own page may reach this machine.
   'LocalNetworkAccessChecks',
   'Translate',

@@ -82,7 +82,7 @@ export async function lockInstance(
     socket.on('end', () => {
       const given = readArguments(text)
       if (given) onSecond(given)
-      socket.end(given && TAKEN)
+      socket.end(given ? TAKEN : '')
     })
   })
   for (let attempt = 0; attempt < 3; attempt++) {

@@ -131,6 +131,8 @@ export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
   terminal_attach: Command<TerminalView & TerminalSize & { binding: PaneBinding | null }, TerminalAttachment>
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputReply>
+  /** Whether the shell waits at its prompt and has really run this line: printed text can pretend to be a command. */
+  can_rerun_shell_command: Command<{ paneId: string; command: string }, boolean>
   resize_terminal_view: Command<TerminalView & TerminalSize, null>
   detach_terminal_view: Command<TerminalView, null>
 
@@ -139,6 +141,8 @@ export interface TerminalsCommands {
   restart_terminal_panes: Panes
   stop_terminal_panes: Panes
   drop_terminal_pane: Command<{ paneId: string }, null>
+  /** Ends and forgets what runs in an environment that is being removed, or only if its folder is gone. */
+  release_env_terminal_runtimes: Command<{ envId: string; onlyIfGone?: true }, null>
   clear_terminal_pane: Command<{ paneId: string }, TerminalPaneState>
   clear_terminal_history: Command<{ key: string }, null>
   stop_session: Command<{ sessionId: string }, null>

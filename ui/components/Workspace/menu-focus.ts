@@ -1,10 +1,9 @@
-import { nextTick } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="alertdialog"], [role="menu"]'
 
 /** Where the person last was outside of menus and dialogs. */
-let place: HTMLElement | null = null
+let findPlace = (): HTMLElement | null => null
 /** The last wish of a pane for the keyboard when they went into a menu or dialog. */
 let requestAtLeaving: object | null = null
 let isWatching = false
@@ -18,7 +17,7 @@ function watchPlaces(): void {
     if (!(target instanceof HTMLElement)) return
     const wasInLayer = isInLayer
     isInLayer = target.closest(LAYERS) !== null
-    if (!isInLayer) place = target
+    if (!isInLayer) findPlace = () => target
     else if (!wasInLayer) requestAtLeaving = state.paneFocusRequest
   })
 }
@@ -36,6 +35,7 @@ export function useReturnToPane(): () => void {
       const paneId = activePaneId.value
       const holder = document.activeElement
       if (holder !== document.body && holder?.checkVisibility()) return
+      const place = findPlace()
       const isUnmoved = state.paneFocusRequest === requestAtLeaving
       if (place?.checkVisibility() && (!paneId || (isUnmoved && place.closest('[role="tree"]'))))
         place.focus()
@@ -45,18 +45,9 @@ export function useReturnToPane(): () => void {
     })
 }
 
-/** A project was added: its row in the explorer is where the keyboard goes once no dialog has it. */
-export async function continueAtProject(projectId: string): Promise<void> {
-  const find = () =>
-    document.querySelector<HTMLElement>(`[role="tree"] [data-explorer-item-id="${CSS.escape(projectId)}"]`)
-  await nextTick()
-  // The tree builds only what is in sight, and new projects stand at its end.
-  if (!find()) {
-    const tree = document.querySelector('[data-explorer-tree-scroll]')
-    tree?.scrollTo({ top: tree.scrollHeight, behavior: 'instant' })
-    await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
-  }
-  place = find() ?? place
+/** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
+export function continueInExplorer(): void {
+  findPlace = () => document.querySelector<HTMLElement>('[role="tree"] [role="treeitem"][tabindex="0"]')
 }
 
 /** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */
