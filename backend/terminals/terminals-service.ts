@@ -10,6 +10,7 @@ import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { killProcessesOnPort } from './kill-port.ts'
+import { PacedOutput } from './paced-output.ts'
 import { searchOutput } from './search-output.ts'
 import { type StoredSession, TerminalSession } from './terminal-session.ts'
 
@@ -32,6 +33,7 @@ export function createTerminalsService(backend: Backend): Service {
   const panes = new Map<string, string>()
   /** View id to its pane. */
   const views = new Map<string, string>()
+  const paces = new Map<string, PacedOutput>()
   const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
   const outputFolder = join(backend.folder, 'terminals')
   const outputFile = (key: string) => join(outputFolder, createHash('sha1').update(key).digest('hex'))
@@ -45,6 +47,24 @@ export function createTerminalsService(backend: Backend): Service {
     detail: session.lastError,
     updatedAt: new Date().toISOString(),
   })
+
+  function paceOf(paneId: string): PacedOutput {
+    let pace = paces.get(paneId)
+    if (!pace) {
+      pace = new PacedOutput((epoch, offset, bytes) =>
+        backend.emit('terminal:data', {
+          paneId,
+          sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
+          epoch,
+          offset,
+          dataBase64: bytes.toString('base64'),
+          blocks: null,
+        }),
+      )
+      paces.set(paneId, pace)
+    }
+    return pace
+  }
 
   const waiting = new Map<TerminalSession, NodeJS.Timeout>()
   const shown = new Map<string, string>()
@@ -88,22 +108,13 @@ export function createTerminalsService(backend: Backend): Service {
         output(from, offset, bytes) {
           if (!signInAgent(from)) dirty.add(from)
           const wanted = panesOf(key).filter(id => interest.paneIds.has(id) || interest.runtimeKeys.has(key))
-          if (!wanted.length) return
-          const dataBase64 = bytes.toString('base64')
-          for (const paneId of wanted)
-            backend.emit('terminal:data', {
-              paneId,
-              sessionId: from.id ?? '',
-              epoch: from.epoch,
-              offset,
-              dataBase64,
-              blocks: null,
-            })
+          for (const paneId of wanted) paceOf(paneId).push(from, offset, bytes)
         },
         changed(from, only) {
           if (only !== 'output') publish(from)
           else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
         },
+        isDrawing: () => panesOf(key).some(paneId => paces.get(paneId)?.isDrawing),
         ended(from) {
           store(from)
           backend.emit('session:exit', {
@@ -220,6 +231,7 @@ export function createTerminalsService(backend: Backend): Service {
         load()
         const session = sessions.get(panes.get(paneId) ?? '')
         panes.delete(paneId)
+        paces.delete(paneId)
         backend.database.documents.delete('terminal-pane', paneId)
         // A shell that does nothing is of no use to anybody once its pane is gone for good.
         if (session && isIdleAndUnseen(session))
@@ -257,18 +269,22 @@ export function createTerminalsService(backend: Backend): Service {
         return { matches: session ? searchOutput(session.ring.seed(), term, options) : [] }
       },
 
-      async terminal_attach({ paneId, viewId, binding, cols, rows }) {
+      async terminal_attach({ paneId, viewId, binding, cols, rows, lines }) {
         const session = ensure(paneId, binding)
+        const pace = paceOf(paneId)
+        const isCatchingUp = pace.hasMissedOutput && views.has(viewId)
         views.set(viewId, paneId)
         session.resize(cols, rows)
         if (session.kind === 'shell' && !session.running) await start(session)
-        else if (session.running) session.redraw()
+        // A view that catches up with a flood does so again and again: no program should redraw itself for that.
+        else if (session.running && !isCatchingUp) session.redraw()
         // What still waits to be sent belongs to the seed.
         session.flush()
+        pace.join(session.epoch, session.ring.endOffset)
         return {
           epoch: session.epoch,
           sessionId: session.id,
-          seedBase64: session.ring.seed().toString('base64'),
+          seedBase64: session.ring.seed(lines).toString('base64'),
           seedEndOffset: session.ring.endOffset,
           blocks: null,
           state: session.paneState(paneId),
@@ -285,6 +301,11 @@ export function createTerminalsService(backend: Backend): Service {
       },
       resize_terminal_view({ paneId, viewId, cols, rows }) {
         if (views.get(viewId) === paneId) sessionOf(paneId).resize(cols, rows)
+        return null
+      },
+      confirm_terminal_output({ paneId, viewId, epoch, offset }) {
+        const session = sessions.get(panes.get(paneId) ?? '')
+        if (session && views.get(viewId) === paneId) paceOf(paneId).confirm(session, epoch, offset)
         return null
       },
       detach_terminal_view({ viewId }) {

@@ -12,12 +12,14 @@ let attached: number
 let written: string[]
 let replies: TerminalInputReply[]
 let sizes: string[]
+let confirmed: number[]
 let errors: string[]
 let client: TerminalAttachClient
 
 beforeEach(() => {
   vi.useFakeTimers()
   ;[screen, undrawn, autoDraw, attached, written, replies, sizes, errors] = ['', [], true, 0, [], [], [], []]
+  confirmed = []
   stream = { epoch: 1, text: 'seed;' }
   client = new TerminalAttachClient(
     {
@@ -37,6 +39,7 @@ beforeEach(() => {
         return reply
       },
       resize: (cols, rows) => sizes.push(`${cols}x${rows}`),
+      confirm: (_, offset) => confirmed.push(offset),
     },
     {
       heldLines: () => 100,
