@@ -99,9 +99,9 @@ test('a renderer that falls behind is given less, and in the end only the end', 
     for (let i = 0; i < count; i++, offset += part.length) send(offset, part)
   }
   flood(6)
-  expect(undrawn).toHaveLength(2)
+  expect(undrawn).toHaveLength(1)
   undrawn.splice(0).forEach(done => done())
-  expect(undrawn).toHaveLength(2)
+  expect(undrawn).toHaveLength(1)
   stream = { epoch: 1, text: 'the end', end: offset + 40 * part.length }
   flood(40)
   await settle()

@@ -35,7 +35,7 @@ const RETRY_MS = [1000, 2000, 5000, 10_000]
 const SEED_TIMEOUT_MS = 10_000
 const RESIZE_MS = 75
 /** Output that the renderer has taken but not drawn. Above the first mark it gets no more until below the second. */
-const HIGH_MARK = 1024 * 1024
+const HIGH_MARK = 512 * 1024
 const LOW_MARK = 256 * 1024
 /** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
 const HARD_CAP = 16 * 1024 * 1024
@@ -254,11 +254,22 @@ export class TerminalAttachClient {
   }
   private releaseHeld(): void {
     if (this.current !== 'live' || this.unparsed > LOW_MARK) return
-    while (this.held.length && this.unparsed < HIGH_MARK) {
-      const bytes = this.held.shift()!
-      this.heldBytes -= bytes.length
-      this.write(bytes)
+    while (this.held.length && this.unparsed < HIGH_MARK) this.write(this.takeHeld())
+  }
+
+  /** In one large piece: after each little one the renderer might draw. */
+  private takeHeld(): Uint8Array {
+    let count = 0
+    let size = 0
+    while (count < this.held.length && size < HIGH_MARK) size += this.held[count++]!.length
+    const piece = new Uint8Array(size)
+    let at = 0
+    for (const bytes of this.held.splice(0, count)) {
+      piece.set(bytes, at)
+      at += bytes.length
     }
+    this.heldBytes -= size
+    return piece
   }
 
   private flushResize(): void {
