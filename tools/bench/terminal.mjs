@@ -171,9 +171,8 @@ async function showTabs(page, tabs) {
 const tab = (id, root) => ({ id, kind: 'workspace', name: id, root, dirty: false, readOnly: false })
 
 /** Ten terminals that print without end, while somebody clicks. */
-async function measureBusy(page, cwd) {
+async function measureBusy(page, cwd, command) {
   const ids = Array.from({ length: 10 }, (_, n) => `busy-${n}`)
-  const command = 'while :; do head -c 20000 big; sleep 0.02; done'
   await showTabs(page, [
     tab(
       'busy',
@@ -268,7 +267,8 @@ export async function measure() {
     await page.keyboard.type('cat\r')
     const keys = await measureKeys(page)
     const opening = await measureOpening(page, cwd)
-    const busy = await measureBusy(page, cwd)
+    const busy = await measureBusy(page, cwd, 'while :; do head -c 20000 big; sleep 0.02; done')
+    const endless = await measureBusy(page, cwd, 'while :; do echo x; done')
     return [
       [`${megabytes} MB written into the widget alone`, ms(flood.bare)],
       [
@@ -283,6 +283,10 @@ export async function measure() {
       [
         'a click beside ten busy terminals, 95 % (aim: 100 ms)',
         `${ms(share(busy, 0.95))}, median ${ms(median(busy))}`,
+      ],
+      [
+        'the same beside ten that print a letter without end',
+        `${ms(share(endless, 0.95))}, median ${ms(median(endless))}`,
       ],
       ['a pane with 2 MB behind it, median (aim: 150 ms)', ms(median(opening))],
     ]
