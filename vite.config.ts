@@ -32,6 +32,8 @@ export default defineConfig({
       icon: { clientBundle: { scan: { globInclude: ['**/*.{vue,ts}'] }, sizeLimitKb: 0 } },
       dts: false,
       autoImport: false,
+      // The page's own settings say how it is painted; the kit would follow the system at the same time.
+      colorMode: false,
       components: { dirs: [], dts: false, resolvers: [name => replacements[name]] },
     }),
   ],

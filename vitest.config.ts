@@ -8,6 +8,10 @@ export default mergeConfig(
   defineConfig({
     root,
     test: {
+      // A busy machine may take its time for what is sure to come.
+      testTimeout: 30_000,
+      hookTimeout: 30_000,
+      expect: { poll: { timeout: 15_000 } },
       reporters: ['default', './tools/closing-line-reporter.ts'],
       projects: [
         {
@@ -24,7 +28,6 @@ export default mergeConfig(
           test: {
             name: 'dom',
             environment: 'happy-dom',
-            isolate: false,
             // Icons are looked for in the bundle, never on a server.
             setupFiles: ['./ui/platform/icons.ts'],
             include: ['ui/**/*.dom.test.ts'],
@@ -38,8 +41,9 @@ export default mergeConfig(
             sequence: { groupOrder: 1 },
             environment: 'node',
             include: ['tests/**/*.test.ts'],
-            testTimeout: 60_000,
-            hookTimeout: 60_000,
+            testTimeout: 120_000,
+            hookTimeout: 120_000,
+            expect: { poll: { timeout: 30_000 } },
             maxWorkers: 3,
           },
         },

@@ -20,8 +20,9 @@ export function serveHost(areas: readonly CreateService[]): void {
   /** The areas are made when the first of them is asked, so that the first sign of life comes at once. */
   function findHandler(name: string): Handler<CommandName> | undefined {
     if (!services) {
-      services = areas.map(create => create(backend))
-      handlers = Object.assign({}, ...services.map(service => service.handlers)) as Handlers
+      const all = (services = areas.map(create => create(backend)))
+      handlers = Object.assign({}, ...all.map(service => service.handlers)) as Handlers
+      handlers.list_activity = () => all.flatMap(service => service.listActivity?.() ?? [])
     }
     return Object.hasOwn(handlers, name) ? (handlers[name as CommandName] as Handler<CommandName>) : undefined
   }

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { StorageNotice } from '@shared/contract/app.ts'
+import type { ActivityItem, StorageNotice } from '@shared/contract/app.ts'
 import type {
   CommandName,
   CommandPayload,
@@ -37,6 +37,8 @@ export interface Backend {
 /** An area of the backend: the commands that it answers. */
 export interface Service {
   handlers: Handlers
+  /** What runs in this area, or ran since the program started. */
+  listActivity?(): ActivityItem[]
   /** Stops what still runs; called once before the program ends, which it does after three seconds at most. */
   close?(): void | Promise<void>
 }

@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
-import { linkHandlerEntry } from './link-handler.ts'
+import { linkHandlerEntry, linkLauncher } from './link-handler.ts'
 
 test.each([
   ['/opt/orvo/main.js', '/opt/orvo/main.js'],
@@ -7,4 +8,11 @@ test.each([
   ['/home/"$(reboot)`/main.js', '"/home/\\\\"\\\\$(reboot)\\\\`/main.js"'],
 ])('a program at %s is started as it is named', (path, quoted) => {
   expect(linkHandlerEntry(['/usr/bin/node', path])).toContain(`\nExec=/usr/bin/node ${quoted} %u\n`)
+})
+
+test('a link arrives whole at a program whose path a shell would take apart', () => {
+  const odd = `/home/a b/it's "$(reboot)\`/100%/main.js`
+  const launcher = linkLauncher([process.execPath, '-p', 'JSON.stringify(process.argv.slice(1))', odd])
+  const printed = execFileSync('/bin/sh', ['-c', launcher, 'open-link.sh', 'orvo://a?b=c&d=$e'])
+  expect(JSON.parse(String(printed))).toEqual([odd, 'orvo://a?b=c&d=$e'])
 })

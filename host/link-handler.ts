@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 const ENTRY = 'orvo-links.desktop'
 
@@ -25,20 +25,35 @@ export function linkHandlerEntry(command: string[]): string {
   ].join('\n')
 }
 
+/**
+ * Starts this installation with a link. `xdg-open` knows no quotes in an entry's command, so a path with blanks has to
+ * stand in a script of its own.
+ */
+export function linkLauncher(command: string[]): string {
+  const quoted = command.map(argument => `'${argument.replaceAll("'", `'\\''`)}'`)
+  return `exec ${quoted.join(' ')} "$@"\n`
+}
+
+/** False when the file already says so. */
+function write(file: string, text: string): boolean {
+  if (existsSync(file) && readFileSync(file, 'utf8') === text) return false
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, text)
+  return true
+}
+
 /** Lets the desktop open `orvo:` links with this installation. */
 export function registerLinkHandler(command: string[]): void {
   if (process.platform !== 'linux') return
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
-  const file = join(folder, ENTRY)
-  const entry = linkHandlerEntry(command)
+  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
+  const launcher = join(data, 'orvo', 'open-link.sh')
   const failed = (error: Error | null) => {
     if (error) console.error('[links] the desktop does not open orvo: links with Orvo:', error.message)
   }
   try {
-    if (existsSync(file) && readFileSync(file, 'utf8') === entry) return
-    mkdirSync(folder, { recursive: true })
-    writeFileSync(file, entry)
-    execFile('xdg-mime', ['default', ENTRY, 'x-scheme-handler/orvo'], failed)
+    write(launcher, linkLauncher(command))
+    if (write(join(data, 'applications', ENTRY), linkHandlerEntry(['/bin/sh', launcher])))
+      execFile('xdg-mime', ['default', ENTRY, 'x-scheme-handler/orvo'], failed)
   } catch (error) {
     failed(error as Error)
   }

@@ -14,7 +14,9 @@ import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './requ
 import {
   type AppWindow,
   BrowserMissingError,
+  InstanceSilentError,
   lockInstance,
+  notifyDesktop,
   openExternal,
   startRuntime,
 } from './runtime/index.ts'
@@ -98,8 +100,12 @@ async function main(): Promise<void> {
   const quit = () =>
     (quitting ??= (async () => {
       // The page saves what is still unsaved while its backend is there.
-      await window?.close().catch(() => {})
-      await Promise.race([window?.closed, new Promise(late => setTimeout(late, 2000))])
+      const closed = window?.close().then(
+        () => window?.closed,
+        () => {},
+      )
+      // A browser that hangs answers nothing at all.
+      await Promise.race([closed, new Promise(late => setTimeout(late, 2000))])
       await runtime.quit()
       await sidecar.stop()
       // Who opens Orvo again while it still ends its scripts gets a window too.
@@ -134,9 +140,12 @@ async function main(): Promise<void> {
   if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
 }
 
-main().catch(error => {
+main().catch(async error => {
   // A window that was still opening can't be, once Orvo ends.
   if (quitting) return
-  console.error(error instanceof BrowserMissingError ? `\n${error.message}` : error)
+  if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) {
+    console.error(`\n${error.message}`)
+    await notifyDesktop(error.message)
+  } else console.error(error)
   process.exit(1)
 })

@@ -12,7 +12,9 @@ export interface PlacementReport {
 const SETTLED_MS = 200
 
 export function reportPlacement(transport: PageTransport): void {
+  let reported = ''
   const report = () => {
+    reported = `${screenX} ${screenY}`
     const { availLeft = 0, availTop = 0, availWidth, availHeight } = screen as Screen & Record<string, number>
     transport.send('placement:report', {
       window: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
@@ -21,4 +23,8 @@ export function reportPlacement(transport: PageTransport): void {
   }
   void transport.request('placement:opened').then(() => setTimeout(report, SETTLED_MS))
   addEventListener('pagehide', report)
+  // No event tells of a move, but whoever moves the window by its title bar comes back into the page.
+  document.addEventListener('pointerover', () => {
+    if (reported && reported !== `${screenX} ${screenY}`) report()
+  })
 }

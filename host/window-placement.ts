@@ -4,6 +4,8 @@ import type { PlacementReport } from './page-placement.ts'
 import type { AppWindow, Bounds, Runtime } from './runtime/index.ts'
 
 const MINIMUM = { minWidth: 1100, minHeight: 700 }
+/** A window on its way to a new place isn't written down at every step. */
+const REST_MS = 500
 const FIRST: Placement = { x: 40, y: 40, width: 1600, height: 980, maximized: false }
 
 interface Placement extends Bounds {
@@ -47,10 +49,25 @@ export async function openMainWindow(runtime: Runtime, profile: string): Promise
   let isNormal = !placement.maximized
   let isFitted = false
 
+  let written = JSON.stringify(placement)
+  let rest: NodeJS.Timeout | undefined
+  function write(): void {
+    clearTimeout(rest)
+    const now = JSON.stringify(placement)
+    if (now !== written) writePlacement(profile, placement)
+    written = now
+  }
+  /** The host may be killed, so it doesn't wait for the window's end. */
+  function remember(now: Placement): void {
+    placement = now
+    clearTimeout(rest)
+    rest = setTimeout(write, REST_MS)
+  }
+
   runtime.handle('placement:opened', () => opened)
   runtime.handle('placement:report', async (from, { window: bounds, screen }: PlacementReport) => {
     if (from !== window || !isNormal) return
-    placement = { ...bounds, maximized: false }
+    remember({ ...bounds, maximized: false })
     if (isFitted) return
     isFitted = true
     const fitting = fitToScreen(bounds, screen)
@@ -66,10 +83,10 @@ export async function openMainWindow(runtime: Runtime, profile: string): Promise
   async function look(): Promise<void> {
     const state = await main.state()
     isNormal = state === 'normal'
-    if (isNormal) placement = { ...(await main.bounds()), maximized: false }
-    else if (state === 'maximized') placement = { ...placement, maximized: true }
+    if (isNormal) remember({ ...(await main.bounds()), maximized: false })
+    else if (state === 'maximized') remember({ ...placement, maximized: true })
   }
   for (const event of ['resize', 'blur'] as const) main.on(event, () => void look().catch(() => {}))
-  void main.closed.then(() => writePlacement(profile, placement))
+  void main.closed.then(write)
   return main
 }

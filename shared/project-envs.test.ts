@@ -24,13 +24,20 @@ test('the own checkout goes by many names, a worktree by one', () => {
 })
 
 test('environments are found and named after what is known of them', () => {
-  const worktree = { path: '/w/feature/', branch: null, displayName: ' ', threadId: null, pullRequest: null }
+  const worktree = {
+    path: '/w/feature/',
+    folder: '/w/feature',
+    branch: null,
+    displayName: ' ',
+    threadId: null,
+    pullRequest: null,
+  }
   const envs = listProjectEnvs({ id: 'shop', path: '/shop' }, [
     worktree,
-    { ...worktree, path: '/w/b', branch: 'velmora/fix-x' },
+    { ...worktree, path: '/w/b', folder: '/w/b/app', branch: 'velmora/fix-x' },
     { ...worktree, path: '/w/c', branch: 'main', displayName: 'Checkout' },
   ])
   expect(envs.map(({ label }) => label)).toEqual(['Local', 'feature', 'fix-x', 'Checkout'])
   expect(findEnv(envs, '')?.rootPath).toBe('/shop')
-  expect(findEnv(envs, 'wt:/w/b')?.rootPath).toBe('/w/b')
+  expect(findEnv(envs, 'wt:/w/b')?.rootPath).toBe('/w/b/app')
 })

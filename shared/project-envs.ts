@@ -11,6 +11,8 @@ export const NO_NAME_YET_LABEL = 'No name yet'
 /** What an environment needs to know of its worktree. */
 export interface EnvWorktree {
   path: string
+  /** Where the project lies in it. */
+  folder: string
   branch: string | null
   displayName: string | null
   threadId: string | null
@@ -74,7 +76,7 @@ export function listProjectEnvs<W extends EnvWorktree>(
     id: worktreeEnvId(worktree.path),
     projectId: project.id,
     kind: 'worktree',
-    rootPath: worktree.path,
+    rootPath: worktree.folder,
     label: worktreeEnvLabel(worktree),
     worktree,
   }))

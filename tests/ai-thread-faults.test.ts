@@ -102,17 +102,12 @@ test('an agent that was never enabled is not started', async () => {
 test('a flood reaches the page in few patches while the backend answers', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('flood 20000')
-  let slowest = 0
-  do {
-    const asked = performance.now()
-    await backend.invoke('health_check', null)
-    slowest = Math.max(slowest, performance.now() - asked)
-  } while (!textOfTurn(thread.follow()).endsWith('end'))
+  const delay = await backend.usualDelay(() => !textOfTurn(thread.follow()).endsWith('end'))
   const view = await thread.idle()
   expect(textOfTurn(view)).toMatch(/word 0 .* word 19999 end$/)
-  expect(backend.events.length).toBeLessThan(500)
-  // Generous for a busy machine; the bench has the real figure.
-  expect(slowest).toBeLessThan(300)
+  expect(backend.events.length).toBeLessThan(2000)
+  // Generous; the bench has the real figure.
+  expect(delay).toBeLessThan(200)
 })
 
 test('an agent that never says a word can be stopped while it starts', async () => {

@@ -43,6 +43,8 @@ test('a question waits with the answers typed so far, and the agent gets them', 
     { id: 'count', type: 'number', min: 1, max: 9 },
     { id: 'note', type: 'text' },
   ])
+  const activity = () => backend.invoke('list_activity', null)
+  expect(await activity()).toMatchObject([{ kind: 'aiThread', threadId, live: true, stop: 'aiTurn' }])
   const { requestId } = question!
   const answers = { color: 'blue', count: 5, note: '' }
   await backend.invoke('update_ai_pending_question_answers', { threadId, requestId, answers })
@@ -51,6 +53,7 @@ test('a question waits with the answers typed so far, and the agent gets them', 
   await backend.invoke('respond_ai_pending_input', given)
   expect(textOfTurn(await thread.idle())).toBe('You said: accept {"color":"blue","count":5}')
   await expect(backend.invoke('respond_ai_pending_input', given)).rejects.toThrow('answered already')
+  expect(await activity()).toEqual([])
 })
 
 test.each(['SIGKILL', 'SIGTERM'] as const)(

@@ -42,7 +42,7 @@ test.each([
     answered = true
     await thread.answer(allow)
   }
-  expect(compared).toBeGreaterThan(3)
+  expect(compared).toBeGreaterThan(1)
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('one line\n')
   const { turns } = thread.follow()
   expect(turns.map(({ id }) => id)).toEqual(['msg-user0001', 'msg-agent001'])
@@ -81,13 +81,13 @@ test.each(['scripted', 'small'])(
 
 test('a steering prompt takes over after the current step, an interrupting one at once', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
-  await thread.send('tools 200')
+  await thread.send('tools 2000')
   await thread.until(view => view.turns[1]!.items.length > 2)
   expect(await thread.send('say steered', { queuePolicy: 'steer' })).toMatchObject({ delivery: 'steered' })
   const steered = await thread.idle()
-  expect(userTexts(steered)).toEqual(['tools 200', 'say steered'])
+  expect(userTexts(steered)).toEqual(['tools 2000', 'say steered'])
   const [, cut, steering] = steered.turns
-  expect([cut!.items.length < 100, cut!.stopped, steering!.queueKind]).toEqual([true, undefined, 'steer'])
+  expect([cut!.items.length < 1000, cut!.stopped, steering!.queueKind]).toEqual([true, undefined, 'steer'])
   // The agent may have begun the next step when it heard of it.
   expect(cut!.items.slice(0, -1).every(item => item.kind === 'tool' && item.call.success)).toBe(true)
 

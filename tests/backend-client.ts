@@ -66,6 +66,20 @@ export class BackendClient {
     })
   }
 
+  /**
+   * How long an answer usually takes while `goesOn`, in milliseconds: a busy machine delays some of them, a busy
+   * backend all.
+   */
+  async usualDelay(goesOn: () => boolean): Promise<number> {
+    const delays: number[] = []
+    do {
+      const asked = performance.now()
+      await this.invoke('health_check', null)
+      delays.push(performance.now() - asked)
+    } while (goesOn())
+    return delays.toSorted((a, b) => a - b)[delays.length >> 1]!
+  }
+
   /** Ends the program, by default as the host does. */
   end(signal: 'SIGTERM' | 'SIGKILL' = 'SIGTERM'): Promise<void> {
     return new Promise(done => {

@@ -31,14 +31,15 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
   await row('small-0').waitFor()
 
+  const focusedRow = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   await page.keyboard.press('Control+Alt+2')
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+  await expect.poll(focusedRow).toBe('small')
   await page.keyboard.press('Alt+Shift+ArrowDown')
   await expect
     .poll(() => page.getByRole('treeitem').first().textContent(), { message: 'the order' })
     .toContain('large')
   // The row that was moved still has the keyboard.
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('small')
+  await expect.poll(focusedRow).toBe('small')
 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').fill('large-57')
@@ -46,4 +47,22 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   await page.keyboard.press('Enter')
   await row('large-57').waitFor()
   expect(await row('large-57').isVisible()).toBe(true)
+})
+
+test('each project has its own tabs, which the rail shows, previews and takes', async () => {
+  const { page } = app
+  const rail = page.getByRole('navigation', { name: 'Project spaces' })
+  const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+  const names = () => tabs.evaluateAll(all => all.map(tab => tab.getAttribute('aria-label')))
+  const small = rail.getByRole('button', { name: /^small/ })
+  await small.click()
+  await expect.poll(names).not.toContain('large-57')
+
+  await rail.getByRole('button', { name: /^large/ }).hover()
+  await page.getByRole('group', { name: 'large space' }).getByRole('button', { name: 'large-57' }).click()
+  await expect.poll(names).toEqual(['large-57'])
+  await tabs.dragTo(small)
+  await expect.poll(names).not.toContain('large-57')
+  await page.getByRole('button', { name: 'Back to small' }).click()
+  await expect.poll(names).toContain('large-57')
 })

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -26,7 +25,7 @@ async function addProject(page: Page, path: string): Promise<void> {
   await page.getByLabel('Folder').fill(path)
   await page.keyboard.press('Enter')
 }
-const explorer = (page: Page) => page.getByLabel('Project explorer')
+const explorer = (page: Page) => page.getByLabel('Project explorer', { exact: true })
 const width = async (page: Page) => Math.round((await explorer(page).boundingBox())!.width)
 
 test('a project, its place and the colours are as left after a restart', async () => {
@@ -82,11 +81,11 @@ test('says that the backend cannot be started, and loads by itself once it can',
   mkdirSync(join(folder, 'bin'))
   writeFileSync(elsewhere, 'half an installation')
   app = await openApp({ folder, env: { SIDECAR_PATH: elsewhere } })
-  await app.page.getByText('Sidecar failed to start').waitFor({ timeout: 12_000 })
+  await app.page.getByText('Sidecar failed to start').waitFor()
   writeFileSync(`${elsewhere}.new`, `#!/bin/sh\nexec '${program}'\n`)
   chmodSync(`${elsewhere}.new`, 0o755)
   renameSync(`${elsewhere}.new`, elsewhere)
-  await explorer(app.page).getByText('Add a project folder').waitFor({ timeout: 12_000 })
+  await explorer(app.page).getByText('No projects yet').waitFor()
   expect(await app.page.getByText('Sidecar failed to start').count()).toBe(0)
 })
 
@@ -95,28 +94,31 @@ test('a killed backend is named, and everything is back after it', async () => {
   app = await openApp({ folder })
   await addProject(app.page, makeProject(folder))
   await explorer(app.page).getByText('shop').first().waitFor()
-  spawnSync('pkill', ['-KILL', '-P', String(app.host.pid), '-f', 'velmora-sidecar'])
-  await app.page.getByText('Backend reconnecting.').waitFor()
+  // It is told for about a second, so the page is watched from before.
+  const told = app.page.getByText('Backend reconnecting.').waitFor()
+  await app.page.title()
+  process.kill(app.backendPid(), 'SIGKILL')
+  await told
   await app.page.getByText('Backend reconnecting.').waitFor({ state: 'detached' })
   await explorer(app.page).getByText('shop').first().waitFor()
 
   rmSync(join(folder, 'home', 'shop'), { recursive: true })
-  const missing = explorer(app.page).getByText('Folder missing')
-  await expect.poll(() => missing.count(), { timeout: 12_000 }).toBe(1)
+  const missing = explorer(app.page).getByText('Folder missing').first()
+  await expect.poll(() => missing.isVisible()).toBe(true)
 })
 
 test('a failure is told in a lasting toast whose details can be copied', async () => {
   app = await openApp()
-  await app.page.getByText('Add a project folder').waitFor()
-  const path = makeProject(app.folder)
-  await addProject(app.page, path)
-  await explorer(app.page).getByText('shop').first().waitFor()
-  rmSync(path, { recursive: true })
-  await explorer(app.page).getByText('shop').first().click({ button: 'right' })
-  await app.page.getByText('Rescan project').click()
-  await app.page.getByRole('button', { name: 'Show error details' }).click()
-  const dialog = app.page.getByRole('dialog')
-  await dialog.getByRole('button', { name: 'Copy' }).click()
-  await app.page.getByText('Copied', { exact: true }).first().waitFor()
-  expect(await app.page.evaluate(() => window.sidecar!.clipboard.readText())).toContain(path)
+  const { page } = app
+  await page.getByText('No projects yet').waitFor()
+  await page.evaluate(() =>
+    window.sidecar!.invoke('save_settings', { settings: { terminalLinkEditor: 'no-such-editor' } }),
+  )
+  await addProject(page, makeProject(app.folder))
+  await page.getByRole('button', { name: 'Project actions' }).click()
+  await page.getByRole('menuitem', { name: 'Open in editor' }).click()
+  await page.getByRole('button', { name: 'Show error details' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Copy' }).click()
+  await page.getByText('Copied', { exact: true }).first().waitFor()
+  expect(await page.evaluate(() => window.sidecar!.clipboard.readText())).toContain('no-such-editor')
 })

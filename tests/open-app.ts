@@ -61,8 +61,10 @@ export async function openApp({
   host.stderr!.on('data', chunk => (output += chunk))
   const started = Date.now()
   while (!existsSync(endpoint) || !readFileSync(endpoint, 'utf8')) {
-    if (host.exitCode !== null || Date.now() - started > 30_000)
+    if (host.exitCode !== null || Date.now() - started > 60_000) {
+      host.kill()
       throw new Error(`The host did not start.\n${output}`)
+    }
     await new Promise(done => setTimeout(done, 20))
   }
   const page = await connectPage(folder)

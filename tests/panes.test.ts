@@ -52,6 +52,7 @@ async function openTerminal(): Promise<void> {
   await page.getByRole('button', { name: 'Quick pane types' }).first().click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
   await pane('shop').locator('.xterm-rows').waitFor()
+  await expect.poll(hasKeyboard).toBe(true)
 }
 
 test('a terminal stays the same element through splits, full screen and tabs, and always has the keyboard', async () => {
@@ -165,5 +166,36 @@ test('tabs are put in order, renamed, closed and brought back, in the title bar 
   await page.getByRole('button', { name: 'Saved dashboards' }).click()
   await page.getByRole('menuitem', { name: 'Greeting' }).click()
   await pane('hello').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('a tab becomes a dashboard that keeps its changes, closed at once, opened again, deleted and brought back', async () => {
+  await openTerminal()
+  await pane('shop').getByTitle('shop', { exact: true }).dblclick()
+  await page.getByLabel('Rename pane').fill('server')
+  await page.keyboard.press('Enter')
+  await pane('server').waitFor()
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Save as dashboard' }).click()
+  await page.getByLabel('Dashboard name').fill('Ops')
+  await page.keyboard.press('Enter')
+  const row = page.getByRole('treeitem', { name: 'Ops' })
+  await row.waitFor()
+
+  await choose('server', 'Split horizontally')
+  await pane('Empty pane').waitFor()
+  await tabs().first().click({ button: 'middle' })
+  await pane('server').waitFor({ state: 'detached' })
+  await row.click()
+  await pane('server').waitFor()
+  await pane('Empty pane').waitFor()
+
+  await page.getByRole('tab', { name: 'Ops' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete dashboard' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await row.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await row.waitFor()
+  await pane('server').waitFor()
   expect(errors).toEqual([])
 })

@@ -64,7 +64,7 @@ test('a setting is found by its description, lights up, and goes back to what it
   await expect.poll(() => row('terminal.scrollback').getByLabel('Changed from default').count()).toBe(0)
 
   // The button just pressed is disabled now, and still the keys belong to the settings.
-  await page.waitForTimeout(100)
+  await settings().getByRole('button', { name: 'Undo settings change', disabled: true }).waitFor()
   await page.keyboard.press('Control+Shift+Z')
   await expect.poll(() => lines.inputValue()).toBe('4000')
   await row('terminal.scrollback').getByRole('button', { name: 'Reset Scrollback to default' }).click()

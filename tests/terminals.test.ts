@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -63,12 +63,33 @@ test('not a byte is lost of programs that print much and end at once', async () 
 })
 
 test('stopping ends everything that a script has started, also what ignores the request', async () => {
-  await show('p', run(`trap '' TERM; sleep 4321 & (trap '' TERM; sleep 4322) & echo up; wait; sleep 4323`))
+  // Told apart from those of other runs on this machine.
+  const [a, b, c] = [1, 2, 3].map(n => `sleep 432${n}.${process.pid}`)
+  await show('p', run(`trap '' TERM; ${a} & (trap '' TERM; ${b}) & echo up; wait; ${c}`))
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   await backend.event('terminal:data')
   const [state] = await backend.invoke('stop_terminal_panes', { paneIds: ['p'] })
   expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })
-  expect(spawnSync('pgrep', ['-f', 'sleep 432[123]']).stdout.toString()).toBe('')
+  const left = () =>
+    spawnSync('pgrep', ['-f', `sleep 432[123]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
+  await expect.poll(left).toBe('')
+})
+
+test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
+  const list = () => backend.invoke('list_activity', null)
+  const binding = run('echo up; sleep 1000')
+  await show('p', binding)
+  expect(await list()).toEqual([])
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  await backend.event('session:registered')
+  await backend.invoke('drop_terminal_pane', { paneId: 'p' })
+  const [item] = await list()
+  expect(item).toMatchObject({ binding, displayStatus: 'running', live: true, stop: 'terminalSession' })
+  void backend.invoke('stop_session', { sessionId: item!.sessionId! })
+  await backend.event('session:exit')
+  const [ended] = await list()
+  expect(ended).toMatchObject({ displayStatus: 'stopped', live: false })
+  expect(ended).not.toHaveProperty('stop')
 })
 
 test('a program that asks its terminal is answered once, however many views there are', async () => {
@@ -94,14 +115,8 @@ test('a flood and a program that never reads leave the backend answering', async
     if (reason === 'queueFull') refused++
   }
   expect(refused).toBeGreaterThan(0)
-  const times: number[] = []
-  for (let n = 0; n < 30; n++) {
-    const asked = performance.now()
-    await backend.invoke('health_check', null)
-    times.push(performance.now() - asked)
-    await new Promise(resolve => setTimeout(resolve, 20))
-  }
-  expect(Math.max(...times)).toBeLessThan(1000)
+  const until = performance.now() + 500
+  expect(await backend.usualDelay(() => performance.now() < until)).toBeLessThan(200)
 })
 
 test.each([
@@ -124,16 +139,27 @@ test.each([
     exitCode: 3,
     displayStatus: 'failed',
   })
-  await type('p', 'sleep 0.3\r')
-  await ended(s => s.displayStatus === 'running')
+  const canRerun = (command: string) => backend.invoke('can_rerun_shell_command', { paneId: 'p', command })
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  // Whoever prints what looks like a mark has run nothing, and the shell's key is nobody's business.
+  await type('p', `set -a; set -x; printf '\\033]633;E;forged\\a'; set; env; set +x; echo the"" end\r`)
+  const printed = () => received(2).toString()
+  await expect.poll(printed).toMatch(/\nthe end/)
+  expect(printed()).toMatch(/FROM_RC=yes/)
+  expect(printed()).not.toMatch(/orvo_key="?'?[\da-f]{6}|633;[\da-f]{6}/)
+  expect(await canRerun('forged')).toBe(false)
+  await expect.poll(() => canRerun('(exit 3)')).toBe(true)
+  await type('p', 'sleep 30\r')
+  await expect.poll(() => canRerun('(exit 3)')).toBe(false)
 })
 
 test('after a kill the panes are there with their output, say what was lost, and run again', async () => {
   const binding = run('echo hello; sleep 1000')
   await show('p', binding)
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
-  await backend.event('terminal:data')
-  await new Promise(resolve => setTimeout(resolve, 3300))
+  const outputs = join(folder, 'data', 'terminals')
+  const stored = () => readdirSync(outputs).map(name => readFileSync(join(outputs, name), 'utf8'))
+  await expect.poll(() => existsSync(outputs) && stored().join()).toContain('hello')
   await backend.end('SIGKILL')
   start()
   const [state] = await backend.invoke('list_terminal_pane_states', null)

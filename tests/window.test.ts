@@ -35,7 +35,7 @@ test('a killed backend is replaced, and the page hears of it', async () => {
     window.sidecar!.onHealth(({ status }) => seen.push(status))
   })
   process.kill(app.backendPid(), 'SIGKILL')
-  await expect.poll(() => health(app!), { timeout: 10_000 }).toMatchObject({ status: 'ready', generation: 2 })
+  await expect.poll(() => health(app!)).toMatchObject({ status: 'ready', generation: 2 })
   expect(await app.page.evaluate(() => (window as unknown as { seen: string[] }).seen)).toContain(
     'restarting',
   )
@@ -59,7 +59,7 @@ test('a second start hands its link to the first, which opens it, and ends', asy
   expect(await new Promise(done => second.once('exit', done))).toBe(0)
   const opened = async () =>
     JSON.stringify((await invoke<{ workspace: { tabs?: unknown } }>('get_app_state')).workspace.tabs)
-  await expect.poll(opened, { timeout: 10_000 }).toContain(`"cwd":"${path}"`)
+  await expect.poll(opened).toContain(`"cwd":"${path}"`)
 })
 
 test('opened again while it still ends, it comes back', async () => {
@@ -76,11 +76,11 @@ test('opened again while it still ends, it comes back', async () => {
   expect(host.exitCode).toBeNull()
   expect(await ended).toBe(0)
 
-  await expect.poll(() => existsSync(join(folder, 'endpoint')), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(join(folder, 'endpoint'))).toBe(true)
   const page = await connectPage(folder)
   await expect.poll(() => page.evaluate(() => window.sidecar!.getHealth())).toMatchObject({ status: 'ready' })
   const address = readFileSync(join(folder, 'endpoint'), 'utf8').replace('ws:', 'http:')
   await page.evaluate(() => void window.sidecar!.window.quit())
   const answers = () => fetch(address).then(Boolean, () => false)
-  await expect.poll(answers, { timeout: 5000 }).toBe(false)
+  await expect.poll(answers).toBe(false)
 })

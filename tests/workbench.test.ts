@@ -85,7 +85,8 @@ test('panes are split, stacked, taken out, moved and closed, and what runs in th
   await start()
   await openPalette('new terminal shop')
   const shell = () => pane('shop')
-  await shell().locator('.xterm-rows').waitFor()
+  const keyboard = shell().getByLabel('Terminal input').and(page.locator(':focus'))
+  await keyboard.waitFor({ state: 'attached' })
   await page.keyboard.type('echo $((40+2))')
   await page.keyboard.press('Enter')
   await expect.poll(() => read('shop')).toContain('\n42')
@@ -113,6 +114,7 @@ test('panes are split, stacked, taken out, moved and closed, and what runs in th
   await shell().waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => read('shop')).toContain('\n42')
+  await keyboard.waitFor({ state: 'attached' })
   await page.keyboard.type('echo still $((1+1))')
   await page.keyboard.press('Enter')
   await expect.poll(() => read('shop')).toContain('\nstill 2')
@@ -130,21 +132,19 @@ test('output is searched, and only what exists can be clicked', async () => {
   await page.keyboard.press('Escape')
 
   const rows = pane('build').locator('.xterm-rows > div')
+  const link = pane('build').locator('.xterm-cursor-pointer')
   const hover = async (text: string) => {
     const { x, y } = (await rows.filter({ hasText: text }).last().boundingBox())!
     await page.mouse.move(x + 20, y + 200)
+    await link.waitFor({ state: 'detached' })
     await page.mouse.move(x + 20, y + 8, { steps: 3 })
-    return pane('build')
-      .locator('.xterm-cursor-pointer')
-      .waitFor({ timeout: 800 })
-      .then(
-        () => true,
-        () => false,
-      )
   }
-  expect([await hover('main.c:12:5'), await hover('away.c:3'), await hover('orvo.test')]).toEqual([
-    true,
-    false,
-    true,
-  ])
+  await hover('main.c:12:5')
+  await link.waitFor()
+  await hover('away.c:3')
+  // Nothing tells that it was looked for in vain.
+  await page.waitForTimeout(800)
+  expect(await link.count()).toBe(0)
+  await hover('orvo.test')
+  await link.waitFor()
 })

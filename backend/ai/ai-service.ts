@@ -3,6 +3,7 @@ import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView, MessageReaction } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -247,6 +248,7 @@ export function createAiService(backend: Backend): Service {
 
   return {
     handlers: { ...threadHandlers, ...inputHandlers, ...sessionHandlers, ...historyHandlers },
+    listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
     close() {
       sessions.closeAll()
       threads.end()

@@ -53,7 +53,6 @@ export function createAppService(backend: Backend): Service {
       get_system_color_scheme: () => null,
       get_system_accent_color: getSystemAccentColor,
       get_remote_web_url: () => null,
-      list_activity: () => [],
       ...createOpenHandlers(backend),
     },
   }

@@ -9,12 +9,11 @@ export function createGitService(backend: Backend): Service {
     handlers: {
       get_git_status: ({ cwd }) => gitClient.run('readStatus', { cwd }),
       list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
-      async create_git_worktree(request) {
-        const { folder: _, ...worktree } = await worktrees.create(request)
-        return worktree
-      },
+      create_git_worktree: request => worktrees.create(request),
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>
         worktrees.rename(projectCwd, worktreePath, name, onlyIfUnnamed),
+      get_git_worktree_delete_confirmation: ({ projectCwd, worktreePath }) =>
+        worktrees.confirmRemoval(projectCwd, worktreePath),
       async delete_git_worktree({ projectCwd, worktreePath }) {
         return { repoSnapshot: null, worktrees: await worktrees.remove(projectCwd, worktreePath) }
       },

@@ -1,8 +1,8 @@
 import { readStatus } from './status.ts'
-import { addWorktree, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
+import { addWorktree, findUnsavedWork, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
 
 /** What the git process can do: plain data in, plain data out. */
-export const gitTasks = { addWorktree, isDirty, listWorktrees, readStatus, removeWorktree }
+export const gitTasks = { addWorktree, findUnsavedWork, isDirty, listWorktrees, readStatus, removeWorktree }
 
 export type GitTasks = typeof gitTasks
 export interface GitRequest {

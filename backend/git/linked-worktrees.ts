@@ -1,7 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { basename, join, resolve } from 'node:path'
 import { slugify } from '@shared/agent-ids.ts'
-import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
+import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import type { Backend } from '../service.ts'
 import { gitClient } from './git-client.ts'
 import type { Worktree } from './worktrees.ts'
@@ -35,12 +36,13 @@ export interface NewWorktree {
 export class LinkedWorktrees {
   constructor(private readonly backend: Backend) {}
 
-  private describe({ path, branch, dirty, prunable }: Worktree): GitLinkedWorktree {
+  private describe({ path, folder, branch, dirty, prunable }: Worktree): GitLinkedWorktree {
     const details = this.backend.database.documents.get<Details>(KIND, path) ?? NO_DETAILS
     return {
       ...NO_DETAILS,
       ...details,
       path,
+      folder,
       branch,
       dirty,
       prunable,
@@ -53,18 +55,17 @@ export class LinkedWorktrees {
     return (await gitClient.run('listWorktrees', { cwd })).map(worktree => this.describe(worktree))
   }
 
-  /** `folder` is where the project lies in the new worktree. */
-  async create(request: NewWorktree): Promise<GitLinkedWorktree & { folder: string }> {
+  async create(request: NewWorktree): Promise<GitLinkedWorktree> {
     const { cwd, threadId, nameHint, targetBranch, parentDir } = request
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
     const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
     const name = slugify(nameHint ?? '')
       .slice(0, MAX_NAME)
       .replace(/-$/, '')
-    const { folder, ...worktree } = await gitClient.run('addWorktree', {
+    const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent: resolve(parent),
-      name: name || `thread-${randomBytes(3).toString('hex')}`,
+      name: name || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
       start: targetBranch ?? null,
     })
     const details: Details = {
@@ -75,7 +76,7 @@ export class LinkedWorktrees {
       targetBranch: targetBranch ?? null,
     }
     this.backend.database.documents.put(KIND, worktree.path, details)
-    return { ...this.describe(worktree), folder }
+    return this.describe(worktree)
   }
 
   async rename(
@@ -92,6 +93,24 @@ export class LinkedWorktrees {
     const stored: Details = { ...named, threadId, targetBranch, pullRequest, pullRequestRepo }
     this.backend.database.documents.put(KIND, worktreePath, stored)
     return { ...worktree, ...named }
+  }
+
+  /** What to ask before a worktree is removed; null when nothing would be lost. */
+  async confirmRemoval(cwd: string, path: string): Promise<WorktreeDeleteConfirmation | null> {
+    const { uncommitted, commits } = await gitClient.run('findUnsavedWork', { cwd, path })
+    if (!uncommitted && !commits) return null
+    const worktree = (await this.list(cwd)).find(known => known.path === path)
+    const work = [
+      uncommitted && 'uncommitted changes',
+      commits && `${commits} ${commits === 1 ? 'commit' : 'commits'} that no other branch has`,
+    ]
+    return {
+      title: 'Delete worktree?',
+      description: `“${worktree ? worktreeEnvLabel(worktree) : path}” holds ${work.filter(Boolean).join(' and ')}. They are deleted with it. This cannot be undone.`,
+      confirmLabel: 'Delete Worktree',
+      cancelLabel: 'Cancel',
+      confirmColor: 'error',
+    }
   }
 
   async remove(projectCwd: string, worktreePath: string): Promise<GitLinkedWorktree[]> {

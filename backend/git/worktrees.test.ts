@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readStatus } from './status.ts'
-import { addWorktree, listWorktrees, parseWorktrees, removeWorktree } from './worktrees.ts'
+import { addWorktree, findUnsavedWork, listWorktrees, parseWorktrees, removeWorktree } from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -16,7 +17,8 @@ beforeEach(() => {
   mkdirSync(join(cwd, 'packages', 'app'), { recursive: true })
   git('init', '-q', '-b', 'main')
 })
-afterEach(() => rmSync(folder, { recursive: true, force: true }))
+// Git may still tidy up in the background.
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
 
 test('reads awkward paths, detached and pruned worktrees', () => {
   const output =
@@ -24,9 +26,9 @@ test('reads awkward paths, detached and pruned worktrees', () => {
     'worktree /a path\nwith breaks\0HEAD 1\0detached\0\0' +
     'worktree /gone\0HEAD 1\0branch refs/heads/velmora/x\0prunable gitdir file points to nowhere\0\0'
   expect(parseWorktrees(output)).toEqual([
-    { path: '/repo', branch: 'main', prunable: false },
-    { path: '/a path\nwith breaks', branch: null, prunable: false },
-    { path: '/gone', branch: 'velmora/x', prunable: true },
+    { path: '/repo', branch: 'main', head: '1', prunable: false },
+    { path: '/a path\nwith breaks', branch: null, head: '1', prunable: false },
+    { path: '/gone', branch: 'velmora/x', head: '1', prunable: true },
   ])
 })
 
@@ -43,6 +45,7 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   const second = await add(null)
   expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-2'])
   expect(existsSync(join(first.folder, 'file'))).toBe(true)
+  expect((await listWorktrees({ cwd: project }))[0]!.folder).toBe(first.folder)
 
   rmSync(second.path, { recursive: true })
   expect(await listWorktrees({ cwd: project })).toMatchObject([{ prunable: false }, { prunable: true }])
@@ -74,4 +77,30 @@ test('says where a checkout stands, also without commits, detached or outside of
   expect(await readStatus(inside)).toEqual(
     state({ branch: git('rev-parse', 'HEAD').slice(0, 8), dirty: true }),
   )
+})
+
+test('tells what would be lost with a worktree', async () => {
+  git('commit', '--allow-empty', '-qm', 'first')
+  const add = async (start: string | null) =>
+    (await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'fix', start })).path
+  const loss = (path: string) => findUnsavedWork({ cwd, path })
+  const commit = (path: string) => git('-C', path, 'commit', '--allow-empty', '-qm', path)
+  const path = await add(null)
+  expect(await loss(path)).toEqual({ uncommitted: false, commits: 0 })
+  writeFileSync(join(path, 'new'), 'x')
+  commit(path)
+  expect(await loss(path)).toEqual({ uncommitted: true, commits: 1 })
+  // The folder is gone, the commit isn't yet.
+  rmSync(path, { recursive: true })
+  expect(await loss(path)).toEqual({ uncommitted: false, commits: 1 })
+  git('branch', 'kept', 'velmora/fix')
+  expect(await loss(path)).toEqual({ uncommitted: false, commits: 0 })
+
+  const detached = await add(null)
+  git('-C', detached, 'checkout', '-q', '--detach')
+  commit(detached)
+  expect(await loss(detached)).toEqual({ uncommitted: false, commits: 1 })
+  // A branch of the person's own stays.
+  git('-C', detached, 'checkout', '-q', '-b', 'own')
+  expect(await loss(detached)).toEqual({ uncommitted: false, commits: 0 })
 })

@@ -6,15 +6,19 @@ import { GitError, runGit } from './run-git.ts'
 export interface Worktree {
   path: string
   branch: string | null
+  /** The commit that is checked out; zeros before the first. */
+  head: string
   dirty: boolean
   prunable: boolean
+  /** Where the project lies in it. */
+  folder: string
 }
 
 /** Branches of our own; they go with their worktree. */
 export const OWN_BRANCHES = 'velmora/'
 
 /** Reads `git worktree list --porcelain -z`; the first entry is the repository's own checkout. */
-export function parseWorktrees(output: string): Omit<Worktree, 'dirty'>[] {
+export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
   return output
     .split('\0\0')
     .filter(Boolean)
@@ -24,6 +28,7 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty'>[] {
       return {
         path: find('worktree') ?? '',
         branch: find('branch')?.replace('refs/heads/', '') ?? null,
+        head: find('HEAD') ?? '',
         prunable: lines.some(line => line === 'prunable' || line.startsWith('prunable ')),
       }
     })
@@ -33,14 +38,23 @@ export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
   return (await runGit(cwd, ['status', '--porcelain', '-z'])) !== ''
 }
 
+/** The place of a project in its repository, which may be a folder below the top one. */
+async function readPrefix(cwd: string): Promise<string> {
+  return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
+}
+
 export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
-  const [, ...linked] = parseWorktrees(await runGit(cwd, ['worktree', 'list', '--porcelain', '-z']))
+  const [output, prefix] = await Promise.all([
+    runGit(cwd, ['worktree', 'list', '--porcelain', '-z']),
+    readPrefix(cwd),
+  ])
+  const [, ...linked] = parseWorktrees(output)
   return await Promise.all(
     linked.map(async worktree => {
       const prunable = worktree.prunable || !existsSync(worktree.path)
       // A worktree that can't be read may hold work.
       const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
-      return { ...worktree, prunable, dirty }
+      return { ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }
     }),
   )
 }
@@ -55,23 +69,18 @@ export interface AddWorktree {
   start: string | null
 }
 
-/** Makes a worktree with a branch of its own; `folder` is where the project lies in it. */
-export async function addWorktree({
-  cwd,
-  parent,
-  name,
-  start,
-}: AddWorktree): Promise<Worktree & { folder: string }> {
+/** Makes a worktree with a branch of its own. */
+export async function addWorktree({ cwd, parent, name, start }: AddWorktree): Promise<Worktree> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
   const base = start ?? 'HEAD'
-  await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${base}^{commit}`]).catch(() => {
+  const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${base}^{commit}`]).catch(() => {
     throw new GitError(
       start
         ? `There is no branch ${start}.`
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
   })
-  const prefix = (await runGit(cwd, ['rev-parse', '--show-prefix'])).trim()
+  const prefix = await readPrefix(cwd)
   const taken = new Set(
     (await runGit(cwd, ['for-each-ref', '--format=%(refname:short)', `refs/heads/${OWN_BRANCHES}`])).split(
       '\n',
@@ -83,13 +92,35 @@ export async function addWorktree({
   const branch = OWN_BRANCHES + free
   await mkdir(dirname(path), { recursive: true })
   await runGit(cwd, ['worktree', 'add', '--no-track', '-b', branch, '--', path, base], 600_000)
-  return { path, branch, dirty: false, prunable: false, folder: join(path, prefix) }
+  return { path, branch, head: commit.trim(), dirty: false, prunable: false, folder: join(path, prefix) }
+}
+
+async function findWorktree(cwd: string, path: string): Promise<Worktree> {
+  const worktree = (await listWorktrees({ cwd })).find(known => known.path === path)
+  if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
+  return worktree
+}
+
+/** What is in a worktree and nowhere else, and so would be lost with it. */
+export async function findUnsavedWork({
+  cwd,
+  path,
+}: {
+  cwd: string
+  path: string
+}): Promise<{ uncommitted: boolean; commits: number }> {
+  const { branch, head, dirty } = await findWorktree(cwd, path)
+  // Any other branch stays when its worktree goes.
+  const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
+  if (staysReachable || /^0*$/.test(head)) return { uncommitted: dirty, commits: 0 }
+  const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
+  const count = await runGit(cwd, ['rev-list', '--count', head, '--not', ...others])
+  return { uncommitted: dirty, commits: Number(count) }
 }
 
 /** Removes a worktree with all that is in it, and its branch when that is ours. */
 export async function removeWorktree({ cwd, path }: { cwd: string; path: string }): Promise<Worktree[]> {
-  const worktree = (await listWorktrees({ cwd })).find(known => known.path === path)
-  if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
+  const worktree = await findWorktree(cwd, path)
   if (worktree.prunable) await runGit(cwd, ['worktree', 'prune'])
   else await runGit(cwd, ['worktree', 'remove', '--force', '--', path])
   if (worktree.branch?.startsWith(OWN_BRANCHES)) await runGit(cwd, ['branch', '-D', '--', worktree.branch])

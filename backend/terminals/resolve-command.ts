@@ -11,6 +11,7 @@ export interface ResolvedCommand {
   args: string[]
   cwd: string
   env: Record<string, string>
+  markKey?: string
 }
 
 export function isTerminalBinding(binding: PaneBinding | null): binding is TerminalBinding {

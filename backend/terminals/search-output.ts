@@ -3,6 +3,9 @@ import { buildSearchPattern, type TerminalSearchOptions } from '@shared/terminal
 // Control sequences, texts for the terminal itself, and two-letter escapes.
 const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)?|[ -/]*[0-~])/g
 
+/** What full-screen programs drew: it was gone when they ended. */
+const SCREENS = /\x1b\[\?(?:1049|1047|47)h[^]*?(?:\x1b\[\?(?:1049|1047|47)l|$)/g
+
 /** Where a text stands in a terminal's output, the oldest first. Lines are compared as a person reads them. */
 export function searchOutput(
   output: Buffer,
@@ -13,7 +16,8 @@ export function searchOutput(
   if (!pattern) return []
   const matches: { start: number }[] = []
   let start = 0
-  for (const line of output.toString('utf8').split('\n')) {
+  const text = output.toString('utf8').replace(SCREENS, drawn => '\0'.repeat(drawn.length))
+  for (const line of text.split('\n')) {
     const shown = line.replace(ESCAPES, '').replace(/\r+$/, '')
     // A line that was written over again is read in its last form.
     for (const { index } of shown.slice(shown.lastIndexOf('\r') + 1).matchAll(pattern))

@@ -7,33 +7,78 @@ export interface ShellMark {
 const START = Buffer.from('\x1b]633;')
 const BELL = 7
 const MAX_MARK = 64 * 1024
+/** So much of a key at the end of a chunk is no accident. */
+const MIN_PIECE = 6
+const NOTHING = Buffer.alloc(0)
 
-/** Finds the marks in a stream, wherever it is cut. */
-export class ShellMarkScanner {
-  private held: Buffer | null = null
+/**
+ * Finds a shell's marks in its output, wherever that is cut. Anything that is printed can look like a mark; only the
+ * shell knows the key that stands in its own. Nobody behind us gets to see the key.
+ */
+export class ShellMarkReader {
+  private held = NOTHING
+  private readonly key: Buffer
+  private readonly opening: string
+  /** What is looked for at the end of a chunk, and what of it is enough to wait for more. */
+  private readonly beginnings: [whole: string, beginning: string][]
 
-  constructor(private readonly onMark: (mark: ShellMark) => void) {}
+  constructor(
+    key: string,
+    private readonly onMark: (mark: ShellMark) => void,
+  ) {
+    this.key = Buffer.from(key)
+    this.opening = START.toString() + key
+    this.beginnings = [
+      [this.opening, this.opening[0]!],
+      [key, key.slice(0, MIN_PIECE)],
+    ]
+  }
 
-  push(chunk: Buffer): void {
-    const bytes = this.held ? Buffer.concat([this.held, chunk]) : chunk
-    this.held = null
-    let from = 0
-    for (;;) {
-      const start = bytes.indexOf(START, from)
-      if (start < 0) break
-      const end = bytes.indexOf(BELL, start)
-      if (end < 0) {
-        if (bytes.length - start < MAX_MARK) this.held = Buffer.from(bytes.subarray(start))
-        return
+  /** Answers the output without the key. What may be the beginning of a mark waits for the rest. */
+  push(chunk: Buffer): Buffer {
+    const bytes = this.held.length ? Buffer.concat([this.held, chunk]) : chunk
+    const parts: Buffer[] = []
+    let from = this.held.length ? 0 : this.findRest(bytes)
+    let end = bytes.length
+    for (let at = bytes.indexOf(this.key); at >= 0; at = bytes.indexOf(this.key, from)) {
+      const behind = at + this.key.length
+      const start = at - START.length
+      if (start >= from && bytes.subarray(start, at).equals(START)) {
+        const bell = bytes.indexOf(BELL, behind)
+        if (bell < 0 && bytes.length - at < MAX_MARK) {
+          end = start
+          break
+        }
+        if (bell >= 0) {
+          const text = bytes.toString('utf8', behind, bell)
+          this.onMark({ letter: text[0] ?? '', rest: text.slice(2) })
+        }
       }
-      const text = bytes.toString('utf8', start + START.length, end)
-      this.onMark({ letter: text[0] ?? '', rest: text.slice(2) })
-      from = end + 1
+      parts.push(bytes.subarray(from, at))
+      from = behind
     }
-    // The beginning of a mark may stand at the very end.
-    const escape = bytes.lastIndexOf(0x1b)
-    if (escape >= from && bytes.length - escape < START.length && START.indexOf(bytes.subarray(escape)) === 0)
-      this.held = Buffer.from(bytes.subarray(escape))
+    if (end === bytes.length) end -= this.findPiece(bytes.subarray(from))
+    this.held = end < bytes.length ? Buffer.from(bytes.subarray(end)) : NOTHING
+    const last = bytes.subarray(from, end)
+    return parts.length ? Buffer.concat([...parts, last]) : last
+  }
+
+  /** How long the rest of a key is whose first letters have gone out. */
+  private findRest(bytes: Buffer): number {
+    const head = bytes.toString('latin1', 0, this.key.length)
+    const key = this.key.toString()
+    for (let gone = 1; gone < MIN_PIECE; gone++)
+      if (head.startsWith(key.slice(gone))) return key.length - gone
+    return 0
+  }
+  /** How many bytes at the end may go on as a mark or as the key. */
+  private findPiece(bytes: Buffer): number {
+    const tail = bytes.toString('latin1', Math.max(0, bytes.length - this.opening.length + 1))
+    for (const [whole, beginning] of this.beginnings) {
+      const at = tail.lastIndexOf(beginning)
+      if (at >= 0 && whole.startsWith(tail.slice(at))) return tail.length - at
+    }
+    return 0
   }
 }
 

@@ -11,12 +11,13 @@ import { OutputRing } from './output-ring.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteEndlessPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
-import { ShellMarkScanner, unescapeMarkText } from './shell-marks.ts'
+import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 1024 * 1024
 const REST_MS = 4
 /** A longer rest could cost output that comes with a program's end. */
 const MAX_REST_MS = 100
+const MAX_COMMANDS = 500
 /** How many terminals wait for their next budget: all of them together may print as much as one alone. */
 let waitingTerminals = 0
 
@@ -62,7 +63,10 @@ export class TerminalSession {
 
   private pty: PseudoTerminal | null = null
   private frames: OutputFrames
-  private marks = new ShellMarkScanner(() => {})
+  private marks: ShellMarkReader | null = null
+  /** What was typed into the shell since it started. */
+  private readonly commands = new Set<string>()
+  private isAtPrompt = false
   private starting: Promise<void> | null = null
   private stopping = false
   private budget = READ_BUDGET
@@ -112,12 +116,14 @@ export class TerminalSession {
     this.health = 'starting'
     this.lastError = null
     try {
-      const { file, args, cwd, env } = await resolve()
+      const { file, args, cwd, env, markKey } = await resolve()
       this.beginStream()
       this.stopping = false
       this.cwd = this.liveCwd = cwd
       this.integrated = false
-      this.marks = new ShellMarkScanner(mark => this.takeMark(mark.letter, mark.rest))
+      this.marks = markKey ? new ShellMarkReader(markKey, mark => this.takeMark(mark)) : null
+      this.commands.clear()
+      this.isAtPrompt = false
       let ended = () => {}
       this.exit = new Promise(done => (ended = done))
       this.pty = new PseudoTerminal({
@@ -143,9 +149,10 @@ export class TerminalSession {
     }
   }
 
-  private take(bytes: Buffer): void {
+  private take(printed: Buffer): void {
+    const bytes = this.marks?.push(printed) ?? printed
+    if (!bytes.length) return
     this.ring.push(bytes)
-    if (this.kind === 'shell') this.marks.push(bytes)
     this.frames.push(bytes)
     this.events.changed(this, 'output')
     // A program that prints without end must leave time for everybody else.
@@ -166,12 +173,15 @@ export class TerminalSession {
     setTimeout(goOn, REST_MS * ++waitingTerminals)
   }
 
-  private takeMark(letter: string, rest: string): void {
+  private takeMark({ letter, rest }: ShellMark): void {
     this.integrated = true
-    if (letter === 'P') {
+    if (letter === 'E') this.noteCommand(unescapeMarkText(rest))
+    else if (letter === 'P') {
+      this.isAtPrompt = true
       this.liveCwd = unescapeMarkText(/^OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
       this.events.changed(this)
     } else if (letter === 'C') {
+      this.isAtPrompt = false
       this.lastExitSuccess = null
       this.display = 'running'
       this.events.changed(this)
@@ -181,6 +191,12 @@ export class TerminalSession {
       this.display = deriveDisplayStatus('shell', this.status, this.lastExitSuccess)
       this.events.changed(this)
     }
+  }
+
+  private noteCommand(command: string): void {
+    this.commands.delete(command)
+    this.commands.add(command)
+    if (this.commands.size > MAX_COMMANDS) this.commands.delete(this.commands.values().next().value!)
   }
 
   private finish(code: number | null): void {
@@ -209,6 +225,10 @@ export class TerminalSession {
     await exit
   }
 
+  /** Whether the command can be run again as it stands. */
+  canRunAgain(command: string): boolean {
+    return this.isAtPrompt && this.commands.has(command)
+  }
   write(data: string): boolean {
     return this.pty?.write(data) ?? false
   }

@@ -1,18 +1,27 @@
 import { expect, test } from 'vitest'
 import { blankQuestions, OutputRing } from './output-ring.ts'
-import { type ShellMark, ShellMarkScanner } from './shell-marks.ts'
+import { ShellMarkReader } from './shell-marks.ts'
 
-test('finds the same marks wherever the stream is cut', () => {
-  const stream = Buffer.from(
-    'x\x1b]633;A\x07$ \x1b]633;B\x07\x1b[31mä\x1b]633;E;echo 1\x07\x1b]633;D;0;OrvoTime=5\x07\x1b]',
-  )
-  const expected = ['A', 'B', 'E echo 1', 'D 0;OrvoTime=5']
+test('only marks with the key count, and the key is gone, wherever the stream is cut', () => {
+  const key = '01234c9a7be5d8f6a3b7c1e9d5f2a8b4'
+  const printed = [
+    `\x1b]633;D;1\x07 pretended `,
+    `\x1b]633;${key}E;echo é\x07\x1b]633;${key}C\x07é\r\n`,
+    `key=${key}\r\n\x1b]633;A\x07$ \x1b]0;title\x07`,
+  ].join('')
+  const stream = Buffer.from(printed)
+  const expected = printed.replaceAll(key, '')
   for (let cut = 0; cut <= stream.length; cut++) {
-    const marks: ShellMark[] = []
-    const scanner = new ShellMarkScanner(mark => marks.push(mark))
-    scanner.push(stream.subarray(0, cut))
-    scanner.push(stream.subarray(cut))
-    expect(marks.map(({ letter, rest }) => `${letter} ${rest}`.trim())).toEqual(expected)
+    const marks: string[] = []
+    const reader = new ShellMarkReader(key, ({ letter, rest }) => marks.push(`${letter}:${rest}`))
+    const shown = [stream.subarray(0, cut), stream.subarray(cut)].map(part => reader.push(part))
+    expect(marks).toEqual(['E:echo é', 'C:'])
+    // Its first letters may have gone out before they could be known.
+    expect(
+      Buffer.concat(shown)
+        .toString()
+        .replace(/key=0?1?2?3?4?/, 'key='),
+    ).toBe(expected)
   }
 })
 

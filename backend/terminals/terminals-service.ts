@@ -1,10 +1,13 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import { worktreePathOfEnvId } from '@shared/project-envs.ts'
+import type { ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { describeTerminal } from '../app/activity.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -31,6 +34,10 @@ export function createTerminalsService(backend: Backend): Service {
   const sessions = new Map<string, TerminalSession>()
   /** Pane id to runtime key. */
   const panes = new Map<string, string>()
+  /** What panes showed before, such as the same terminal of another environment; it runs on without them. */
+  const parked = new Map<string, Set<string>>()
+  /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
+  const listed = new Map<string, ProjectScript>()
   /** View id to its pane. */
   const views = new Map<string, string>()
   const paces = new Map<string, PacedOutput>()
@@ -85,18 +92,24 @@ export function createTerminalsService(backend: Backend): Service {
     backend.database.documents.put('terminal', session.key, session.store())
     dirty.add(session)
   }
-  async function saveOutputs(): Promise<void> {
-    const changed = [...dirty]
-    dirty.clear()
-    if (!changed.length) return
-    mkdirSync(outputFolder, { recursive: true, mode: 0o700 })
-    await Promise.all(
-      changed.map(({ key, ring }) =>
-        writeFile(outputFile(key), ring.seed(), { mode: 0o600 }).catch(error =>
-          console.error('[terminal] output not stored:', error),
-        ),
-      ),
-    )
+  async function saveOutput({ key, ring }: TerminalSession): Promise<void> {
+    const file = outputFile(key)
+    try {
+      mkdirSync(outputFolder, { recursive: true, mode: 0o700 })
+      // Whoever is killed while writing keeps what was stored before.
+      await writeFile(`${file}.part`, ring.seed(), { mode: 0o600 })
+      await rename(`${file}.part`, file)
+    } catch (error) {
+      console.error('[terminal] output not stored:', error)
+    }
+  }
+  let saved = Promise.resolve()
+  function saveOutputs(): Promise<void> {
+    return (saved = saved.then(async () => {
+      const changed = [...dirty]
+      dirty.clear()
+      await Promise.all(changed.map(saveOutput))
+    }))
   }
   const saving = setInterval(() => void saveOutputs(), SAVE_MS)
   saving.unref()
@@ -161,13 +174,29 @@ export function createTerminalsService(backend: Backend): Service {
     }
     const key = getBindingRuntimeKey(binding, paneId)
     const session = sessions.get(key) ?? create(key, binding, workingFolder(binding, projects()))
-    if (panes.get(paneId) !== key) {
+    const before = panes.get(paneId)
+    if (before !== key) {
+      if (before) parked.set(paneId, (parked.get(paneId) ?? new Set()).add(before))
       panes.set(paneId, key)
+      paces.delete(paneId)
       backend.database.documents.put('terminal-pane', paneId, { paneId, key })
     }
     return session
   }
   const sessionOf = (paneId: string) => ensure(paneId, null)
+  function unmap(paneId: string): void {
+    panes.delete(paneId)
+    paces.delete(paneId)
+    backend.database.documents.delete('terminal-pane', paneId)
+  }
+  function forget(session: TerminalSession): void {
+    const { key } = session
+    dirty.delete(session)
+    sessions.delete(key)
+    backend.database.documents.delete('terminal', key)
+    // It may just be written.
+    void saved.then(() => rmSync(outputFile(key), { force: true }))
+  }
 
   async function start(session: TerminalSession): Promise<void> {
     if (session.running) return
@@ -229,13 +258,30 @@ export function createTerminalsService(backend: Backend): Service {
         }),
       drop_terminal_pane({ paneId }) {
         load()
-        const session = sessions.get(panes.get(paneId) ?? '')
-        panes.delete(paneId)
-        paces.delete(paneId)
-        backend.database.documents.delete('terminal-pane', paneId)
+        const keys = new Set([panes.get(paneId) ?? '', ...(parked.get(paneId) ?? [])])
+        parked.delete(paneId)
+        unmap(paneId)
         // A shell that does nothing is of no use to anybody once its pane is gone for good.
-        if (session && isIdleAndUnseen(session))
-          setTimeout(() => isIdleAndUnseen(session) && void session.stop(), IDLE_SHELL_MS).unref()
+        for (const key of keys) {
+          const session = sessions.get(key)
+          if (session && isIdleAndUnseen(session))
+            setTimeout(() => isIdleAndUnseen(session) && void session.stop(), IDLE_SHELL_MS).unref()
+        }
+        return null
+      },
+      async release_env_terminal_runtimes({ envId, onlyIfGone }) {
+        load()
+        const folder = worktreePathOfEnvId(envId)
+        const isThere = !folder || existsSync(folder)
+        if (isThere && onlyIfGone) return null
+        const there = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
+        await Promise.all(there.map(session => session.stop()))
+        if (isThere) return null
+        // The page has given their panes something else to show.
+        for (const session of there) {
+          panesOf(session.key).forEach(unmap)
+          forget(session)
+        }
         return null
       },
       clear_terminal_pane({ paneId }) {
@@ -246,11 +292,8 @@ export function createTerminalsService(backend: Backend): Service {
       clear_terminal_history({ key }) {
         load()
         const session = sessions.get(key)
-        if (session && !session.running) {
-          sessions.delete(key)
-          backend.database.documents.delete('terminal', key)
-          rmSync(outputFile(key), { force: true })
-        } else session?.clear()
+        if (session && !session.running) forget(session)
+        else session?.clear()
         return null
       },
       async stop_session({ sessionId }) {
@@ -299,6 +342,7 @@ export function createTerminalsService(backend: Backend): Service {
         if (DEVICE_REPLY.test(data) && first?.[0] !== viewId) return { accepted: true }
         return session.write(data) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
+      can_rerun_shell_command: ({ paneId, command }) => sessionOf(paneId).canRunAgain(command),
       resize_terminal_view({ paneId, viewId, cols, rows }) {
         if (views.get(viewId) === paneId) sessionOf(paneId).resize(cols, rows)
         return null
@@ -312,6 +356,15 @@ export function createTerminalsService(backend: Backend): Service {
         views.delete(viewId)
         return null
       },
+    },
+    listActivity() {
+      load()
+      const scripts = projects().flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts))
+      for (const script of scripts) listed.set(script.id, script)
+      const findScript = (id: string) => listed.get(id) ?? null
+      return [...sessions.values()].flatMap(
+        session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
+      )
     },
     async close() {
       clearInterval(saving)

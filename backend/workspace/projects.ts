@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AppData, Project } from '@shared/contract/workspace.ts'
@@ -13,7 +14,8 @@ import { proposeSetupCommands } from './setup-commands.ts'
 
 const nameOf = (path: string) => basename(path) || path
 
-async function checkProjectFolder(path: string): Promise<string> {
+async function checkProjectFolder(given: string): Promise<string> {
+  const path = given.replace(/^~(?=$|[/\\])/, homedir())
   if (!isAbsolute(path)) throw new Error('Name the whole path of the folder, from the root on.')
   if (!(await isFolder(path))) throw new Error(`There is no folder ${path}.`)
   return resolve(path)

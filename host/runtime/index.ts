@@ -1,6 +1,7 @@
+export { notifyDesktop } from './desktop-notice.ts'
 export { DialogUnavailableError, showDialog } from './file-dialogs.ts'
 export { BrowserMissingError } from './find-browser.ts'
-export { lockInstance } from './instance-lock.ts'
+export { InstanceSilentError, lockInstance } from './instance-lock.ts'
 export { openExternal } from './open-external.ts'
 export { startRuntime } from './runtime.ts'
 export type * from './types.ts'

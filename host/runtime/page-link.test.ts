@@ -24,11 +24,11 @@ test('a broken connection loses no message, and none comes twice', async () => {
   for (const number of sent) {
     link.send({ channel: 'count', args: [number, padding] })
     if (number % 50 === 25) {
-      await vi.waitUntil(() => seen.length > number - 25)
+      await vi.waitUntil(() => seen.length > number - 25, { timeout: 15_000 })
       connection!.destroy()
     }
   }
-  await expect.poll(() => seen.length, { timeout: 5000 }).toBe(200)
+  await expect.poll(() => seen.length).toBe(200)
   expect(seen).toEqual(sent)
   server.closeAllConnections()
   server.close()

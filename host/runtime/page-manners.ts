@@ -18,7 +18,8 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
   }
   // The browser's own menu helps where text is edited or selected; elsewhere it offers what isn't ours.
   addEventListener('contextmenu', event => {
-    if (!isEdited(event) && !getSelection()?.toString()) event.preventDefault()
+    // One that the page made itself opens nothing of the browser's, and only its own menu waits for it.
+    if (event.isTrusted && !isEdited(event) && !getSelection()?.toString()) event.preventDefault()
   })
   // A file or link dropped beside every target would replace the page.
   for (const type of ['dragover', 'drop'] as const)

@@ -33,6 +33,13 @@ const plainForm = {
   ),
 }
 
+/**
+ * While its window is prepared, a page in the plain form gets this. The browser may load it anew at any moment, and
+ * prepares nothing until a load that has begun is answered.
+ */
+const WAITING_PAGE =
+  '<!doctype html><meta http-equiv="refresh" content="1"><title>Orvo</title><body style="background:#18181b">'
+
 /** Answers what the interception leads to the shell server: the road to the page, and the private schemes. */
 export function answerPrivately(
   server: ShellServer,
@@ -55,8 +62,10 @@ export function answerPrivately(
     const { scheme, authority } = found
     if (scheme === 'app') {
       // In the isolated form the page isn't here, and nobody else has business with its files.
-      if (pageOrigin === PLAIN_ORIGIN) await server.servePage(request, response, path, from, plainForm)
-      else response.writeHead(404).end()
+      if (pageOrigin !== PLAIN_ORIGIN) response.writeHead(404).end()
+      else if (server.holdsPages && request.headers.accept?.startsWith('text/html'))
+        response.writeHead(200, { ...plainForm, 'content-type': 'text/html' }).end(WAITING_PAGE)
+      else await server.servePage(request, response, path, from, plainForm)
       return
     }
     const asked = toWebRequest(request, response, `${scheme}://${authority}${path}`)

@@ -60,6 +60,7 @@ export class ShellServer {
   private readonly server: Server
   private readonly development: DevServer | null
   private gate: Promise<void> = Promise.resolve()
+  private holds = 0
 
   constructor(
     private readonly app: SchemeHandler,
@@ -94,7 +95,14 @@ export class ShellServer {
     const held = new Promise<void>(resolve => (release = resolve))
     const before = this.gate
     this.gate = before.then(() => held)
-    return release
+    this.holds++
+    return () => {
+      this.holds--
+      release()
+    }
+  }
+  get holdsPages(): boolean {
+    return this.holds > 0
   }
 
   close(): void {

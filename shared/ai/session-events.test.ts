@@ -88,9 +88,9 @@ test.each([
 
 test('two large texts without a common line are counted in no time', () => {
   const text = (word: string) => Array.from({ length: 20_000 }, (_, i) => word + i).join('\n')
-  const start = performance.now()
+  const start = process.cpuUsage()
   expect(countLineChanges(text('a'), text('b'))).toEqual({ additions: 20_000, deletions: 20_000 })
-  expect(performance.now() - start).toBeLessThan(500)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(500)
 })
 
 test.each([

@@ -1,5 +1,7 @@
 import type { AppSettings } from '../settings/app-settings.ts'
+import type { PaneBinding } from '../workspace/pane-binding-types.ts'
 import type { Command } from './define.ts'
+import type { DisplayStatus } from './terminals.ts'
 import type { AppData } from './workspace.ts'
 
 /** The page's own records, stored whole as sent; the page checks them when it reads them back. */
@@ -14,15 +16,23 @@ export interface StorageNotice {
   keptCopy?: string
 }
 
-/** Something alive that a restart would stop. */
+/** Something that runs, or ran since the backend started. */
 export interface ActivityItem {
+  /** Its runtime key. */
   key: string
-  kind: 'aiTurn' | 'automation' | 'terminal' | 'script'
+  kind: 'script' | 'shell' | 'customScript' | 'aiThread' | 'automation'
   label: string
+  /** What a pane must show to show it; absent where no pane can. */
+  binding?: PaneBinding
+  cwd?: string
+  displayStatus: DisplayStatus
+  /** Stopping it would interrupt work. */
   live: boolean
-  stop?: string
+  /** How it is stopped; absent when there is nothing to stop. */
+  stop?: 'terminalSession' | 'aiTurn'
   sessionId?: string
-  [field: string]: unknown
+  threadId?: string
+  exitCode?: number | null
 }
 
 export interface AppCommands {

@@ -3,6 +3,8 @@ import type { Command } from './define.ts'
 /** Another checkout of a repository, in a folder of its own. */
 export interface GitLinkedWorktree {
   path: string
+  /** Where the project lies in it: a project may be a folder of its repository. */
+  folder: string
   /** Null when no branch is checked out there. */
   branch: string | null
   dirty: boolean
@@ -29,6 +31,15 @@ export interface GitStatus {
   rootPath: string
 }
 
+/** Asked before work is deleted that is nowhere else. */
+export interface WorktreeDeleteConfirmation {
+  title: string
+  description: string
+  confirmLabel: string
+  cancelLabel: string
+  confirmColor: 'error'
+}
+
 /** Commands and events of this area. */
 export interface GitCommands {
   get_git_status: Command<{ cwd: string }, GitStatus | null>
@@ -47,6 +58,10 @@ export interface GitCommands {
   set_git_worktree_name: Command<
     { projectCwd: string; worktreePath: string; name: string; onlyIfUnnamed: boolean },
     GitLinkedWorktree | null
+  >
+  get_git_worktree_delete_confirmation: Command<
+    { projectCwd: string; worktreePath: string },
+    WorktreeDeleteConfirmation | null
   >
   delete_git_worktree: Command<
     { projectCwd: string; worktreePath: string },

@@ -135,6 +135,8 @@ export interface TerminalsCommands {
     TerminalAttachment
   >
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputReply>
+  /** Whether the shell waits at its prompt and has really run this line: printed text can pretend to be a command. */
+  can_rerun_shell_command: Command<{ paneId: string; command: string }, boolean>
   resize_terminal_view: Command<TerminalView & TerminalSize, null>
   /** Tells how much of the output a view has drawn: the backend sends only so far ahead of it. */
   confirm_terminal_output: Command<TerminalView & { epoch: number; offset: number }, null>
@@ -145,6 +147,8 @@ export interface TerminalsCommands {
   restart_terminal_panes: Panes
   stop_terminal_panes: Panes
   drop_terminal_pane: Command<{ paneId: string }, null>
+  /** Ends and forgets what runs in an environment that is being removed, or only if its folder is gone. */
+  release_env_terminal_runtimes: Command<{ envId: string; onlyIfGone?: true }, null>
   clear_terminal_pane: Command<{ paneId: string }, TerminalPaneState>
   clear_terminal_history: Command<{ key: string }, null>
   stop_session: Command<{ sessionId: string }, null>

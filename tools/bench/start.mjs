@@ -38,7 +38,7 @@ export async function openApp(folder) {
   }
   const browser = await chromium.connectOverCDP(address)
   const page = browser.contexts()[0].pages()[0]
-  await page.getByLabel('Project explorer').waitFor()
+  await page.getByLabel('Project explorer', { exact: true }).waitFor()
   const shown = await page.evaluate(
     () => performance.timeOrigin + performance.getEntriesByName('orvo-shell')[0].startTime,
   )

@@ -165,7 +165,7 @@ async function showTabs(page, tabs) {
     })
   }, tabs)
   await page.reload()
-  await page.getByLabel('Project explorer').waitFor()
+  await page.getByLabel('Project explorer', { exact: true }).waitFor()
   await page.evaluate(installProbe)
 }
 const tab = (id, root) => ({ id, kind: 'workspace', name: id, root, dirty: false, readOnly: false })

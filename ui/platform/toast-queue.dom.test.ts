@@ -1,6 +1,6 @@
 import UApp from '@nuxt/ui/components/App.vue'
 import { mount } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { installToastQueue, useToastQueue } from './toast-queue.ts'
 
@@ -15,7 +15,7 @@ test('a toast can be changed and removed in the same breath in which it was adde
   const queue = useToastQueue()
   queue.add({ id: 'a', title: 'First', duration: 0 })
   queue.update('a', { description: 'Second' })
-  await vi.waitFor(() => expect(document.body.textContent).toContain('Second'))
+  await expect.poll(() => document.body.textContent).toContain('Second')
   expect(queue.toasts.value[0]).toMatchObject({ title: 'First', duration: 0 })
 
   queue.update('a', { description: 'Third' })

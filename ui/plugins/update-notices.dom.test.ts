@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { createApp, nextTick } from 'vue'
 import { setActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
@@ -16,7 +16,7 @@ test('an update is announced once, and what it brought after the first start', a
     setActivePlatformAdapter({ app: { getVersion: async () => version } } as PlatformAdapter)
     installUpdateNotices()
     state.ready = true
-    await vi.waitFor(() => expect(localStorage.getItem('orvo.updates.last-version')).toBe(version))
+    await expect.poll(() => localStorage.getItem('orvo.updates.last-version')).toBe(version)
   }
   const titles = () => toasts.value.map(({ title }) => title)
 

@@ -7,7 +7,6 @@ const WAITING: ReadonlySet<string> = new Set([
   'general.glance-enabled',
   'general.glance-click',
   'general.glance-expand',
-  'general.explorer-tabs',
   'general.artifact-open',
   'general.recent-artifacts',
   'terminal.block-terminal',
@@ -18,8 +17,6 @@ const WAITING: ReadonlySet<string> = new Set([
   'appearance.pinned-rail-side',
   'appearance.pinned-rail-narrow',
   'appearance.active-pane-border-animation',
-  'appearance.environments-tree',
-  'appearance.spaces-filter-tabs',
   'appearance.ai-animations',
 ])
 

@@ -62,10 +62,14 @@ export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }:
   return !!leaf && (replace || !leaf.binding)
 }
 
-/** The project to which most panes of a tab belong. */
+/** The project to which most panes of a tab belong, or else the one in whose space it is. */
 export function getTabProjectId(store: Velmora, tabId: string): string | null {
-  const root = store.state.tabs.find(({ id }) => id === tabId)?.root ?? null
-  return dominantPaneBindingKey(root, binding => store.getProjectForBinding(binding)?.id ?? null)
+  const tab = store.state.tabs.find(({ id }) => id === tabId)
+  const shown = dominantPaneBindingKey(
+    tab?.root ?? null,
+    binding => store.getProjectForBinding(binding)?.id ?? null,
+  )
+  return shown ?? tab?.spaceProjectId ?? null
 }
 
 /** What can be put there: of one project or of all, and of one kind or of every one. */

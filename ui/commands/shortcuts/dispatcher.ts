@@ -3,6 +3,7 @@ import { ref } from 'vue'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { emptyPaneHandlers } from './handlers/empty-pane.ts'
+import { environmentHandlers } from './handlers/environments.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
 import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
@@ -14,11 +15,24 @@ import {
   findShortcutActionsForEvent,
   loadKeyboardLayoutMap,
 } from './key-events.ts'
+import { keyboardFocusPulse } from './registries.ts'
 import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
 /** A feature adds its group. */
-const GROUPS = [globalHandlers, paneHandlers, tabHandlers, explorerHandlers, spaceHandlers, emptyPaneHandlers]
+const GROUPS = [
+  globalHandlers,
+  paneHandlers,
+  tabHandlers,
+  explorerHandlers,
+  environmentHandlers,
+  spaceHandlers,
+  emptyPaneHandlers,
+]
+
+/** The commands that lead to another pane. */
+const NAVIGATION =
+  /^(focusPane|switchStackTab|goTo|cycleRecent|navigate(Back|Forward)|(next|previous)WorkspaceTab)/
 
 let handlers: ShortcutHandlers | undefined
 const getHandlers = () => (handlers ??= Object.assign({}, ...GROUPS.map(group => group(useVelmora()))))
@@ -37,7 +51,8 @@ export function dispatchShortcutAction(id: string): boolean {
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.repeat || event.isComposing) return false
-  const { state } = useVelmora()
+  const { state, activePaneId } = useVelmora()
+  const before = activePaneId.value
   const bindings = useShortcutBindings().value
   const scopes = resolveShortcutScopes(event.target, { treatAsNonEditable: inTerminal })
   const gating = getShortcutFeatureGates(state.settings)
@@ -46,6 +61,8 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
     if (!dispatchShortcutAction(id)) continue
     event.preventDefault()
+    const paneId = activePaneId.value
+    if (paneId && paneId !== before && NAVIGATION.test(id)) keyboardFocusPulse.value = { paneId }
     return true
   }
   return false

@@ -1,4 +1,5 @@
-import { onScopeDispose, ref } from 'vue'
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { onScopeDispose, ref, shallowRef } from 'vue'
 
 export interface KeyedRegistry<T> {
   /** Until the surrounding component ends. A newer one under the same key goes first. */
@@ -41,10 +42,14 @@ export interface TerminalPaneHandle {
 export const terminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
+/** The pane to which a key has just led, so that it can show itself; another object every time. */
+export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
+
 /** Counts up to ask the tab strip to let the active tab's name be edited. */
 export const tabRenameRequest = ref(0)
 
 export type ExplorerRowVerb =
+  | 'stop'
   | 'rename'
   | 'openInNewTab'
   | 'openTerminal'
@@ -58,6 +63,12 @@ export interface ExplorerTree {
   revealActive: () => void
   /** Does this with the row that has the keyboard. */
   actOnRow: (verb: ExplorerRowVerb) => boolean
+  /** Reads anew what the panel lists; absent where nothing needs it. */
+  refresh?: () => unknown
+  /** Opens or closes all rows; none when there is nothing to open. */
+  expansionItems: () => DropdownMenuItem[]
+  /** Whether the row of the focused pane is among its rows. */
+  showsActiveRow: () => boolean
 }
 /** The panels of the explorer, by their id. */
 export const explorerTrees = createKeyedRegistry<ExplorerTree>()

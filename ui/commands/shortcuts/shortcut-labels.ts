@@ -52,6 +52,11 @@ export function formatShortcutLabel(binding: string | null | undefined): string 
   const text = normalizeShortcutBinding(binding)
   return text && text.replace('Mod', getShortcutPlatform() === 'mac' ? 'Cmd' : 'Ctrl')
 }
+/** In the words that assistive technology reads; nothing without a binding. */
+export function toAriaKeyShortcuts(binding: string | null | undefined): string | undefined {
+  const words = { Mod: getShortcutPlatform() === 'mac' ? 'Meta' : 'Control', Ctrl: 'Control' }
+  return normalizeShortcutBinding(binding)?.replace(/\b(Mod|Ctrl)\b/g, name => words[name as 'Mod'])
+}
 
 let bindings: ComputedRef<ShortcutBindings> | undefined
 /** What each command is bound to now. */

@@ -4,6 +4,10 @@ import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
 
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
-  const dialog = useOverlay().create(ConfirmationModal, { destroyOnClose: true })
-  setConfirmationPresenter(async options => (await dialog.open(options).result) ?? false)
+  const overlay = useOverlay()
+  // A dialog that was destroyed can't be opened again: each question has its own.
+  setConfirmationPresenter(
+    async options =>
+      (await overlay.create(ConfirmationModal, { destroyOnClose: true }).open(options).result) ?? false,
+  )
 }

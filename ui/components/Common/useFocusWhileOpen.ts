@@ -1,19 +1,19 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, type Ref, watch } from 'vue'
+import { useReturnToPane } from '@/components/Workspace/menu-focus.ts'
 
 const hasNoFocus = () => !document.activeElement || document.activeElement === document.body
 
-/** Keeps the focus in a page while it is open, and puts it back where it was when it closes. */
+/** Keeps the focus in a page while it is open; then it goes back to where the person worked. */
 export function useFocusWhileOpen(page: Readonly<Ref<HTMLElement | null>>, open: () => boolean): void {
-  let before: HTMLElement | null = null
+  const returnToPane = useReturnToPane()
   watch(
     open,
-    async isOpen => {
-      if (isOpen) before = document.activeElement instanceof HTMLElement ? document.activeElement : null
+    async (isOpen, wasOpen) => {
       // Only what is shown can take the focus.
       await nextTick()
       if (isOpen) page.value?.focus({ preventScroll: true })
-      else if (hasNoFocus()) before?.focus({ preventScroll: true })
+      else if (wasOpen) returnToPane()
     },
     { immediate: true },
   )

@@ -1,4 +1,5 @@
-import { onScopeDispose, watch } from 'vue'
+import { useResizeObserver } from '@vueuse/core'
+import { onScopeDispose, shallowRef, watch } from 'vue'
 
 const TOLERANCE_PX = 0.5
 
@@ -6,16 +7,18 @@ const TOLERANCE_PX = 0.5
 export function useScrollTabIntoView(options: {
   scroller: () => HTMLElement | null
   selectedKey: () => string | null
-  findTab: (scroller: HTMLElement, key: string) => Element | null
+  findTab: (scroller: HTMLElement, key: string) => HTMLElement | null
   axis?: () => 'horizontal' | 'vertical'
 }): void {
   let frame = 0
+  const selected = shallowRef<HTMLElement | null>(null)
   function check(): void {
     frame = 0
     const scroller = options.scroller()
     const key = options.selectedKey()
-    const tab = scroller && key && options.findTab(scroller, key)
-    if (!tab) return
+    const tab = (scroller && key && options.findTab(scroller, key)) || null
+    selected.value = tab
+    if (!scroller || !tab) return
     const [outer, inner] = [scroller.getBoundingClientRect(), tab.getBoundingClientRect()]
     const isCut =
       options.axis?.() === 'vertical'
@@ -23,6 +26,9 @@ export function useScrollTabIntoView(options: {
         : inner.left < outer.left - TOLERANCE_PX || inner.right > outer.right + TOLERANCE_PX
     if (isCut) tab.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' })
   }
-  watch(options.selectedKey, key => key && (frame ||= requestAnimationFrame(check)), { immediate: true })
+  const checkSoon = () => void (frame ||= requestAnimationFrame(check))
+  watch(options.selectedKey, key => key && checkSoon(), { immediate: true })
+  // A tab grows when it gets another name.
+  useResizeObserver(selected, checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))
 }

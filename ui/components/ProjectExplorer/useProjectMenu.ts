@@ -1,21 +1,21 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Project } from '@shared/contract/workspace.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** What can be done with a project, wherever it is shown. */
 export function useProjectMenu(): (project: Project) => DropdownMenuItem[][] {
   const store = useVelmora()
+  const kbds = useShortcutKbds()
+  const { locate } = useLocateProjectFolder()
   const attempt = (work: Promise<unknown>) =>
     void work.catch(
       (error: unknown) => (store.state.error = error instanceof Error ? error.message : String(error)),
     )
 
-  async function locate(id: string): Promise<void> {
-    const result = await store.relocateProject(id)
-    if (!result.ok && 'error' in result) throw new Error(result.error)
-  }
   return project => {
     const { id, path } = project
     const missing = store.isProjectFolderMissing(id)
@@ -38,6 +38,8 @@ export function useProjectMenu(): (project: Project) => DropdownMenuItem[][] {
         {
           label: 'Open terminal',
           icon: 'i-lucide-square-terminal',
+          kbds: kbds('openExplorerRowTerminal'),
+          class: 'pane-open-target',
           disabled: missing,
           onSelect: () => attempt(store.openShellInNewDedicatedTab(createProjectShellBinding(project))),
         },
@@ -58,6 +60,7 @@ export function useProjectMenu(): (project: Project) => DropdownMenuItem[][] {
         {
           label: 'Remove project',
           icon: 'i-lucide-trash-2',
+          kbds: kbds('deleteExplorerRow'),
           color: 'error',
           onSelect: () => attempt(store.removeProject(id)),
         },

@@ -1,7 +1,8 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
-import type { ScriptsRow } from '@/model/explorer/scripts-tree.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { type ScriptsRow, scriptsRowShell } from '@/model/explorer/scripts-tree.ts'
+import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useProjectMenu } from './useProjectMenu.ts'
 
@@ -9,20 +10,27 @@ export interface ScriptsRowActions {
   labelOf: (row: ScriptsRow) => string
   activate: (row: ScriptsRow) => void
   menuOf: (row: ScriptsRow) => DropdownMenuItem[][]
+  /** A new terminal at the place of the row. */
+  openTerminal: (row: ScriptsRow) => void
   /** What is dragged into the workspace with the row, if anything. */
   bindingOf: (row: ScriptsRow) => PaneBinding | null
-  rowIdOf: (binding: PaneBinding) => string | null
 }
 
 /** What the rows of the scripts panel do. */
 export function useScriptsRowActions(): ScriptsRowActions {
   const store = useVelmora()
+  const { locate } = useLocateProjectFolder()
   const projectMenu = useProjectMenu()
+  const kbds = useShortcutKbds()
   const attempt = (work: Promise<unknown>) =>
     void work.catch(
       (error: unknown) => (store.state.error = error instanceof Error ? error.message : String(error)),
     )
 
+  function openTerminal(row: ScriptsRow): void {
+    const shell = scriptsRowShell(row)
+    if (shell) attempt(store.openShellInNewDedicatedTab(shell))
+  }
   function pinItem(row: ScriptsRow): DropdownMenuItem[] {
     if (row.kind !== 'group' && row.kind !== 'script' && row.kind !== 'terminal') return []
     const noun = row.kind === 'group' ? (row.group.sourceType === 'node' ? 'package' : 'group') : row.kind
@@ -35,12 +43,14 @@ export function useScriptsRowActions(): ScriptsRowActions {
       {
         label: `${row.pinned ? 'Unpin' : 'Pin'} ${noun}`,
         icon: row.pinned ? 'i-lucide-pin-off' : 'i-lucide-pin',
+        kbds: kbds('toggleExplorerRowPinned'),
         onSelect: () => toggle(row.id),
       },
     ]
   }
 
   return {
+    openTerminal,
     labelOf(row) {
       switch (row.kind) {
         case 'project':
@@ -69,28 +79,25 @@ export function useScriptsRowActions(): ScriptsRowActions {
       else if (row.kind === 'dashboard') store.openDashboard(row.id)
       else if (row.kind === 'toggle') store.toggleExplorerList(row.listId)
       else if (row.kind === 'add-script') store.createProjectScript(row.projectId!)
-      else attempt(store.relocateProject(row.projectId!))
+      else attempt(locate(row.projectId!))
     },
     menuOf(row) {
       switch (row.kind) {
         case 'project':
+          return projectMenu(row.project)
+        case 'group':
           return [
-            ...projectMenu(row.project),
             [
               {
-                label: 'Expand all',
-                icon: 'i-lucide-unfold-vertical',
-                onSelect: () => store.setAllExplorerRowsExpanded(true),
-              },
-              {
-                label: 'Collapse all',
-                icon: 'i-lucide-fold-vertical',
-                onSelect: () => store.setAllExplorerRowsExpanded(false),
+                label: 'Open terminal',
+                icon: 'i-lucide-square-terminal',
+                kbds: kbds('openExplorerRowTerminal'),
+                class: 'pane-open-target',
+                onSelect: () => openTerminal(row),
               },
             ],
+            pinItem(row),
           ]
-        case 'group':
-          return [pinItem(row)]
         case 'script': {
           const { scriptId, projectId } = row
           return [
@@ -103,6 +110,7 @@ export function useScriptsRowActions(): ScriptsRowActions {
               {
                 label: 'Open in new tab',
                 icon: 'i-lucide-square-plus',
+                kbds: kbds('openExplorerRowInNewTab'),
                 onSelect: () => attempt(store.openScriptInNewTab(scriptId)),
               },
               {
@@ -133,13 +141,20 @@ export function useScriptsRowActions(): ScriptsRowActions {
           return [
             [
               {
+                label: 'Open',
+                icon: 'i-lucide-square-terminal',
+                onSelect: () => attempt(store.openShellInDedicatedTab(row.binding)),
+              },
+              {
                 label: 'New terminal here',
                 icon: 'i-lucide-square-plus',
-                onSelect: () => attempt(store.openShellInNewDedicatedTab(row.binding)),
+                kbds: kbds('openExplorerRowTerminal'),
+                onSelect: () => openTerminal(row),
               },
               {
                 label: 'Rename terminal…',
                 icon: 'i-lucide-pencil',
+                kbds: kbds('renameExplorerRow'),
                 onSelect: () => store.promptRenameShell(row.binding),
               },
             ],
@@ -173,10 +188,6 @@ export function useScriptsRowActions(): ScriptsRowActions {
     bindingOf(row) {
       if (row.kind === 'script') return { kind: 'script', scriptId: row.scriptId }
       return row.kind === 'terminal' ? row.binding : null
-    },
-    rowIdOf(binding) {
-      if (binding.kind === 'script') return binding.scriptId
-      return binding.kind === 'shell' ? getShellLocationKey(binding) : null
     },
   }
 }

@@ -1,7 +1,6 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { createPackageShellBinding, createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
 import type { ExplorerRowVerb } from '@/commands/shortcuts/registries.ts'
-import type { ScriptsRow } from '@/model/explorer/scripts-tree.ts'
+import { type ScriptsRow, scriptsRowShell } from '@/model/explorer/scripts-tree.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -17,37 +16,31 @@ export function useScriptsRowVerbs(): (row: ScriptsRow, verb: ExplorerRowVerb) =
     const move = (to: number, side: 'before' | 'after') =>
       projects[to] ? () => store.reorderProjects(project.id, projects[to]!, side) : undefined
     return {
-      openTerminal: () => store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
       moveProjectUp: move(at - 1, 'before'),
       moveProjectDown: move(at + 1, 'after'),
       delete: () => store.removeProject(project.id),
     }
   }
   function verbsOf(row: ScriptsRow): Verbs {
+    const shell = scriptsRowShell(row)
+    const openTerminal = shell ? () => store.openShellInNewDedicatedTab(shell) : undefined
     switch (row.kind) {
       case 'project':
-        return row.missing ? {} : ofProject(row.project)
-      case 'group': {
-        const shell = createPackageShellBinding({ id: row.projectId! }, row.group)
-        return {
-          openTerminal: () => store.openShellInNewDedicatedTab(shell),
-          togglePinned: () => store.togglePinnedGroup(row.id),
-        }
-      }
+        return row.missing ? {} : { openTerminal, ...ofProject(row.project) }
+      case 'group':
+        return { openTerminal, togglePinned: () => store.togglePinnedGroup(row.id) }
       case 'script':
         return {
           openInNewTab: () => store.openScriptInNewTab(row.scriptId),
           togglePinned: () => store.togglePinnedScript(row.id),
         }
-      case 'terminal': {
-        const open = () => store.openShellInNewDedicatedTab(row.binding)
+      case 'terminal':
         return {
-          openInNewTab: open,
-          openTerminal: open,
+          openInNewTab: () => store.openShellInNewTab(row.binding),
+          openTerminal,
           rename: () => store.promptRenameShell(row.binding),
           togglePinned: () => store.togglePinnedShell(row.id),
         }
-      }
       default:
         return {}
     }

@@ -11,6 +11,7 @@ export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
     const { id } = project
     const projects = store.spaceProjects.value
     const at = projects.findIndex(other => other.id === id)
+    const tabIds = store.tabsOfSpace(id).map(tab => tab.id)
     const [previous, next] = [projects[at - 1], projects[at + 1]]
     return [
       [
@@ -19,6 +20,12 @@ export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
           label: 'Hide from rail',
           icon: 'i-lucide-eye-off',
           onSelect: () => store.setSpaceHidden(id, true),
+        },
+        {
+          label: 'Close all tabs in space',
+          icon: 'i-lucide-x',
+          disabled: !tabIds.length,
+          onSelect: () => void store.closeTabsBatch(tabIds),
         },
       ],
       [

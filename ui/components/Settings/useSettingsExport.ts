@@ -3,7 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { getActivePlatformAdapter, invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { buildSettingsFile, serializeSettingsFile, SETTINGS_FILE_NAME } from '@/settings/settings-file.ts'
 import { cloneSettings } from '@/settings/settings-snapshots.ts'
-import { state } from '@/store/app/state.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import SettingsExportModal from './SettingsExportModal.vue'
 
 /** Saves the text where the person wants it; gives the name of the file, or null when they don't. */
@@ -20,11 +20,14 @@ async function saveSettingsFile(contents: string): Promise<string | null> {
 export function useSettingsExport(): { exportSettings: () => Promise<void> } {
   const dialog = useOverlay().create(SettingsExportModal, { destroyOnClose: true })
   const toasts = useToastQueue()
+  const { flushSettingsAutosave, state } = useVelmora()
   return {
     async exportSettings() {
       const choice = await dialog.open().result
       if (!choice) return
       try {
+        // What was changed a moment ago belongs into the file too.
+        await flushSettingsAutosave()
         const appVersion = await getActivePlatformAdapter().app.getVersion()
         const file = buildSettingsFile(cloneSettings(state.settings), {
           ...choice,

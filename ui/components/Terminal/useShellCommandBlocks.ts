@@ -25,8 +25,8 @@ interface ShellCommandBlocks {
   isPromptEmpty: Ref<boolean>
 }
 
-/** The text from a line to the cursor. */
-function readToCursor({ buffer }: Terminal, firstRow: number): string {
+/** The text from a place to the cursor. */
+function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): string {
   const { baseY, cursorY, cursorX } = buffer.active
   const lastRow = baseY + cursorY
   let text = ''
@@ -34,7 +34,8 @@ function readToCursor({ buffer }: Terminal, firstRow: number): string {
     const line = buffer.active.getLine(row)
     if (!line || (row === lastRow && !cursorX)) break
     if (row > firstRow && !line.isWrapped) text += '\n'
-    text += line.translateToString(true, 0, row === lastRow ? cursorX : undefined)
+    const from = row === firstRow ? firstColumn : 0
+    text += line.translateToString(true, from, row === lastRow ? cursorX : undefined)
   }
   return text
 }
@@ -68,7 +69,8 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
     }
 
     function begin(block: ShellCommandBlock): void {
-      const input = readInput()
+      const typed =
+        prompt && !block.isCertain ? readToCursor(widget, prompt.marker.line, prompt.column).trim() : ''
       const isPromptLeft = prompt && !prompt.marker.isDisposed
       const marker = isPromptLeft ? prompt!.marker : widget.registerMarker(-1)
       const output = widget.registerMarker(0)
@@ -79,11 +81,10 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         output.dispose()
         return
       }
-      // Shells may keep a line that begins with a blank out of their history, and then tell the one before.
-      const isHidden = /^\s+\S/.test(input) && !block.command.trim().startsWith(input.trim())
+      const isOther = typed !== '' && typed !== block.command.trim()
       const entry: ShellCommandBlockEntry = shallowReactive({
-        block: isHidden ? { ...block, command: input.trim() } : block,
-        isExact: !isHidden,
+        block: isOther ? { ...block, command: typed } : block,
+        isExact: !isOther,
         element: null,
         output: '',
         dispose() {
@@ -130,9 +131,10 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         return false
       }),
       widget.onWriteParsed(() => {
-        const { baseY, cursorY } = widget.buffer.active
-        isPromptEmpty.value =
-          parser.atPrompt && prompt?.marker.line === baseY + cursorY && !readInput().trim()
+        const { baseY, cursorY, cursorX } = widget.buffer.active
+        const isAtStart = prompt?.marker.line === baseY + cursorY && prompt.column === cursorX
+        // A prompt may have a second part at the far end of its line.
+        isPromptEmpty.value = parser.atPrompt && isAtStart && /^(\s\s|\s*$)/.test(readInput())
       }),
     ]
     return () => {

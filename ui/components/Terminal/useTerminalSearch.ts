@@ -73,7 +73,13 @@ export function useTerminalSearch(options: SearchOptions): TerminalSearch {
     const own = ++running
     const held = isNew ? undefined : starts.value[search.index]
     let found: number[] = []
-    if (search.open && key && term)
+    const terminal = options.terminal.value
+    if (search.open && terminal?.buffer.active.type === 'alternate') {
+      // What a full-screen program shows is nowhere but in the widget.
+      const pattern = buildSearchPattern(term, search)
+      const shown = pattern ? findInTerminal(terminal, pattern) : []
+      found = shown.map(({ row, column }) => row * terminal.cols + column)
+    } else if (search.open && key && term)
       try {
         const { matches } = await invokeBackend('search_terminal_pane', {
           key,

@@ -3,7 +3,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="alertdialog"], [role="menu"]'
 
 /** Where the person last was outside of menus and dialogs. */
-let place: HTMLElement | null = null
+let findPlace = (): HTMLElement | null => null
 /** The last wish of a pane for the keyboard when they went into a menu or dialog. */
 let requestAtLeaving: object | null = null
 let isWatching = false
@@ -17,7 +17,7 @@ function watchPlaces(): void {
     if (!(target instanceof HTMLElement)) return
     const wasInLayer = isInLayer
     isInLayer = target.closest(LAYERS) !== null
-    if (!isInLayer) place = target
+    if (!isInLayer) findPlace = () => target
     else if (!wasInLayer) requestAtLeaving = state.paneFocusRequest
   })
 }
@@ -35,6 +35,7 @@ export function useReturnToPane(): () => void {
       const paneId = activePaneId.value
       const holder = document.activeElement
       if (holder !== document.body && holder?.checkVisibility()) return
+      const place = findPlace()
       const isUnmoved = state.paneFocusRequest === requestAtLeaving
       if (place?.checkVisibility() && (!paneId || (isUnmoved && place.closest('[role="tree"]'))))
         place.focus()
@@ -44,6 +45,11 @@ export function useReturnToPane(): () => void {
     })
 }
 
+/** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
+export function continueInExplorer(): void {
+  findPlace = () => document.querySelector<HTMLElement>('[role="tree"] [role="treeitem"][tabindex="0"]')
+}
+
 /** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */
 export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
   const returnToPane = useReturnToPane()
@@ -51,6 +57,25 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
     onCloseAutoFocus(event) {
       event.preventDefault()
       returnToPane()
+    },
+  }
+}
+
+const CONTROLS = ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
+
+/** For dialogs with something to choose: the keyboard begins there, not at the button that closes them. */
+export function useDialogFocus(): {
+  onOpenAutoFocus: (event: Event) => void
+  onCloseAutoFocus: (event: Event) => void
+} {
+  return {
+    ...useFocusAfterMenu(),
+    onOpenAutoFocus(event) {
+      const dialog = event.target as HTMLElement
+      const control = dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`)
+      if (!control) return
+      event.preventDefault()
+      control.focus()
     },
   }
 }

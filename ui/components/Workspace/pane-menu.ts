@@ -2,6 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import type { LayoutStack } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef } from 'vue'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
+import { paneRenameHandles } from '@/commands/shortcuts/registries.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { PaneScope } from './pane-scope.ts'
@@ -14,6 +15,14 @@ function fullscreenItem(isOn: boolean, kbds: Kbds, onSelect: () => void): Dropdo
     icon: isOn ? 'i-lucide-minimize' : 'i-lucide-maximize',
     kbds: kbds('togglePaneFullscreen'),
     onSelect,
+  }
+}
+function renameItem(paneId: string, kbds: Kbds): DropdownMenuItem {
+  return {
+    label: 'Rename…',
+    icon: 'i-lucide-pencil',
+    kbds: kbds('renameCurrentPane'),
+    onSelect: () => void paneRenameHandles.get(paneId)?.rename(),
   }
 }
 function moveToTabItem(tabId: string, paneId: string, kbds: Kbds): DropdownMenuItem {
@@ -41,11 +50,15 @@ function moveToTabItem(tabId: string, paneId: string, kbds: Kbds): DropdownMenuI
 export function usePaneMenu(
   scope: PaneScope,
   own: () => DropdownMenuItem[],
+  { withRename = false } = {},
 ): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
   const kbds = useShortcutKbds()
   return computed(() => {
     const { tabId, paneId, pane, fullscreen } = scope
+    // A terminal offers it itself.
+    const canRename = withRename && pane.binding?.kind !== 'shell'
+    const first = canRename ? [...own(), renameItem(paneId, kbds)] : own()
     const layout: DropdownMenuItem[] = [
       fullscreenItem(fullscreen, kbds, () => store.togglePaneFullscreen(tabId, paneId)),
       {
@@ -86,7 +99,7 @@ export function usePaneMenu(
         onSelect: () => store.closeTabPane(tabId, paneId),
       },
     ]
-    return [own(), layout, end].filter(group => group.length)
+    return [first, layout, end].filter(group => group.length)
   })
 }
 
@@ -110,15 +123,21 @@ export function useStackTabMenu(
         kbds: kbds('closeCurrentPane'),
         onSelect: () => store.closeTabPane(tabId, paneId),
       },
-      { label: 'Close other tabs', onSelect: () => store.closeTabPanes(tabId, others) },
+      {
+        label: 'Close other tabs',
+        icon: 'i-lucide-panel-top-close',
+        onSelect: () => store.closeTabPanes(tabId, others),
+      },
     ]
     if (index < ids.length - 1)
       closing.push({
         label: 'Close tabs to the right',
+        icon: 'i-lucide-arrow-right-to-line',
         onSelect: () => store.closeTabPanes(tabId, ids.slice(index + 1)),
       })
     return [
       [
+        renameItem(paneId, kbds),
         {
           label: 'Move out of stack',
           icon: 'i-lucide-panel-right-open',

@@ -40,6 +40,23 @@ function runItems(store: Velmora, kbds: Kbds, tab: WorkspaceTab | null): Dropdow
   ]
 }
 
+function moveToSpaceItem(store: Velmora, tab: WorkspaceTab): DropdownMenuItem {
+  const current = tab.spaceProjectId ?? null
+  const space = (label: string, id: string | null): DropdownMenuItem => ({
+    label,
+    type: 'checkbox',
+    checked: current === id,
+    disabled: current === id,
+    onSelect: () => store.setTabSpace(tab.id, id),
+  })
+  const projects = [...store.spaceProjects.value, ...store.hiddenSpaceProjects.value]
+  return {
+    label: 'Move to space',
+    icon: 'i-lucide-panels-top-left',
+    children: [projects.map(({ id, name }) => space(name, id)), [space('Automatic', null)]],
+  }
+}
+
 /** What can be done with a tab. Some keys act on the shown tab only, so only there they are taught. */
 export function useWorkspaceTabMenu(
   target: () => WorkspaceTab,
@@ -50,7 +67,8 @@ export function useWorkspaceTabMenu(
   const lists = useWorkspaceListItems()
   return computed(() => {
     const tab = target()
-    const { tabs, activeTabId } = store.state
+    const { activeTabId } = store.state
+    const tabs = store.visibleTabs.value
     const ownKbds: Kbds = id => (tab.id === activeTabId ? allKbds(id) : [])
     const naming: DropdownMenuItem[] = rename
       ? [
@@ -112,6 +130,7 @@ export function useWorkspaceTabMenu(
         onSelect: () => void store.promptDeleteDashboard(tab.id),
       })
     const opening: DropdownMenuItem[] = [
+      moveToSpaceItem(store, tab),
       {
         label: 'Duplicate tab',
         icon: 'i-lucide-copy',

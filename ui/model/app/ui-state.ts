@@ -39,7 +39,8 @@ export function restoreUiState(
   { workspace, explorer }: StoredUiState,
   projectIds: ReadonlySet<string>,
 ): void {
-  state.explorer = restoreExplorer(explorer, projectIds)
+  // The object stays, since parts of the store hold on to it.
+  Object.assign(state.explorer, restoreExplorer(explorer, projectIds))
   state.onboarding = normalizeOnboardingState(explorer.onboarding)
   state.explorerPane = normalizeExplorerPaneState(workspace.explorerPane, state.explorerPane)
   state.envSidePane = restoreSidePane(workspace.envSidePane)

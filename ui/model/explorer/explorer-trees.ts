@@ -14,6 +14,9 @@ export const EXPLORER_TREES: readonly { value: ExplorerTreeId; label: string; ic
   { value: 'activity', label: 'Activity', icon: 'lucide:activity' },
 ]
 
+/** Marks the drag of a panel's tab. */
+export const EXPLORER_PANEL_DRAG = 'application/x-velmora-explorer-panel'
+
 export function isExplorerTreeId(value: unknown): value is ExplorerTreeId {
   return EXPLORER_TREE_IDS.includes(value as ExplorerTreeId)
 }

@@ -1,5 +1,5 @@
 import type { Project, SavedDashboard, ScriptGroup } from '@shared/contract/workspace.ts'
-import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
   applyShellLabel,
   createPackageShellBinding,
@@ -10,7 +10,7 @@ import type { ExplorerState } from './state.ts'
 
 export type ScriptsRow = {
   id: string
-  /** The project's own row is 0. */
+  /** The project's own row is 0; where one project is shown alone, what lies in it is. */
   depth: number
   projectId: string | null
 } & (
@@ -24,16 +24,17 @@ export type ScriptsRow = {
   | { kind: 'folder-missing' | 'add-script' }
 )
 
-export const ROW_HEIGHTS: Readonly<Record<ScriptsRow['kind'], number>> = {
-  project: 32,
-  section: 32,
-  group: 28,
-  script: 28,
-  terminal: 28,
-  dashboard: 28,
-  toggle: 26,
-  'folder-missing': 28,
-  'add-script': 28,
+/** The row that stands for what a pane shows. */
+export function scriptsRowIdOf(binding: PaneBinding | null): string | null {
+  if (binding?.kind === 'script') return binding.scriptId
+  return binding?.kind === 'shell' ? getShellLocationKey(binding) : null
+}
+
+/** The terminal that belongs to the place of a row. */
+export function scriptsRowShell(row: ScriptsRow): ShellBinding | null {
+  if (row.kind === 'terminal') return row.binding
+  if (row.kind === 'project') return row.missing ? null : createProjectShellBinding(row.project)
+  return row.kind === 'group' ? createPackageShellBinding({ id: row.projectId! }, row.group) : null
 }
 
 interface Source {
@@ -122,7 +123,7 @@ export function buildScriptsRows(source: Source): ScriptsRow[] {
   function projectRows(project: Project): ScriptsRow[] {
     const { id: projectId, scriptGroups } = project
     const missing = source.missingProjectIds.includes(projectId)
-    const expanded = isOpen(projectId)
+    const expanded = projectId === source.spaceProjectId || isOpen(projectId)
     const row: ScriptsRow = {
       id: projectId,
       kind: 'project',
@@ -163,5 +164,8 @@ export function buildScriptsRows(source: Source): ScriptsRow[] {
         ...(isOpen(sectionId) ? shared.map(dashboard => dashboardRow(dashboard, null)) : []),
       ]
     : []
-  return [...byOrder(explorer.projectOrder)(shown).flatMap(projectRows), ...section]
+  const rows = byOrder(explorer.projectOrder)(shown).flatMap(projectRows)
+  // The header names the project that is shown alone.
+  if (space) return rows.slice(1).map(row => ({ ...row, depth: row.depth - 1 }))
+  return [...rows, ...section]
 }

@@ -1,3 +1,4 @@
+import type { ActivityItem } from '@shared/contract/app.ts'
 import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.ts'
 
 export interface PanelChipSnooze {
@@ -42,8 +43,15 @@ export interface ExplorerPaneState {
   size: number
 }
 
+/** What the backend said last of everything that runs or ran. */
+export interface ActivityState {
+  items: ActivityItem[]
+  loaded: boolean
+}
+
 /** The explorer column. */
 export interface ExplorerAreaState {
+  activity: ActivityState
   explorer: ExplorerState
   explorerPane: ExplorerPaneState
   envSidePane: { collapsed: boolean; width: number }
@@ -75,6 +83,7 @@ export function defaultExplorerState(): ExplorerState {
 
 export function defaultExplorerAreaState(explorerPane: ExplorerPaneState): ExplorerAreaState {
   return {
+    activity: { items: [], loaded: false },
     explorer: defaultExplorerState(),
     explorerPane,
     envSidePane: { collapsed: false, width: 220 },

@@ -2,7 +2,8 @@
 export type ShellIntegrationMark =
   /** A prompt begins, or has ended where the input begins. */
   | { kind: 'A' | 'B' }
-  | { kind: 'E'; command: string }
+  /** Uncertain when the shell only knows its history, which may not have kept the line. */
+  | { kind: 'E'; command: string; isCertain: boolean }
   /** The command starts, or ended. */
   | { kind: 'C'; timestamp: number | null }
   | { kind: 'D'; timestamp: number | null; exitCode: number | null }
@@ -26,7 +27,8 @@ export function parseShellIntegrationMark(payload: string): ShellIntegrationMark
     case 'B':
       return { kind }
     case 'E':
-      return { kind, command: unescapeText(fields.join(';')) }
+    case 'e':
+      return { kind: 'E', command: unescapeText(fields.join(';')), isCertain: kind === 'E' }
     case 'C':
       return { kind, timestamp: readTime(fields) }
     case 'D': {
@@ -41,6 +43,8 @@ export function parseShellIntegrationMark(payload: string): ShellIntegrationMark
 export interface ShellCommandBlock {
   id: number
   command: string
+  /** False when this may be the command before. */
+  isCertain: boolean
   status: 'running' | 'done' | 'failed'
   exitCode: number | null
   startedAtMs: number | null
@@ -57,6 +61,7 @@ export interface ShellIntegrationParser {
 export function createShellIntegrationParser(): ShellIntegrationParser {
   let atPrompt = false
   let command = ''
+  let isCertain = true
   let running: ShellCommandBlock | null = null
   let lastId = 0
 
@@ -64,7 +69,8 @@ export function createShellIntegrationParser(): ShellIntegrationParser {
     atPrompt = false
     // The end of a command may get lost; what follows then belongs to it.
     if (running || !command.trim()) return null
-    running = { id: ++lastId, command, status: 'running', exitCode: null, startedAtMs, durationMs: null }
+    const started = { status: 'running', exitCode: null, startedAtMs, durationMs: null } as const
+    running = { id: ++lastId, command, isCertain, ...started }
     command = ''
     return running
   }
@@ -89,6 +95,7 @@ export function createShellIntegrationParser(): ShellIntegrationParser {
       if (mark.kind === 'D') return end(mark.timestamp, mark.exitCode)
       atPrompt ||= mark.kind !== 'E'
       command = mark.kind === 'E' ? mark.command : ''
+      isCertain = mark.kind !== 'E' || mark.isCertain
       return null
     },
     reset() {

@@ -17,7 +17,10 @@ test('asks once for each unknown path, and again for a missing one after a while
   const release = backend.hold('check_paths_exist')
   const checks = [checkPathsExist('/p', ['a.ts', 'b.ts', 'a.ts']), checkPathsExist('/p', ['b.ts'])]
   release()
-  await Promise.all(checks)
+  // Who asks for what is being asked already gets the answer too.
+  await checks[1]
+  expect(cachedPathExists('/p', 'b.ts')).toBe(false)
+  await checks[0]
   expect(asked).toEqual([['a.ts', 'b.ts']])
   expect(['a.ts', 'b.ts', 'c.ts'].map(path => cachedPathExists('/p', path))).toEqual([true, false, null])
 

@@ -10,7 +10,8 @@ interface Answer {
   checkedAt: number
 }
 const answers = new Map<string, Map<string, Answer>>()
-const pending = new Map<string, Set<string>>()
+/** What is being asked, with the request that will know. */
+const pending = new Map<string, Map<string, Promise<void>>>()
 const listeners = new Set<() => void>()
 
 /** Null while it isn't known; `checkPathsExist` finds out. */
@@ -20,20 +21,26 @@ export function cachedPathExists(cwd: string, path: string): boolean | null {
   return answer.exists
 }
 
-/** Asks for what isn't known in one request; one that fails leaves it unknown. */
+/** Asks for what isn't known in one request; one that fails leaves it unknown. Others may be asking already. */
 export async function checkPathsExist(cwd: string, paths: readonly string[]): Promise<void> {
   if (!cwd || !hasBackend()) return
-  const asked = pending.get(cwd) ?? new Set()
-  const unknown = [...new Set(paths)].filter(path => !asked.has(path) && cachedPathExists(cwd, path) === null)
-  if (!unknown.length) return
+  const asked = pending.get(cwd) ?? new Map<string, Promise<void>>()
   pending.set(cwd, asked)
-  for (const path of unknown) asked.add(path)
-  const found = await invokeBackend('check_paths_exist', { cwd, paths: unknown }).catch(() => null)
+  const unknown = [...new Set(paths)].filter(path => cachedPathExists(cwd, path) === null)
+  const missing = unknown.filter(path => !asked.has(path))
+  if (missing.length) {
+    const answered = ask(cwd, missing, asked)
+    for (const path of missing) asked.set(path, answered)
+  }
+  await Promise.all(unknown.flatMap(path => asked.get(path) ?? []))
+}
+async function ask(cwd: string, paths: string[], asked: Map<string, Promise<void>>): Promise<void> {
+  const found = await invokeBackend('check_paths_exist', { cwd, paths }).catch(() => null)
   // Cleared meanwhile: the answer belongs to what was there before.
   if (pending.get(cwd) !== asked) return
   const known = answers.get(cwd) ?? new Map<string, Answer>()
   const checkedAt = Date.now()
-  for (const path of unknown) {
+  for (const path of paths) {
     asked.delete(path)
     if (found) known.set(path, { exists: found.includes(path), checkedAt })
   }

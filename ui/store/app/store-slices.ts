@@ -1,7 +1,10 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import { type ActivitySlice, createActivitySlice } from '../explorer/activity-slice.ts'
+import { createExplorerPanelsSlice, type ExplorerPanelsSlice } from '../explorer/explorer-panels-slice.ts'
 import { createProjectSpacesSlice, type ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import { createScriptsTreeSlice, type ScriptsTreeSlice } from '../explorer/scripts-tree-slice.ts'
 import { createSidebarViewsSlice, type SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
+import { createWorktreeEnvsSlice, type WorktreeEnvsSlice } from '../git/worktree-envs.ts'
 import { type AddProjectSlice, createAddProjectSlice } from '../onboarding/add-project-slice.ts'
 import { type ChecklistSlice, createChecklistSlice } from '../onboarding/checklist-slice.ts'
 import {
@@ -40,7 +43,9 @@ export interface Velmora
     ProjectSettingsPanelsSlice,
     SidebarViewsSlice,
     ProjectSpacesSlice,
+    ExplorerPanelsSlice,
     ScriptsTreeSlice,
+    ActivitySlice,
     ProjectScriptsSlice,
     ProjectsSlice,
     ProjectSetupSlice,
@@ -49,7 +54,8 @@ export interface Velmora
     KillPortSlice,
     PaneStatusesSlice,
     TerminalSessionsSlice,
-    WorkspaceSlice {
+    WorkspaceSlice,
+    WorktreeEnvsSlice {
   state: AppState
 }
 
@@ -60,7 +66,7 @@ export function buildStore(): Velmora {
   const setup = createProjectSetupSlice(state)
   const sessions = createTerminalSessionsSlice(state)
   const workspace = createWorkspaceSlice(state, sessions)
-  const spaces = createProjectSpacesSlice(state)
+  const spaces = createProjectSpacesSlice(state, workspace)
   const slices = {
     ...ui,
     ...settings,
@@ -77,15 +83,23 @@ export function buildStore(): Velmora {
     ...sessions,
     ...workspace,
     ...spaces,
+    ...createExplorerPanelsSlice(state, settings, workspace),
     ...createScriptsTreeSlice(state, workspace, spaces),
+    ...createActivitySlice(state, workspace, spaces),
     ...createProjectScriptsSlice(state),
+    ...createWorktreeEnvsSlice(state, workspace),
   }
   wireBackendEvents(state, slices)
   onAppStateReset(state, settings.resetSettingsSession, { detached: true })
 
   /** What a feature reads from the backend at the start and again from each new backend process. */
   const loads: BackendLoads = [
-    [slices.loadPaneStatuses, slices.loadTerminalHistories, () => loadBuiltinWorkspaceTemplates(state)],
+    [
+      slices.loadPaneStatuses,
+      slices.loadTerminalHistories,
+      slices.loadUsedEnvs,
+      () => loadBuiltinWorkspaceTemplates(state),
+    ],
   ]
   const start = createStart(state, {
     loadAppData: slices.refreshFromBackend,

@@ -28,8 +28,8 @@ test('a restart into an update asks first when it would stop something', async (
   const ask = vi.fn(async () => false)
   setConfirmationPresenter(ask)
   backend.answers.list_activity = () => [
-    { key: 'a', kind: 'script', label: 'dev', live: true, stop: 'stop' },
-    { key: 'b', kind: 'terminal', label: 'zsh', live: false, stop: 'stop' },
+    { key: 'a', kind: 'script', label: 'dev', live: true, stop: 'terminalSession' },
+    { key: 'b', kind: 'shell', label: 'zsh', live: false, stop: 'terminalSession' },
   ]
   expect(await store.installAvailableUpdate()).toBe(false)
   expect(ask.mock.calls).toMatchObject([[{ description: 'Restarting will stop:\nScript: dev' }]])

@@ -19,10 +19,11 @@ const PAGE_STATUS: Partial<Record<UpdateStatus['state'], UpdateState['status']>>
   up_to_date: 'upToDate',
 }
 const ACTIVITY_LABELS: Record<ActivityItem['kind'], string> = {
-  aiTurn: 'AI turn',
-  automation: 'Automation',
-  terminal: 'Terminal',
   script: 'Script',
+  customScript: 'Script',
+  shell: 'Terminal',
+  aiThread: 'AI turn',
+  automation: 'Automation',
 }
 
 export function applyUpdateStatus(update: UpdateState, status: UpdateStatus): void {

@@ -1,5 +1,3 @@
-import type { SavedDashboard } from '@shared/contract/workspace.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { type DropPosition, mergeOrder, moveListItem, toggleListMember } from '@/model/app/lists.ts'
@@ -12,8 +10,6 @@ type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
 export interface ScriptsTreeSlice {
   scriptsRows: ComputedRef<ScriptsRow[]>
   setExplorerRowExpanded: (id: string, expanded: boolean) => void
-  /** Opens or closes every project and group. */
-  setAllExplorerRowsExpanded: (expanded: boolean) => void
   /** Opens the project and the group in which a script stands. */
   openExplorerRowsAround: (scriptId: string) => void
   toggleExplorerList: (listId: string) => void
@@ -28,21 +24,11 @@ export interface ScriptsTreeSlice {
 
 export function createScriptsTreeSlice(
   state: AppState,
-  { getProjectForBinding }: Pick<WorkspaceSelectors, 'getProjectForBinding'>,
+  { getDashboardProject }: Pick<WorkspaceSelectors, 'getDashboardProject'>,
   { activeSpace }: Pick<ProjectSpacesSlice, 'activeSpace'>,
 ): ScriptsTreeSlice {
   const { explorer } = state
 
-  /** The project that the person chose, or the one to which most panes belong. */
-  function projectOfDashboard({ attachedProjectId, root }: SavedDashboard): string | null {
-    if (attachedProjectId) return attachedProjectId
-    const counts = new Map<string, number>()
-    for (const { binding } of listLayoutPanes(root)) {
-      const id = getProjectForBinding(binding)?.id
-      if (id) counts.set(id, (counts.get(id) ?? 0) + 1)
-    }
-    return [...counts].toSorted((a, b) => b[1] - a[1])[0]?.[0] ?? null
-  }
   const togglePin = (list: PinList) => (id: string) => {
     explorer[list] = toggleListMember(explorer[list], id, !explorer[list].includes(id))
   }
@@ -65,18 +51,13 @@ export function createScriptsTreeSlice(
       explorer,
       missingProjectIds: state.missingProjectIds,
       limit: Math.max(1, Math.round(Number(state.settings.explorerDefaultVisibleItems)) || 10),
-      projectOfDashboard,
+      projectOfDashboard: ({ id }) => getDashboardProject(id)?.id ?? null,
     }),
   )
   return {
     scriptsRows,
     setExplorerRowExpanded(id, expanded) {
       explorer.expandedItemIds = toggleListMember(explorer.expandedItemIds, closedKey(id), !expanded)
-    },
-    setAllExplorerRowsExpanded(expanded) {
-      const { projects } = state.data
-      const ids = projects.flatMap(({ id, scriptGroups }) => [id, ...scriptGroups.map(group => group.id)])
-      explorer.expandedItemIds = expanded ? [] : [...ids, 'shared-dashboards'].map(closedKey)
     },
     openExplorerRowsAround(scriptId) {
       for (const { id, scriptGroups } of state.data.projects) {

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
@@ -18,7 +18,7 @@ test("the backend's word counts, the latest one, and else the page's own", async
   expect(system.value).toBeNull()
   window.dispatchEvent(new Event('focus'))
   answers[1]!('dark')
-  await vi.waitFor(() => expect(system.value).toBe('dark'))
+  await expect.poll(() => system.value).toBe('dark')
   answers[0]!('light')
   await new Promise(resolve => setTimeout(resolve))
   expect(system.value).toBe('dark')
@@ -26,7 +26,7 @@ test("the backend's word counts, the latest one, and else the page's own", async
   window.dispatchEvent(new Event('focus'))
   answers[2]!('purple')
   const own = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'
-  await vi.waitFor(() => expect(system.value).toBe(own))
+  await expect.poll(() => system.value).toBe(own)
   scope.stop()
   window.dispatchEvent(new Event('focus'))
   expect(answers).toHaveLength(3)

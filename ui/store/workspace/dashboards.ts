@@ -1,4 +1,4 @@
-import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
 import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
@@ -6,7 +6,7 @@ import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import { findTab, getTab } from '@/model/workspace/tab-lookup.ts'
 import { layoutValue } from '@/model/workspace/tabs.ts'
 import { askConfirmation } from '../app/confirmation.ts'
-import { createWorkspaceTab } from '../app/state.ts'
+import { withShellLabels } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 interface DashboardMeta {
@@ -16,7 +16,8 @@ interface DashboardMeta {
 }
 
 export interface Dashboards {
-  openDashboard: (dashboardId: string) => { tabId: string } | null
+  /** `spaceProjectId` is the space in which its tab stood before it was closed. */
+  openDashboard: (dashboardId: string, spaceProjectId?: string | null) => { tabId: string } | null
   /** Saves the active tab: a dashboard at once, a workspace after asking for a name. */
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
@@ -37,6 +38,9 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   const { state, commitHistoryMutation, commitHistoryMutationAsync, upsertDashboard } = context
   const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
   const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
+
+  const shownLayout = ({ root }: SavedDashboard) =>
+    layoutValue(withShellLabels(root, state.explorer.shellLabels))
 
   async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<void> {
     const { id, root, dashboardId = null, activeEnvByProject } = tab
@@ -109,7 +113,6 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       if (!tab) return
       state.tabs.splice(index, 1)
       delete state.focusedPaneByTab[tab.id]
-      if (!state.tabs.length) state.tabs.push(createWorkspaceTab())
       context.syncActiveTabAfterRemoval(tab.id, index)
     })
     if (step === null) return
@@ -138,23 +141,27 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     cancelSaveDashboard,
     cancelRenameDashboard,
     promptDeleteSavedDashboard,
-    openDashboard(dashboardId) {
+    openDashboard(dashboardId, spaceProjectId = null) {
       const saved = findSaved(dashboardId)
       const tabId = findOpenTab(dashboardId)?.id ?? (saved && `dashboard-tab-${dashboardId}`)
       if (!tabId) return null
       commitHistoryMutation(() => {
-        if (!findTab(state, tabId))
-          state.tabs.push({
+        if (!findTab(state, tabId)) {
+          const tab: WorkspaceTab = {
             id: tabId,
             kind: 'dashboard',
             name: saved!.name,
             icon: saved!.icon,
-            root: layoutValue(saved!.root),
+            root: shownLayout(saved!),
             dashboardId,
             dirty: false,
             readOnly: true,
             activeEnvByProject: normalizeActiveEnvMap(saved!.activeEnvByProject),
-          })
+            spaceProjectId,
+          }
+          if (!saved!.attachedProjectId) context.pinNewTabToActiveSpace(tab)
+          state.tabs.push(tab)
+        }
         context.activateTab(tabId)
       })
       return { tabId }
@@ -216,8 +223,12 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         const saved = findSaved(tab.dashboardId)
         if (!saved) continue
         Object.assign(tab, { name: saved.name, icon: saved.icon })
-        if (tab.dirty) continue
-        tab.root = layoutValue(saved.root)
+        if (tab.dirty) {
+          // The page was closed before it could save this.
+          context.markDashboardDirty(tab)
+          continue
+        }
+        tab.root = shownLayout(saved)
         if (saved.activeEnvByProject !== undefined)
           tab.activeEnvByProject = normalizeActiveEnvMap(saved.activeEnvByProject)
         state.focusedPaneByTab[tab.id] = resolveVisiblePaneId(tab.root, state.focusedPaneByTab[tab.id])

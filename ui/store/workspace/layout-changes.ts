@@ -11,6 +11,7 @@ import {
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 
 type Root = LayoutNode | null
 
@@ -52,6 +53,18 @@ export function replaceLeafContent({ id }: LayoutLeaf, binding: PaneBinding): La
 }
 export function clearLeafBinding(leaf: LayoutLeaf): LayoutLeaf {
   return { ...bindLeaf(leaf, null), envBindings: null, pinnedEnvId: null }
+}
+
+/** Terminals under the names that the person gave them since the layout was made. */
+export function withShellLabels(root: Root, labels: Readonly<Record<string, string>>): Root {
+  return (
+    root &&
+    mapLayoutPanes(root, leaf => {
+      if (leaf.binding?.kind !== 'shell') return leaf
+      const binding = applyShellLabel(leaf.binding, labels)
+      return binding === leaf.binding ? leaf : { ...leaf, binding }
+    })
+  )
 }
 
 /** Puts a binding into an empty pane, or into a new pane beside the anchor; gives the pane that shows it. */

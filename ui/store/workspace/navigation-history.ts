@@ -13,8 +13,8 @@ export interface NavigationHistory {
   recordNavigation: (previous: Location | null) => void
   pruneNavigationHistory: () => void
   canNavigate: (direction: Direction) => boolean
-  /** Takes the last place that still exists out of a list. */
-  popLocation: (direction: Direction) => Location | null
+  /** Takes the last place that still exists, and that is wanted, out of a list. */
+  popLocation: (direction: Direction, isWanted?: (location: Location) => boolean) => Location | null
   /** Keeps a place on the other side after a step back or forward. */
   pushLocation: (direction: Direction, location: Location | null) => void
 }
@@ -58,10 +58,10 @@ export function createNavigationHistory(state: AppState): NavigationHistory {
       lists.forward = []
       pushLocation('back', previous)
     },
-    popLocation(direction) {
+    popLocation(direction, isWanted = () => true) {
       const list = reachable(lists[direction])
-      const location = list.pop() ?? null
-      lists[direction] = list
+      const location = list.findLast(isWanted) ?? null
+      lists[direction] = list.filter(other => other !== location)
       return location
     },
   }

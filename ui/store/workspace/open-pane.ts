@@ -1,8 +1,10 @@
+import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { bindLeaf, createBoundLeaf, findLeaf } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
+import { getBindingEnvId } from '@/model/workspace/pane-environments.ts'
 import { findReusablePane } from '@/model/workspace/pane-reuse.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
@@ -71,8 +73,9 @@ export function createOpenPane(context: WorkspaceContext, { resolveBindingLabel 
     return found
   }
 
-  function placeInTab(tabId: string, binding: PaneBinding, placement: PanePlacement): PaneAddress {
+  function placeInTab(tabId: string, wanted: PaneBinding, placement: PanePlacement): PaneAddress {
     const tab = getTab(state, tabId)
+    const binding = context.bindInTab(tab, wanted)
     const target = placement.mode === 'paneTarget' ? placement.target : null
     const leaf = target?.paneId ? findLeaf(tab.root, target.paneId) : null
     if (leaf && (target?.replace || !leaf.binding)) {
@@ -94,8 +97,11 @@ export function createOpenPane(context: WorkspaceContext, { resolveBindingLabel 
   }
   function placeInNewTab(binding: PaneBinding): PaneAddress {
     const leaf = createBoundLeaf(binding)
-    const tab = { ...createWorkspaceTab(), root: layoutValue(leaf) }
+    const project = context.getProjectForBinding(binding)
+    const activeEnvByProject = project && normalizeActiveEnvMap({ [project.id]: getBindingEnvId(binding) })
+    const tab = { ...createWorkspaceTab(), root: layoutValue(leaf), activeEnvByProject }
     tab.name = workspaceTabTitle(state, tab, context.getScriptById)
+    context.pinNewTabToActiveSpace(tab, project?.id)
     state.tabs.push(tab)
     return { tabId: tab.id, paneId: leaf.id }
   }

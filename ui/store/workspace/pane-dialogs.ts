@@ -1,17 +1,12 @@
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
-import {
-  applyShellLabel,
-  createProjectShellBinding,
-  createShellBindingInstance,
-} from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding, createShellBindingInstance } from '@shared/workspace/pane-bindings.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPaneFolder, findTabFolder } from '@shared/workspace/tab-answers.ts'
 import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
-import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
-import { replaceLeaf, replaceLeafContent } from './layout-changes.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import { replaceLeaf, replaceLeafContent, withShellLabels } from './layout-changes.ts'
 import type { PaneTarget } from './open-pane.ts'
 import type { PaneOpeners } from './pane-openers.ts'
 import type { PaneOperations } from './pane-operations.ts'
@@ -46,8 +41,13 @@ export function createPaneDialogs(
 ): PaneDialogs {
   const { state, commitHistoryMutation } = context
 
+  /** The first is where a tab without panes works: the project of its space. */
+  function listProjectsFor(tab: WorkspaceTab | null): Project[] {
+    const own = context.getProjectById(tab?.spaceProjectId)
+    return own ? [own, ...state.data.projects.filter(({ id }) => id !== own.id)] : state.data.projects
+  }
   function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
-    const { projects } = state.data
+    const projects = listProjectsFor(tab)
     const cwd = findTabFolder(tab?.root ?? null, projects)
     const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
     return { cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
@@ -85,16 +85,6 @@ export function createPaneDialogs(
     state.renameShellName = ''
     state.renameShellId = null
   }
-  function relabel(root: LayoutNode | null): LayoutNode | null {
-    return layoutValue(
-      root &&
-        mapLayoutPanes(root, leaf => {
-          if (leaf.binding?.kind !== 'shell') return leaf
-          const binding = applyShellLabel(leaf.binding, state.explorer.shellLabels)
-          return binding === leaf.binding ? leaf : { ...leaf, binding }
-        }),
-    )
-  }
 
   return {
     resolveWorkspaceOpenContext,
@@ -108,7 +98,7 @@ export function createPaneDialogs(
       const tab = context.activeTab.value
       if (!tab) return
       const paneId = getPreferredPaneId(state, tab) ?? undefined
-      const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, state.data.projects)
+      const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, listProjectsFor(tab))
       createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
     },
     createCustomScriptForPaneTarget,
@@ -144,7 +134,8 @@ export function createPaneDialogs(
       if (!key || !name) return
       commitHistoryMutation(() => {
         state.explorer.shellLabels[key] = name
-        for (const tab of state.tabs) context.changeLayout(tab, relabel(tab.root))
+        const labels = state.explorer.shellLabels
+        for (const tab of state.tabs) context.changeLayout(tab, withShellLabels(tab.root, labels))
       })
       cancelRenameShell()
     },

@@ -6,16 +6,18 @@ import {
   splitWithEmptyLeaf,
 } from '@shared/workspace/layout-edits.ts'
 import {
+  bindLeaf,
   createBoundLeaf,
   findLayoutNode,
   findLeaf,
   findStackOfPane,
   listLayoutPanes,
+  mapLayoutPanes,
   resolveVisiblePaneId,
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
+import { applyShellLabel, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPane, findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
@@ -58,6 +60,8 @@ export interface PaneOperations {
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
   closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
+  /** Gives the pane a name of its own; the name of what it shows takes that away again. */
+  renamePane: (paneId: string, name: string) => void
   setTerminalViewMode: (paneId: string, mode: 'raw' | 'blocks') => boolean
   focusPaneInDirection: (direction: 'left' | 'right' | 'up' | 'down') => boolean
   switchStackTab: (direction: 'left' | 'right') => boolean
@@ -93,7 +97,12 @@ export function createPaneOperations(
     const tab = getTab(state, tabId)
     commitHistoryMutation(() => {
       const anchor = paneId ?? getPreferredPaneId(state, tab)
-      const placed = insertBindingBeside(tab.root, resolveBindingLabel(binding), anchor, zone)
+      const placed = insertBindingBeside(
+        tab.root,
+        context.bindInTab(tab, resolveBindingLabel(binding)),
+        anchor,
+        zone,
+      )
       context.exitFullscreenBeforeTabMutation(tabId)
       changeLayout(tab, placed.root)
       focusPane(tabId, placed.paneId)
@@ -119,13 +128,14 @@ export function createPaneOperations(
     const target = getTab(state, targetTabId)
     const moving = findLayoutNode(source.root, paneId)
     if (!moving || moving.kind === 'split') return
+    const moved = mapLayoutPanes(moving, leaf => context.moveLeafToTab(leaf, source, target))
     const shown = resolveVisiblePaneId(moving)!
     commitHistoryMutation(() => {
       context.exitFullscreenBeforeTabMutation(sourceTabId)
       context.exitFullscreenBeforeTabMutation(targetTabId)
       changeLayout(source, removeLayoutNode(source.root, paneId))
       const anchor = targetPaneId ?? getPreferredPaneId(state, target)
-      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moving, beforeTabId))
+      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moved as typeof moving, beforeTabId))
       state.focusedPaneByTab[sourceTabId] = getPreferredPaneId(state, source)
       focusPane(targetTabId, shown)
       // The tab was there for this pane.
@@ -243,6 +253,24 @@ export function createPaneOperations(
         title: 'Pane cleared',
         description: 'The pane binding was removed.',
       }),
+    renamePane(paneId, text) {
+      const found = findPane(state, paneId)
+      const name = text.trim()
+      if (!found || !name || name === context.getPaneTitle(paneId)) return
+      const { tab, leaf } = found
+      const { binding } = leaf
+      const usual = getBindingTitle(binding, context.getScriptById)
+      const named =
+        binding?.kind === 'customScript'
+          ? { ...bindLeaf(leaf, { ...binding, name }), titleOverride: null }
+          : { ...leaf, titleOverride: name === usual ? null : name }
+      commitHistoryMutation(() =>
+        changeLayout(
+          tab,
+          replaceLeaf(tab.root!, paneId, () => named),
+        ),
+      )
+    },
     setTerminalViewMode(paneId, mode) {
       const found = findPane(state, paneId)
       if (!found) return false

@@ -17,6 +17,14 @@ export interface ProjectScriptsSlice {
   deleteProjectScript: (projectId: string, scriptId: string) => Promise<void>
 }
 
+/** The sessions in which a script runs now, whether panes show them or not. */
+async function findRuns(scriptId: string): Promise<string[]> {
+  const items = await invokeBackend('list_activity')
+  return items.flatMap(({ binding, sessionId, stop }) =>
+    binding?.kind === 'script' && binding.scriptId === scriptId && sessionId && stop ? [sessionId] : [],
+  )
+}
+
 export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
 
@@ -46,7 +54,14 @@ export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice 
         cwd: cwd.trim(),
       }
       try {
+        const idsOf = () =>
+          state.data.projects
+            .filter(({ id }) => id === projectId)
+            .flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts.map(({ id }) => id)))
+        const before = new Set(idsOf())
         await changeAppData(state, invokeBackend('upsert_project_script', { projectId, script }))
+        const added = idsOf().find(id => !before.has(id))
+        if (added) state.projectScriptReveal = { projectId, scriptId: added }
         state.customScriptModalOpen = false
         state.customScriptTarget = null
       } catch (error) {
@@ -56,15 +71,23 @@ export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice 
     async deleteProjectScript(projectId, scriptId) {
       const script = findScriptIn(state.data.projects, scriptId)
       if (!script) return
-      const confirmed = await askConfirmation({
-        title: 'Delete script',
-        description: `Delete "${script.label}"?`,
-        confirmLabel: 'Delete',
-        confirmColor: 'error',
-      })
-      if (confirmed !== true) return
       const { id, label, command, cwd } = script
       try {
+        const runs = await findRuns(scriptId)
+        const answer = await askConfirmation({
+          title: 'Delete script',
+          confirmColor: 'error',
+          ...(runs.length
+            ? {
+                description: `"${label}" is running. Deleting keeps it running until you stop it from Activity.`,
+                confirmLabel: 'Stop and delete',
+                secondaryLabel: 'Delete only',
+              }
+            : { description: `Delete "${label}"?`, confirmLabel: 'Delete' }),
+        })
+        if (!answer) return
+        if (answer === true)
+          await Promise.all(runs.map(sessionId => invokeBackend('stop_session', { sessionId })))
         await changeAppData(state, invokeBackend('delete_project_script', { projectId, scriptId }))
       } catch (error) {
         return recordError(state, 'projects', error)

@@ -46,7 +46,7 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
-type Others = Pick<WorkspaceSlice, 'syncDashboardTabs'> &
+type Others = Pick<WorkspaceSlice, 'syncDashboardTabs' | 'pruneProjectSpaces'> &
   UiStateSlice &
   SettingsSlice &
   ProjectSettingsPanelsSlice &
@@ -175,6 +175,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         await change(invokeBackend('remove_project', { projectId }))
         others.closeProjectPanelsOf(projectId)
         dropUnresolvedPanes(projectId)
+        others.pruneProjectSpaces()
       } catch (error) {
         recordError(state, 'projects', error)
       }

@@ -5,6 +5,7 @@ import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
 import { showStackMember } from './layout-changes.ts'
 import type { NavigationHistory } from './navigation-history.ts'
+import type { SpaceTabs } from './space-tabs.ts'
 
 interface FocusOptions {
   skipNavigationHistory?: boolean
@@ -33,6 +34,7 @@ export function createTabFocus(
   state: AppState,
   { changeLayout }: DashboardSaves,
   navigation: NavigationHistory,
+  spaces: SpaceTabs,
 ): TabFocus {
   let focusCounter = 0
 
@@ -55,6 +57,7 @@ export function createTabFocus(
   function selectTab(tabId: string, { skipNavigationHistory, fromCycle }: FocusOptions = {}): void {
     if (isTransientTabId(tabId)) return
     const previous = skipNavigationHistory ? null : navigation.currentLocation()
+    spaces.switchForTab(tabId)
     if (state.activeTabId !== tabId) state.fullscreenPane = null
     state.activeTabId = tabId
     if (!fromCycle) state.recentTabCycle = null
@@ -108,10 +111,13 @@ export function createTabFocus(
       if (!pane || !findLayoutNode(root ?? null, pane.paneId)) state.fullscreenPane = null
     },
     syncActiveTabAfterRemoval(removedTabId, index) {
+      spaces.ensureSpaceTab()
       const stays = state.activeTabId !== removedTabId && findTab(state, state.activeTabId)
       if (!stays) {
-        const last = navigation.popLocation('back')
-        const next = last?.tabId ?? (state.tabs[index - 1] ?? state.tabs[index] ?? state.tabs[0])?.id
+        const isVisible = (tabId: string) => spaces.isTabVisible(tabId)
+        const last = navigation.popLocation('back', ({ tabId }) => isVisible(tabId))
+        const before = state.tabs.slice(0, index).findLast(({ id }) => isVisible(id))
+        const next = last?.tabId ?? (before ?? spaces.visibleTabs.value[0])?.id
         if (last?.paneId) focusPane(last.tabId, last.paneId, { skipNavigationHistory: true })
         else if (next) activateTab(next, { skipNavigationHistory: true })
       }

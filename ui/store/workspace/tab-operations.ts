@@ -7,6 +7,7 @@ import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model
 import { askConfirmation } from '../app/confirmation.ts'
 import { createWorkspaceTab } from '../app/state.ts'
 import type { Dashboards } from './dashboards.ts'
+import { withShellLabels } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 const MAX_CLOSED = 20
@@ -48,6 +49,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
   }
   function newWorkspace(position?: TabPosition): { tabId: string } {
     const tab = { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
+    context.pinNewTabToActiveSpace(tab)
     commitHistoryMutation(() => {
       insertTab(tab, position)
       selectTab(tab.id)
@@ -94,29 +96,27 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       ids.forEach(context.exitFullscreenBeforeTabMutation)
       state.tabs = state.tabs.filter(({ id }) => !ids.includes(id))
       for (const id of ids) delete state.focusedPaneByTab[id]
-      if (!state.tabs.length) state.tabs.push(createWorkspaceTab())
       context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
     })
     context.queuePaneDetach(removed())
   }
   async function closeTab(tabId: string): Promise<void> {
     const tab = findTab(state, tabId)
-    if (tab && canCloseTab(tab, state.tabs)) await closeTabsBatch([tabId])
+    if (tab && canCloseTab(tab, context.visibleTabs.value)) await closeTabsBatch([tabId])
   }
 
   function reopenClosedWorkspace(id: string): void {
     const closed = state.recentlyClosedWorkspaces.find(entry => entry.id === id)
     if (!closed) return
     state.recentlyClosedWorkspaces = state.recentlyClosedWorkspaces.filter(entry => entry.id !== id)
-    if (closed.dashboardId) return void dashboards.openDashboard(closed.dashboardId)
+    if (closed.dashboardId) return void dashboards.openDashboard(closed.dashboardId, closed.spaceProjectId)
     if (findTab(state, id)) return activateTab(id)
     const { closedAt: _, ...fields } = closed
+    const root = layoutValue(withShellLabels(closed.root, state.explorer.shellLabels))
+    const tab = { ...createWorkspaceTab(), ...fields, root }
+    context.pinNewTabToActiveSpace(tab)
     commitHistoryMutation(() => {
-      insertTab({
-        ...createWorkspaceTab(),
-        ...fields,
-        root: layoutValue(closed.root),
-      })
+      insertTab(tab)
       activateTab(id)
     })
   }
@@ -128,6 +128,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     if (target.paneId) context.focusPane(target.tabId, target.paneId, { skipNavigationHistory: true })
     else selectTab(target.tabId, { skipNavigationHistory: true })
     context.pushLocation(to, here)
+    context.lastAutoSwitchFrom.value = null
   }
 
   return {
@@ -138,8 +139,8 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     closeCurrentTab: async () => {
       if (context.activeTab.value) await closeTab(context.activeTab.value.id)
     },
-    closeOtherTabs: tabId => closeTabsBatch(otherTabIds(state.tabs, tabId)),
-    closeTabsToTheRight: tabId => closeTabsBatch(tabIdsToTheRight(state.tabs, tabId)),
+    closeOtherTabs: tabId => closeTabsBatch(otherTabIds(context.visibleTabs.value, tabId)),
+    closeTabsToTheRight: tabId => closeTabsBatch(tabIdsToTheRight(context.visibleTabs.value, tabId)),
     reorderTabs(tabId, targetTabId, placement) {
       const tab = state.tabs.find(({ id }) => id === tabId)
       if (!tab || tabId === targetTabId || !findTab(state, targetTabId)) return
@@ -159,6 +160,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
         activeEnvByProject: tab.activeEnvByProject ? { ...tab.activeEnvByProject } : null,
         spaceProjectId: tab.spaceProjectId ?? null,
       }
+      context.pinNewTabToActiveSpace(copy)
       commitHistoryMutation(() => {
         insertTab(copy, { targetTabId: tabId, placement: 'after' })
         activateTab(copy.id)
@@ -198,7 +200,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     navigateForward: () => navigate('forward', 'back'),
     cycleRecentTabs(direction) {
       context.normalizeRecentTabIds()
-      const recent = state.recentTabIds
+      const recent = state.recentTabIds.filter(context.isTabVisible)
       if (recent.length < 2) return
       const now = Date.now()
       const running =

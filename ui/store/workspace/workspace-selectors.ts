@@ -23,6 +23,8 @@ export interface WorkspaceSelectors {
   getProjectById: (projectId: string | null | undefined) => Project | null
   getProjectForCwd: (path: string | null | undefined) => Project | null
   getProjectForBinding: (binding: PaneBinding | null) => Project | null
+  /** The project that the person chose for a saved dashboard, or the one to which most of its panes belong. */
+  getDashboardProject: (dashboardId: string | null | undefined) => Project | null
   getPaneBinding: (paneId: string) => PaneBinding | null
   getPaneTitle: (paneId: string) => string
   /** The panes of the workspace that show what runs under the key. */
@@ -80,11 +82,25 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
 
   const getScriptById = (id: string) => allScripts.value.get(id) ?? null
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
-  const getProjectForCwd = (path: string | null | undefined) =>
-    state.data.projects.reduce<Project | null>((best, project) => {
-      const contains = path && isPathInside(path, project.path)
-      return contains && project.path.length > (best?.path.length ?? 0) ? project : best
-    }, null)
+  /** Where each project lies, also in its worktrees. */
+  const folders = computed(() =>
+    state.data.projects.flatMap(project =>
+      [project.path, ...(state.git.linkedWorktrees[project.id] ?? []).map(({ folder }) => folder)].map(
+        path => ({ path, project }),
+      ),
+    ),
+  )
+  function getProjectForCwd(path: string | null | undefined): Project | null {
+    const around = path ? folders.value.filter(folder => isPathInside(path, folder.path)) : []
+    return around.toSorted((a, b) => b.path.length - a.path.length)[0]?.project ?? null
+  }
+  function getProjectForBinding(binding: PaneBinding | null): Project | null {
+    if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
+    const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null
+    if (byId || binding?.kind === 'shell') return byId
+    if (binding?.kind === 'ai' && binding.projectRootPath) return getProjectForCwd(binding.projectRootPath)
+    return getProjectForCwd(getBindingCwd(binding, getScriptById))
+  }
   const getOpenPanesForScript = (key: string) =>
     scriptIdAliases(key)
       .map(alias => openPanes.value.get(alias))
@@ -98,12 +114,17 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getScriptById,
     getProjectById,
     getProjectForCwd,
-    getProjectForBinding(binding) {
-      if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
-      const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null
-      if (byId || binding?.kind === 'shell') return byId
-      if (binding?.kind === 'ai' && binding.projectRootPath) return getProjectForCwd(binding.projectRootPath)
-      return getProjectForCwd(getBindingCwd(binding, getScriptById))
+    getProjectForBinding,
+    getDashboardProject(dashboardId) {
+      const saved = state.data.dashboards.find(({ id }) => id === dashboardId)
+      const chosen = getProjectById(saved?.attachedProjectId)
+      if (!saved || chosen) return chosen
+      const counts = new Map<Project, number>()
+      for (const { binding } of listLayoutPanes(saved.root)) {
+        const project = getProjectForBinding(binding)
+        if (project) counts.set(project, (counts.get(project) ?? 0) + 1)
+      }
+      return [...counts].toSorted((a, b) => b[1] - a[1])[0]?.[0] ?? null
     },
     getPaneBinding: paneId => panes.value.get(paneId)?.binding ?? null,
     getPaneTitle(paneId) {

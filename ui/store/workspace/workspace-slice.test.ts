@@ -95,13 +95,13 @@ test('a closed pane keeps its runtime until its toast has gone', async () => {
   store.closeTabPane(active().id, second)
   expect([paneIds(), store.activePaneId.value]).toEqual([[first], first])
   toasts.shown.at(-1)!.actions![0]!.onClick()
-  await vi.waitFor(() => expect(paneIds()).toEqual([first, second]))
+  await expect.poll(() => paneIds()).toEqual([first, second])
 
   store.closeTabPane(active().id, second)
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
   expect(dropped).toEqual([])
   useToastQueue().toasts.value = []
-  await vi.waitFor(() => expect(dropped).toEqual([second]))
+  await expect.poll(() => dropped).toEqual([second])
 })
 
 test('a dashboard is saved as it changes, deleted and brought back', async () => {
@@ -124,6 +124,39 @@ test('a dashboard is saved as it changes, deleted and brought back', async () =>
   await store.undo()
   expect(backend.stored.data.dashboards).toHaveLength(1)
   expect(active().dashboardId).toBe('d1')
+})
+
+test('a pane has a name of its own until it is called again by what it shows; a command is renamed itself', async () => {
+  const pane = await openShell()
+  const other = await openShell()
+  const usual = store.getPaneTitle(pane)
+  store.renamePane(pane, ' api ')
+  expect([store.getPaneTitle(pane), store.getPaneTitle(other)]).toEqual(['api', usual])
+  store.renamePane(pane, '  ')
+  store.renamePane(other, usual)
+  await store.undo()
+  expect(store.getPaneTitle(pane)).toBe(usual)
+  await store.redo()
+  store.renamePane(pane, usual)
+  expect(listLayoutPanes(active().root)[0]!.titleOverride).toBeNull()
+
+  const command = { name: 'greet', command: 'echo hi', cwd: '/p' }
+  const { paneId } = (await store.openCustomScriptInDedicatedTab(command))!
+  store.renamePane(paneId, 'hello')
+  expect(store.getPaneBinding(paneId)).toMatchObject({ ...command, name: 'hello' })
+})
+
+test('a dashboard opens with the names that its terminals got meanwhile', async () => {
+  await openShell()
+  await store.renameTab(active().id, 'Build')
+  await store.closeTab(active().id)
+  const shell = store.getPaneBinding(await openShell())
+  if (shell?.kind !== 'shell') throw new Error('No terminal was opened.')
+  store.promptRenameShell(shell)
+  store.state.renameShellName = 'api'
+  store.confirmRenameShell()
+  store.openDashboard('d1')
+  expect(store.getPaneTitle(paneIds()[0]!)).toBe('api')
 })
 
 test('what is open already is shown instead of opened again', async () => {

@@ -4,6 +4,7 @@ import { recordError } from '../app/app-log.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
 import { createDashboardSaves } from './dashboard-saves.ts'
+import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
 import { createDashboards, type Dashboards } from './dashboards.ts'
 import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
 import { createNavigationHistory } from './navigation-history.ts'
@@ -12,6 +13,10 @@ import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
+import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
+import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
+import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
+import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -21,11 +26,16 @@ import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-s
 export interface WorkspaceSlice
   extends
     WorkspaceSelectors,
+    ProjectEnvs,
+    EnvSwitching,
     Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
     Pick<
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
     >,
+    Pick<SpaceTabs, 'activeSpace' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
+    ProjectSpaces,
+    ProjectActivityIndex,
     Omit<Dashboards, 'saveWorkspaceAsDashboard'>,
     TabOperations,
     PaneOperations,
@@ -37,10 +47,12 @@ export interface WorkspaceSlice
 
 export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
+  const spaces = createSpaceTabs(state, selectors)
+  const envs = createProjectEnvs(state, selectors)
   const saves = createDashboardSaves(state)
   const runtimes = createPaneRuntimeRelease(state, sessions)
   const navigation = createNavigationHistory(state)
-  const focus = createTabFocus(state, saves, navigation)
+  const focus = createTabFocus(state, saves, navigation, spaces)
   const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
   const context: WorkspaceContext = {
     state,
@@ -48,6 +60,8 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     showUndoToast: createUndoToastManager(state, useToastQueue),
     setError: error => recordError(state, 'workspace', error),
     ...selectors,
+    ...spaces,
+    ...envs,
     ...saves,
     ...runtimes,
     ...navigation,
@@ -60,14 +74,23 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
   const openers = createPaneOpeners(createOpenPane(context, panes))
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
+  const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
   const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
   return {
     ...selectors,
+    ...envs,
+    ...createEnvSwitching(context),
     ...dashboardOperations,
     ...tabs,
     ...panes,
     ...openers,
     ...createPaneDialogs(context, openers, panes),
+    ...createProjectSpaces(context),
+    ...createProjectActivityIndex(state, selectors),
+    activeSpace,
+    visibleTabs,
+    tabsOfSpace,
+    lastAutoSwitchFrom,
     activateTab,
     focusPane,
     requestPaneFocus,

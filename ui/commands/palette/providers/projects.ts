@@ -2,6 +2,7 @@ import type { Project, ScriptGroup } from '@shared/contract/workspace.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
 import { mergeOrder } from '@/model/app/lists.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'
 import type { PaletteSource } from '../palette-groups.ts'
 import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
 
@@ -115,7 +116,7 @@ export function buildProjectGroups({ store }: PaletteSource): PaletteGroup[] {
     description: path,
     icon: 'i-lucide-folder-search',
     fields: { context: `project folder missing moved locate ${name}` },
-    onSelect: () => store.relocateProject(id),
+    onSelect: () => useLocateProjectFolder().locate(id),
   }))
   return [
     { id: 'scripts', label: 'Scripts', items: [...all(scriptItems), ...adders] },

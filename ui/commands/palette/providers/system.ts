@@ -49,6 +49,19 @@ export function buildSystemGroups({ store, kbds }: PaletteSource): PaletteGroup[
       'theme color scheme appearance mode',
       () => (preference.value = scheme),
     ])
+  const panels: Entry[] = store.explorerPanels.value.includes('activity')
+    ? [
+        [
+          'open-activity-panel',
+          'Open Activity panel',
+          'Switch the project explorer to everything still running',
+          'activity',
+          'activity running processes explorer panel',
+          command('focusExplorerActivityTree'),
+          { command: 'focusExplorerActivityTree' },
+        ],
+      ]
+    : []
   const system: Entry[] = [
     [
       'add-project',
@@ -111,6 +124,7 @@ export function buildSystemGroups({ store, kbds }: PaletteSource): PaletteGroup[
       toggleExplorerCollapsed,
       { command: 'toggleExplorer' },
     ],
+    ...panels,
     [
       'split-right',
       'Split horizontally',

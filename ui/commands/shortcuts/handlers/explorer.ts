@@ -1,26 +1,69 @@
+import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.ts'
 import { nextTick } from 'vue'
+import { nextExplorerTree } from '@/model/explorer/explorer-trees.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
-import { explorerTrees, type ExplorerRowVerb } from '../registries.ts'
-import type { ShortcutHandlerGroup } from './types.ts'
+import { type ExplorerTree, explorerTrees, type ExplorerRowVerb } from '../registries.ts'
+import { handled, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
+
+/** A panel may be built, and its rows be read, only when it is first shown. */
+const MOST_FRAMES = 11
 
 /** What acts on the explorer, and on the row in which the person is. */
-export const explorerHandlers: ShortcutHandlerGroup = () => {
+export const explorerHandlers: ShortcutHandlerGroup = store => {
   const explorer = useExplorerPaneLayout()
-  const goToTree = (panel: string, how: 'focus' | 'revealActive') => () => {
-    if (!explorerTrees.get(panel)) return false
-    if (explorer.explorerCollapsed.value) explorer.revealFloatingExplorer()
-    void nextTick(() => explorerTrees.get(panel)?.[how]())
+
+  let newest = 0
+  async function goToTree(panel: ExplorerTreeId, how: 'focus' | 'revealActive'): Promise<void> {
+    const request = ++newest
+    store.setSidebarView('explorer')
+    store.setExplorerActivePanel(panel)
+    explorer.revealFloatingExplorer()
+    await nextTick()
+    for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
+      const tree = explorerTrees.get(panel)
+      if (tree) return tree[how]()
+      await new Promise(requestAnimationFrame)
+    }
+  }
+  const focusPanel = (find: () => ExplorerTreeId | null) => () => {
+    const panel = find()
+    if (!panel || !store.explorerPanels.value.includes(panel)) return false
+    void goToTree(panel, 'focus')
     return true
   }
-  const onRow = (verb: ExplorerRowVerb) => () => explorerTrees.get('scripts')?.actOnRow(verb) ?? false
+  const focusHandlers = Object.fromEntries(
+    EXPLORER_TREE_IDS.map((panel): [string, ShortcutHandler] => [
+      `focusExplorer${panel[0]!.toUpperCase()}${panel.slice(1)}Tree`,
+      focusPanel(() => panel),
+    ]),
+  )
+
+  const focusedTree = (): ExplorerTree | null => {
+    const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
+    return explorerTrees.get(panel?.dataset.explorerPanel)
+  }
+  const onRow = (verb: ExplorerRowVerb) => () => focusedTree()?.actOnRow(verb) ?? false
+
   return {
     toggleExplorer() {
       explorer.toggleExplorerCollapsed()
       return true
     },
-    focusExplorerScriptsTree: goToTree('scripts', 'focus'),
-    cycleExplorerTrees: goToTree('scripts', 'focus'),
-    revealActiveInExplorer: goToTree('scripts', 'revealActive'),
+    ...focusHandlers,
+    cycleExplorerTrees: focusPanel(() =>
+      nextExplorerTree(store.activeExplorerPanel.value, store.explorerPanels.value),
+    ),
+    revealActiveInExplorer() {
+      const row = store.activeExplorerRow.value
+      if (!row || !store.explorerPanels.value.includes(row.panel)) return false
+      void goToTree(row.panel, 'revealActive')
+      return true
+    },
+    refreshExplorerTree() {
+      const refresh = focusedTree()?.refresh
+      return !!refresh && handled(store, refresh)()
+    },
+    stopExplorerRow: onRow('stop'),
     renameExplorerRow: onRow('rename'),
     openExplorerRowInNewTab: onRow('openInNewTab'),
     openExplorerRowTerminal: onRow('openTerminal'),

@@ -4,18 +4,18 @@ import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './typ
 const NUMBERED = 8
 
 export const tabHandlers: ShortcutHandlerGroup = store => {
-  const { state } = store
-  const activeIndex = () => state.tabs.findIndex(({ id }) => id === state.activeTabId)
+  const { state, visibleTabs: tabs } = store
+  const activeIndex = () => tabs.value.findIndex(({ id }) => id === state.activeTabId)
 
   const goTo = (position: () => number) => () => {
-    const tab = state.tabs.at(position())
+    const tab = tabs.value.at(position())
     if (!tab || tab.id === state.activeTabId) return false
     store.activateTab(tab.id)
     return true
   }
   const move = (step: 1 | -1) => () => {
     const index = activeIndex()
-    const neighbour = index + step < 0 ? undefined : state.tabs[index + step]
+    const neighbour = index + step < 0 ? undefined : tabs.value[index + step]
     if (!neighbour) return false
     store.reorderTabs(state.activeTabId, neighbour.id, step > 0 ? 'after' : 'before')
     return true
@@ -26,7 +26,7 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
   return {
     ...numbered,
     goToLastWorkspaceTab: goTo(() => -1),
-    nextWorkspaceTab: goTo(() => (activeIndex() + 1) % state.tabs.length),
+    nextWorkspaceTab: goTo(() => (activeIndex() + 1) % tabs.value.length),
     previousWorkspaceTab: goTo(() => activeIndex() - 1),
     moveWorkspaceTabLeft: move(-1),
     moveWorkspaceTabRight: move(1),
@@ -43,9 +43,9 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     duplicateWorkspaceTab: () =>
       !!store.activeTab.value?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
     closeOtherWorkspaceTabs: () =>
-      state.tabs.length > 1 && handled(store, () => store.closeOtherTabs(state.activeTabId))(),
+      tabs.value.length > 1 && handled(store, () => store.closeOtherTabs(state.activeTabId))(),
     closeWorkspaceTabsToRight: () =>
-      activeIndex() < state.tabs.length - 1 &&
+      activeIndex() < tabs.value.length - 1 &&
       handled(store, () => store.closeTabsToTheRight(state.activeTabId))(),
     toggleWorkspaceTabRail() {
       if (state.settings.tabStripPosition === 'top') return false

@@ -1,9 +1,14 @@
 import { nextTick, ref, type Ref } from 'vue'
 
-interface TreeRow {
+export interface TreeRow {
   id: string
+  /** A project's own row is 0. */
   depth: number
+  /** Absent where a row holds no others. */
   expanded?: boolean
+  /** The project to which the row belongs, in either form; other projects can be dropped beside it. */
+  projectId?: string | null
+  project?: { id: string }
 }
 interface TreeOptions<T> {
   rows: () => readonly T[]
@@ -12,6 +17,8 @@ interface TreeOptions<T> {
   elementOf: (id: string) => HTMLElement | null
   activate: (row: T) => void
   setExpanded: (row: T, expanded: boolean) => void
+  /** How many rows are seen at once. */
+  pageSize: () => number
 }
 
 const TYPING_MS = 700
@@ -49,6 +56,7 @@ export function useTreeKeys<T extends TreeRow>(
 
   function handleKey(event: KeyboardEvent): void {
     if (event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return
+    if (event.shiftKey && event.key.length > 1) return
     const rows = options.rows()
     const at = rows.findIndex(({ id }) => id === focusedId.value)
     const row = rows[at]
@@ -62,6 +70,8 @@ export function useTreeKeys<T extends TreeRow>(
     const moves: Record<string, () => number | void> = {
       ArrowDown: () => Math.min(rows.length - 1, at + 1),
       ArrowUp: () => Math.max(0, at - 1),
+      PageDown: () => Math.min(rows.length - 1, at + options.pageSize()),
+      PageUp: () => Math.max(0, at - options.pageSize()),
       Home: () => 0,
       End: () => rows.length - 1,
       ArrowRight: () => {

@@ -9,18 +9,23 @@ export interface VirtualRow<T> {
   index: number
   top: number
 }
+export interface VirtualRows<T> {
+  visible: ComputedRef<VirtualRow<T>[]>
+  height: ComputedRef<number>
+  scrollTop: Ref<number>
+  /** The row at this distance from the top of the first; one more than the last when it lies below them. */
+  indexAt: (offset: number) => number
+  topOf: (index: number) => number
+  /** Scrolls as little as needed, or puts a row that isn't wholly seen in the middle. */
+  scrollToIndex: (index: number, options?: { coveredTop?: number; centered?: boolean }) => void
+}
 
 /** Builds only the rows that can be seen; their heights are known beforehand. */
 export function useVirtualRows<T>(
   list: Readonly<Ref<HTMLElement | null>>,
   rows: () => readonly T[],
   heightOf: (row: T, index: number) => number,
-): {
-  visible: ComputedRef<VirtualRow<T>[]>
-  height: ComputedRef<number>
-  scrollTop: Ref<number>
-  scrollToIndex: (index: number, coveredTop?: number) => void
-} {
+): VirtualRows<T> {
   const { y: scrollTop } = useScroll(list)
   const { height: viewHeight } = useElementSize(list)
   const tops = computed(() => {
@@ -28,7 +33,7 @@ export function useVirtualRows<T>(
     rows().forEach((row, index) => all.push(all[index]! + heightOf(row, index)))
     return all
   })
-  function findIndex(offset: number): number {
+  function indexAt(offset: number): number {
     let [low, high] = [0, rows().length]
     while (low < high) {
       const middle = (low + high) >> 1
@@ -39,20 +44,25 @@ export function useVirtualRows<T>(
   }
   return {
     scrollTop,
+    indexAt,
+    topOf: index => tops.value[index]!,
     height: computed(() => tops.value.at(-1)!),
     visible: computed(() => {
-      const first = findIndex(scrollTop.value - MARGIN_PX)
-      const last = findIndex(scrollTop.value + (viewHeight.value || 800) + MARGIN_PX)
+      const first = indexAt(scrollTop.value - MARGIN_PX)
+      const last = indexAt(scrollTop.value + (viewHeight.value || 800) + MARGIN_PX)
       return rows()
         .slice(first, last + 1)
         .map((row, i) => ({ row, index: first + i, top: tops.value[first + i]! }))
     }),
-    scrollToIndex(index, coveredTop = 0) {
+    scrollToIndex(index, { coveredTop = 0, centered = false } = {}) {
       const [top, bottom] = [tops.value[index], tops.value[index + 1]]
-      if (!list.value || top === undefined || bottom === undefined) return
-      if (top - coveredTop < scrollTop.value) list.value.scrollTop = top - coveredTop
-      else if (bottom > scrollTop.value + list.value.clientHeight)
-        list.value.scrollTop = bottom - list.value.clientHeight
+      const element = list.value
+      if (!element || top === undefined || bottom === undefined) return
+      const room = element.clientHeight
+      const isAbove = top - coveredTop < element.scrollTop
+      if (!isAbove && bottom <= element.scrollTop + room) return
+      if (centered) element.scrollTop = (top + bottom - room) / 2
+      else element.scrollTop = isAbove ? top - coveredTop : bottom - room
     },
   }
 }

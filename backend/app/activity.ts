@@ -1,0 +1,46 @@
+import type { ActivityItem } from '@shared/contract/app.ts'
+import type { ProjectScript } from '@shared/contract/workspace.ts'
+import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import type { Thread } from '../ai/thread.ts'
+import { threadTitle } from '../ai/summarize-thread.ts'
+import type { TerminalSession } from '../terminals/terminal-session.ts'
+
+type FindScript = (scriptId: string) => ProjectScript | null
+
+/** What runs in a terminal, or ran there since the program started; null for one that has nothing to tell. */
+export function describeTerminal(
+  session: TerminalSession,
+  { findScript, isShown }: { findScript: FindScript; isShown: boolean },
+): ActivityItem | null {
+  const { key, binding, cwd, id, running, kind, display, integrated, exitCode } = session
+  // A shell that has ended and that nobody looks at leaves nothing to go back to.
+  if (!id || (kind === 'shell' && !running && !isShown)) return null
+  return {
+    key,
+    kind: binding.kind,
+    label: getBindingTitle(binding, findScript),
+    binding,
+    cwd,
+    displayStatus: display,
+    // Only a shell with our marks says whether anything runs in it.
+    live: running && (display === 'running' || (kind === 'shell' && !integrated)),
+    sessionId: id,
+    exitCode,
+    ...(running && { stop: 'terminalSession' }),
+  }
+}
+
+export function describeThread({ record, isWorking }: Thread): ActivityItem | null {
+  const { view, details } = record
+  if (!isWorking) return null
+  return {
+    key: `ai:${view.threadId}`,
+    kind: 'aiThread',
+    label: threadTitle(view, details),
+    cwd: view.projectRootPath ?? view.cwd,
+    displayStatus: 'running',
+    live: true,
+    stop: 'aiTurn',
+    threadId: view.threadId,
+  }
+}

@@ -1,0 +1,32 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { lockInstance } from './instance-lock.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
+  vi.stubEnv('XDG_RUNTIME_DIR', folder)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a later start hands over its arguments, and hears when the first one hangs', async () => {
+  const received: string[][] = []
+  expect(await lockInstance('/profile', [], argv => received.push(argv))).toBe(true)
+  expect(await lockInstance('/profile', ['orvo://inbox'], () => {})).toBe(false)
+  expect(received).toEqual([['orvo://inbox']])
+
+  const [name] = readdirSync(folder)
+  rmSync(join(folder, name!))
+  const silent = createServer(() => vi.advanceTimersByTime(60_000))
+  await new Promise<void>(done => silent.listen(join(folder, name!), done))
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await expect(lockInstance('/profile', [], () => {})).rejects.toThrow("doesn't answer")
+  silent.close()
+})

@@ -1,0 +1,71 @@
+import { type Ref, shallowRef } from 'vue'
+import type { DropPosition } from '@/model/app/lists.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import type { TreeRow } from './useTreeKeys.ts'
+
+interface Point {
+  /** The index of the row under the pointer. */
+  index: number
+  /** How far into its height the pointer is; negative above it. */
+  share: number
+}
+interface Place {
+  projectId: string
+  position: DropPosition
+}
+
+export function projectIdOf(row: TreeRow | undefined): string | undefined {
+  return row?.projectId ?? row?.project?.id
+}
+
+export function findProjectPlace(
+  rows: readonly TreeRow[],
+  { index, share }: Point,
+  draggedId: string | null,
+): Place | null {
+  // What belongs to no project, and the room below everything, stands for the project above it.
+  const projectId = projectIdOf(rows.findLast((row, i) => i <= index && projectIdOf(row)))
+  if (!projectId || projectId === draggedId) return null
+  const row = rows[index]
+  const isAbove = row?.depth === 0 && projectIdOf(row) === projectId && share <= 0.5
+  return { projectId, position: isAbove ? 'before' : 'after' }
+}
+
+/** Lets a project be dropped anywhere in a tree: on another, on what lies in it, between two or below all. */
+export function useProjectDrop<T extends TreeRow>(options: {
+  rows: () => readonly T[]
+  rowAt: (event: DragEvent) => Point
+}): {
+  place: Ref<Place | null>
+  handlers: Record<'dragover' | 'dragleave' | 'drop', (event: DragEvent) => void>
+} {
+  const { reorderProjects } = useVelmora()
+  const place = shallowRef<Place | null>(null)
+  const draggedId = () => {
+    const drag = workspaceDrag.value
+    return drag?.kind === 'explorer' && drag.row === 'project' ? drag.id : null
+  }
+
+  return {
+    place,
+    handlers: {
+      dragover(event) {
+        if (!draggedId()) return
+        place.value = findProjectPlace(options.rows(), options.rowAt(event), draggedId())
+        if (place.value) event.preventDefault()
+      },
+      dragleave(event) {
+        const { currentTarget: tree, relatedTarget } = event
+        if (!(tree as Element).contains(relatedTarget as Node | null)) place.value = null
+      },
+      drop(event) {
+        const [id, target] = [draggedId(), place.value]
+        place.value = null
+        if (!id || !target) return
+        event.preventDefault()
+        reorderProjects(id, target.projectId, target.position)
+      },
+    },
+  }
+}

@@ -1,0 +1,100 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { Project } from '@shared/contract/workspace.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { createProjectShellBinding, createShellBindingInstance } from '@shared/workspace/pane-bindings.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { placeBindingInEnv } from '@/model/workspace/pane-environments.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { WorktreeEnv } from '@/store/workspace/project-envs.ts'
+import type { EnvNaming } from './useEnvNaming.ts'
+
+export interface EnvActions {
+  /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
+  select: (project: Project, env: WorktreeEnv) => void
+  openTerminal: (project: Project, env: WorktreeEnv) => void
+  remove: (env: WorktreeEnv) => void
+  menuOf: (project: Project, env: WorktreeEnv) => DropdownMenuItem[][]
+}
+
+/** What can be done with an environment, wherever it is shown. */
+export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvActions {
+  const store = useVelmora()
+  const toasts = useToastQueue()
+  const kbds = useShortcutKbds()
+  const attempt = (work: Promise<unknown>) =>
+    void work.catch((error: unknown) => (store.state.error = toErrorMessage(error)))
+  const tell = (title: string) => (error: unknown) =>
+    void toasts.add({
+      title,
+      description: toErrorMessage(error),
+      icon: 'i-lucide-triangle-alert',
+      color: 'error',
+    })
+
+  const shellIn = (project: Project, env: WorktreeEnv) =>
+    placeBindingInEnv(createProjectShellBinding(project), env, [project.path])
+
+  function openTerminal(project: Project, env: WorktreeEnv): void {
+    const shell = createShellBindingInstance(createProjectShellBinding(project))
+    const binding = placeBindingInEnv(shell, env, [project.path])
+    attempt(store.openPane({ binding, placement: { mode: 'newTab' } }))
+  }
+  function remove({ projectId, worktree }: WorktreeEnv): void {
+    if (worktree) attempt(store.deleteGitWorktree(projectId, worktree.path))
+  }
+
+  return {
+    openTerminal,
+    remove,
+    select(project, env) {
+      const tab = store.state.tabs.find(({ id }) => id === tabId())
+      const isShown = store.getTabEnvProjects(tabId()).some(({ id }) => id === project.id)
+      if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
+      if (isShown) return
+      const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
+      attempt(store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }))
+    },
+    menuOf(project, env) {
+      const { rootPath: path, worktree, projectId } = env
+      const open: DropdownMenuItem[] = [
+        {
+          label: 'Open terminal',
+          icon: 'i-lucide-square-terminal',
+          kbds: kbds('openExplorerRowTerminal'),
+          onSelect: () => openTerminal(project, env),
+        },
+        {
+          label: 'Open in editor',
+          icon: 'i-lucide-code',
+          onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
+        },
+        {
+          label: 'Open folder',
+          icon: 'i-lucide-folder-open',
+          onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
+        },
+      ]
+      if (!worktree) return [open]
+      return [
+        worktree.prunable ? [] : open,
+        [
+          {
+            label: 'Rename…',
+            icon: 'i-lucide-pencil',
+            kbds: kbds('renameExplorerRow'),
+            onSelect: () => name({ projectId, worktree }),
+          },
+          {
+            label: 'Delete environment…',
+            icon: 'i-lucide-trash-2',
+            color: 'error' as const,
+            kbds: kbds('deleteExplorerRow'),
+            onSelect: () => remove(env),
+          },
+        ],
+      ].filter(group => group.length)
+    },
+  }
+}

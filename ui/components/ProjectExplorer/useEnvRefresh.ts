@@ -1,0 +1,35 @@
+import { watchDebounced } from '@vueuse/core'
+import { onScopeDispose, watch } from 'vue'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Keeps the environments of projects up to date while they are on screen, without asking again and again. */
+export function useEnvRefresh(projectIds: () => readonly string[], isShown: () => boolean): void {
+  const { state, activeTab, getTabEnvProjects, refreshProjectEnvs } = useVelmora()
+  // One after another: each starts several programs.
+  async function refresh(wanted: readonly string[]): Promise<void> {
+    for (const id of wanted) if (isShown()) await refreshProjectEnvs(id)
+  }
+  watch(
+    () => (isShown() ? projectIds().join('\n') : ''),
+    () => void refresh(projectIds()),
+    { immediate: true },
+  )
+  onScopeDispose(
+    getActivePlatformAdapter().window.onFocusChanged(focused => void (focused && refresh(projectIds()))),
+  )
+  // A command that ended may have changed files or branches.
+  const running = () =>
+    Object.values(state.paneStatuses)
+      .filter(({ displayStatus }) => displayStatus === 'running')
+      .map(({ key }) => key)
+      .join('\n')
+  watchDebounced(
+    running,
+    () => {
+      const inTab = getTabEnvProjects(activeTab.value?.id ?? '').map(({ id }) => id)
+      void refresh(projectIds().filter(id => inTab.includes(id)))
+    },
+    { debounce: 300 },
+  )
+}

@@ -1,0 +1,38 @@
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { expect, test } from 'vitest'
+import { placeBindingInEnv, switchLeafEnv } from './pane-environments.ts'
+
+const local = { id: 'local', rootPath: '/shop' }
+// A worktree may lie inside the project's own folder.
+const fix = { id: 'wt:/shop/.trees/fix', rootPath: '/shop/.trees/fix' }
+const roots = [local.rootPath, fix.rootPath]
+const shell = (cwd: string): PaneBinding => ({
+  kind: 'shell',
+  scope: 'project',
+  projectId: 'p',
+  groupId: null,
+  label: 'shop',
+  cwd,
+})
+
+test('folders of a project move with it from one environment to another', () => {
+  const place = (cwd: string, env = fix) => placeBindingInEnv(shell(cwd), env, roots)
+  expect(place('/shop/web')).toEqual({ ...shell('/shop/.trees/fix/web'), envId: fix.id })
+  expect(place('/shop/.trees/fix/web', local)).toEqual(shell('/shop/web'))
+  expect(place('/elsewhere')).toEqual({ ...shell('/elsewhere'), envId: fix.id })
+  const script: PaneBinding = { kind: 'script', scriptId: 's' }
+  const there = placeBindingInEnv(script, fix, roots)
+  expect(there).toEqual({ ...script, envId: fix.id, envRootPath: fix.rootPath })
+  expect(placeBindingInEnv(there, local, roots)).toEqual(script)
+})
+
+test('a pane finds again what it showed in an environment', () => {
+  const leaf = createBoundLeaf(shell('/shop'))
+  const away = switchLeafEnv(leaf, 'local', fix, roots)
+  expect(away.envBindings).toEqual({ local: leaf.binding })
+  const changed = { ...away, binding: { kind: 'script', scriptId: 's' } as const }
+  const back = switchLeafEnv(changed, fix.id, local, roots)
+  expect(back).toEqual({ ...leaf, envBindings: { [fix.id]: changed.binding } })
+  expect(switchLeafEnv(back, 'local', fix, roots).scriptId).toBe('s')
+})

@@ -1,0 +1,68 @@
+import { isPathInside } from '@shared/paths.ts'
+import { isLocalEnvId, LOCAL_ENV_ID, type ProjectEnv, rebasePath } from '@shared/project-envs.ts'
+import { bindLeaf } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+
+type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
+
+/** The environment that a binding names itself. */
+export function getBindingEnvId(binding: PaneBinding | null): string {
+  return (binding && 'envId' in binding && binding.envId) || LOCAL_ENV_ID
+}
+
+/** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */
+export function placeBindingInEnv<B extends PaneBinding>(
+  binding: B,
+  env: EnvPlace,
+  roots: readonly string[],
+): B
+export function placeBindingInEnv(
+  binding: PaneBinding,
+  { id, rootPath }: EnvPlace,
+  roots: readonly string[],
+): PaneBinding {
+  // One environment may lie inside another: the nearest root is the one that a folder belongs to.
+  const move = (path: string) => {
+    const root = [rootPath, ...roots]
+      .filter(known => isPathInside(path, known))
+      .toSorted((a, b) => b.length - a.length)[0]
+    return root ? rebasePath(path, root, rootPath) : path
+  }
+  switch (binding.kind) {
+    case 'script': {
+      const { envId: _, envRootPath: __, ...script } = binding
+      return isLocalEnvId(id) ? script : { ...script, envId: id, envRootPath: rootPath }
+    }
+    case 'shell':
+    case 'customScript': {
+      const { envId: _, ...rest } = binding
+      return { ...rest, cwd: move(rest.cwd), ...(!isLocalEnvId(id) && { envId: id }) }
+    }
+    case 'gitCommit':
+    case 'gitCommitDiff':
+    case 'gitCommitGraph':
+    case 'gitRefDiff':
+    case 'gitFileHistory':
+    case 'gitBlame':
+      return { ...binding, cwd: move(binding.cwd) }
+    default:
+      return binding
+  }
+}
+
+/**
+ * Lets a pane show the same in another environment. What it showed is kept under the environment that it leaves, and is
+ * there again when the pane comes back. A thread stays where it works.
+ */
+export function switchLeafEnv(
+  leaf: LayoutLeaf,
+  fromEnvId: string,
+  env: EnvPlace,
+  roots: readonly string[],
+): LayoutLeaf {
+  const { binding } = leaf
+  if (!binding || binding.kind === 'ai' || fromEnvId === env.id) return leaf
+  const { [env.id]: parked = binding, ...others } = { ...leaf.envBindings, [fromEnvId]: binding }
+  return { ...bindLeaf(leaf, placeBindingInEnv(parked, env, roots)), envBindings: others }
+}

@@ -1,0 +1,38 @@
+import type { EventName, EventPayload } from '@shared/contract/index.ts'
+import { useEventListener, useTimeoutFn } from '@vueuse/core'
+import { onScopeDispose, watch } from 'vue'
+import { subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import type { ActivitySlice } from './activity-slice.ts'
+
+/** Many things start or end at once when a project is opened. */
+const PAUSE_MS = 250
+
+/** Keeps the list of what runs fresh while somebody sees it. */
+export function useActivityRefresh(
+  isSeen: () => boolean,
+  { refreshActivity, isUnknownActivityKey }: Pick<ActivitySlice, 'refreshActivity' | 'isUnknownActivityKey'>,
+): void {
+  const refreshNow = () => {
+    if (isSeen()) void refreshActivity()
+  }
+  const pause = useTimeoutFn(refreshNow, PAUSE_MS, { immediate: false })
+  const refreshSoon = () => {
+    if (isSeen()) pause.start()
+  }
+  function on<N extends EventName>(event: N, handle: (payload: EventPayload<N>) => void): void {
+    const subscribed = subscribeBackendEvent(event, handle)
+    onScopeDispose(() => void subscribed.then(unsubscribe => unsubscribe()))
+  }
+
+  watch(isSeen, refreshNow, { immediate: true })
+  useEventListener('focus', refreshNow)
+  on('session:registered', refreshSoon)
+  on('session:exit', refreshSoon)
+  // How a listed item is doing is read from its status; only a new one needs the list.
+  on('pane-status:changed', ({ status: { key, source } }) => {
+    if (source !== 'task' && isUnknownActivityKey(key)) refreshSoon()
+  })
+  on('ai-thread-summary:changed', ({ summary: { threadId, busy } }) => {
+    if (busy === isUnknownActivityKey(`ai:${threadId}`)) refreshSoon()
+  })
+}

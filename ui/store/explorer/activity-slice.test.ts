@@ -1,0 +1,89 @@
+import type { ActivityItem } from '@shared/contract/app.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, ref } from 'vue'
+import { interruptsWork } from '@/model/explorer/activity-tree.ts'
+import { FakeBackend } from '../app/fake-adapter.ts'
+import type { Velmora } from '../app/store-slices.ts'
+
+const item = (key: string, fields: Partial<ActivityItem> = {}): ActivityItem => ({
+  key,
+  kind: 'customScript',
+  label: key,
+  displayStatus: 'idle',
+  live: false,
+  ...fields,
+})
+let backend: FakeBackend
+let store: Velmora
+beforeEach(async () => {
+  vi.useFakeTimers()
+  backend = new FakeBackend()
+  backend.addProject('/shop')
+  backend.addProject('/shop/api')
+  backend.answers.list_activity = () => []
+  store = await backend.openPage()
+  await store.init()
+})
+afterEach(() => void vi.useRealTimers())
+const changeStatus = (key: string, displayStatus: string) =>
+  backend.emit('pane-status:changed', { status: { key, source: 'terminal', displayStatus } })
+
+test('what needs attention stands first, by what is known now, and a space shows its own', async () => {
+  backend.answers.list_activity = () => [
+    item('done', { displayStatus: 'succeeded', cwd: '/shop' }),
+    item('ai:1', { kind: 'aiThread', displayStatus: 'running', live: true, cwd: '/shop' }),
+    item('zsh', { kind: 'shell', cwd: '/shop/api' }),
+    item('build@env:box', { displayStatus: 'failed', cwd: '/shop/api/src' }),
+    item('elsewhere', { displayStatus: 'running', live: true }),
+  ]
+  await store.refreshActivity()
+  const shown = () => store.activityRows.value.map(row => row.id.replace('activity-group:', '# '))
+  expect(shown()).toEqual(['# terminals', 'elsewhere', 'build@env:box', 'done', 'zsh', '# ai', 'ai:1'])
+
+  changeStatus('zsh', 'running')
+  store.openSpace('id:/shop/api')
+  expect(shown()).toEqual(['# terminals', 'zsh', 'build@env:box'])
+  // The list says that nothing runs in the shell; by now something does.
+  const [, shell, build] = store.activityRows.value
+  expect(shell?.kind === 'item' && interruptsWork(shell)).toBe(true)
+  expect(build).toMatchObject({ envId: 'box', projectName: '/shop/api' })
+  store.setExplorerRowExpanded('activity-group:terminals', false)
+  expect(store.activityRows.value).toMatchObject([{ count: 2, status: 'running' }])
+})
+
+test('the list is read anew after a burst of news, once, and only while somebody sees it', async () => {
+  const { useActivityRefresh } = await import('./activity-refresh.ts')
+  const isSeen = ref(false)
+  const scope = effectScope()
+  scope.run(() => useActivityRefresh(() => isSeen.value, store))
+  const calls = () => backend.countCalls('list_activity')
+  const burst = async () => {
+    for (let n = 0; n < 5; n++) backend.emit('session:registered', {})
+    await vi.advanceTimersByTimeAsync(300)
+  }
+  await burst()
+  expect(calls()).toBe(0)
+  backend.answers.list_activity = () => [item('dev')]
+  isSeen.value = true
+  await vi.advanceTimersByTimeAsync(0)
+  expect(calls()).toBe(1)
+  await burst()
+  expect(calls()).toBe(2)
+  changeStatus('dev', 'running')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(calls()).toBe(2)
+  changeStatus('test', 'running')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(calls()).toBe(3)
+
+  // What ends while the list is on its way isn't missed.
+  const release = backend.hold('list_activity')
+  void store.refreshActivity()
+  await vi.advanceTimersByTimeAsync(0)
+  backend.answers.list_activity = () => []
+  const refreshed = store.refreshActivity()
+  release()
+  await refreshed
+  expect(store.state.activity.items).toEqual([])
+  scope.stop()
+})

@@ -1,0 +1,99 @@
+import type { ActivityItem } from '@shared/contract/app.ts'
+import type { DisplayStatus } from '@shared/contract/terminals.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
+import { computed, type ComputedRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { type ActivityRow, buildActivityRows } from '@/model/explorer/activity-tree.ts'
+import { paneStatusEntry } from '@/model/terminals/script-status.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
+import type { ProjectSpacesSlice } from './project-spaces-slice.ts'
+
+export interface ActivitySlice {
+  /** Of the chosen project, or of all. */
+  activityRows: ComputedRef<ActivityRow[]>
+  /** Never fails: what was known stays. */
+  refreshActivity: () => Promise<void>
+  isUnknownActivityKey: (key: string) => boolean
+  stopActivityItem: (item: ActivityItem) => Promise<void>
+}
+
+function stop({ stop: how, sessionId, threadId }: ActivityItem): Promise<null> {
+  if (how === 'terminalSession' && sessionId) return invokeBackend('stop_session', { sessionId })
+  if (how === 'aiTurn' && threadId) return invokeBackend('stop_ai_session_thread', { threadId })
+  return Promise.resolve(null)
+}
+
+/** Everything that runs or ran, whether a pane shows it or not. */
+export function createActivitySlice(
+  state: AppState,
+  {
+    getFirstOpenScriptPane,
+    getProjectForBinding,
+    getProjectForCwd,
+  }: Pick<WorkspaceSelectors, 'getFirstOpenScriptPane' | 'getProjectForBinding' | 'getProjectForCwd'>,
+  { activeSpace }: Pick<ProjectSpacesSlice, 'activeSpace'>,
+): ActivitySlice {
+  let refreshing: Promise<void> | null = null
+  let isOutdated = false
+
+  const projects = computed(
+    () =>
+      new Map(
+        state.activity.items.map(({ key, binding, cwd }) => [
+          key,
+          getProjectForBinding(binding ?? null) ?? getProjectForCwd(cwd),
+        ]),
+      ),
+  )
+
+  async function refresh(): Promise<void> {
+    const isCurrent = createStaleResultGuard(state)
+    do {
+      // Who asks in the same breath is answered by the same list.
+      await Promise.resolve()
+      isOutdated = false
+      try {
+        const items = await invokeBackend('list_activity')
+        if (isCurrent()) state.activity.items = items
+      } catch (error) {
+        console.warn('Failed to refresh activity:', error)
+      }
+    } while (isOutdated && isCurrent())
+    if (isCurrent()) state.activity.loaded = true
+  }
+  function refreshActivity(): Promise<void> {
+    isOutdated = true
+    return (refreshing ??= refresh().finally(() => (refreshing = null)))
+  }
+
+  return {
+    refreshActivity,
+    activityRows: computed(() =>
+      buildActivityRows({
+        items: state.activity.items.filter(
+          ({ key }) => !activeSpace.value || projects.value.get(key)?.id === activeSpace.value,
+        ),
+        closedIds: state.explorer.expandedItemIds,
+        labelOf: ({ binding, label }) =>
+          binding?.kind === 'shell' ? applyShellLabel(binding, state.explorer.shellLabels).label : label,
+        statusOf: ({ key, displayStatus }) =>
+          (paneStatusEntry(state, key)?.displayStatus as DisplayStatus | undefined) ?? displayStatus,
+        projectNameOf: ({ key }) => projects.value.get(key)?.name ?? null,
+        isShown: key => getFirstOpenScriptPane(key) !== null,
+      }),
+    ),
+    isUnknownActivityKey: key => !state.activity.items.some(item => item.key === key),
+    async stopActivityItem(item) {
+      try {
+        await stop(item)
+      } catch (error) {
+        console.error('Failed to stop activity item:', error)
+        state.error = toErrorMessage(error)
+      }
+      await refreshActivity()
+    },
+  }
+}

@@ -1,0 +1,64 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import { computed, type ComputedRef, shallowRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { DropPosition } from '@/model/app/lists.ts'
+import {
+  availableExplorerTrees,
+  isExplorerTreeAvailable,
+  moveExplorerTree,
+} from '@/model/explorer/explorer-trees.ts'
+import { scriptsRowIdOf } from '@/model/explorer/scripts-tree.ts'
+import type { SettingsSlice } from '../settings/settings-slice.ts'
+import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
+
+const FALLBACK: ExplorerTreeId = 'scripts'
+
+export interface ExplorerRowAddress {
+  panel: ExplorerTreeId
+  rowId: string
+}
+export interface ExplorerPanelsSlice {
+  /** The panels that have a tab, in the order that the person chose. */
+  explorerPanels: ComputedRef<ExplorerTreeId[]>
+  /** The panel that the explorer shows; it may be one whose tab is hidden. */
+  activeExplorerPanel: ComputedRef<ExplorerTreeId>
+  /** The row of what the focused pane shows, whether its panel is on screen or not. */
+  activeExplorerRow: ComputedRef<ExplorerRowAddress | null>
+  /** The explorer tells which panels it can show. */
+  offerExplorerPanels: (panels: readonly ExplorerTreeId[]) => void
+  setExplorerActivePanel: (panel: ExplorerTreeId) => void
+  reorderExplorerPanels: (dragged: ExplorerTreeId, target: ExplorerTreeId, placement: DropPosition) => void
+}
+
+export function createExplorerPanelsSlice(
+  state: AppState,
+  { persistExplorerPanelLayout }: Pick<SettingsSlice, 'persistExplorerPanelLayout'>,
+  workspace: Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab' | 'getPaneBinding'>,
+): ExplorerPanelsSlice {
+  const offered = shallowRef<readonly ExplorerTreeId[]>([FALLBACK])
+  return {
+    explorerPanels: computed(() =>
+      availableExplorerTrees(state.settings.explorerPanelLayout, state.settings).filter(id =>
+        offered.value.includes(id),
+      ),
+    ),
+    activeExplorerPanel: computed(
+      () =>
+        offered.value.find(
+          id => id === state.explorer.activePanel && isExplorerTreeAvailable(id, state.settings),
+        ) ?? FALLBACK,
+    ),
+    activeExplorerRow: computed(() => {
+      const binding = workspace.getPaneBinding(workspace.activePaneId.value ?? '')
+      const rowId = scriptsRowIdOf(binding) ?? workspace.activeTab.value?.dashboardId
+      return rowId ? { panel: 'scripts', rowId } : null
+    }),
+    offerExplorerPanels: panels => (offered.value = panels),
+    setExplorerActivePanel: panel => (state.explorer.activePanel = panel),
+    reorderExplorerPanels(dragged, target, placement) {
+      const layout = moveExplorerTree(state.settings.explorerPanelLayout, dragged, target, placement)
+      persistExplorerPanelLayout(layout).catch((error: unknown) => (state.error = toErrorMessage(error)))
+    },
+  }
+}

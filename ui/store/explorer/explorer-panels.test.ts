@@ -1,0 +1,82 @@
+import type { ExplorerTreeId, ExplorerTreeLayout } from '@shared/explorer-trees.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { effectScope, nextTick } from 'vue'
+import { FakeBackend } from '../app/fake-adapter.ts'
+import type { Velmora } from '../app/store-slices.ts'
+
+let backend: FakeBackend
+let store: Velmora
+beforeEach(async () => {
+  backend = new FakeBackend()
+  const script = (id: string) => ({ id, label: id, command: id, cwd: '/', sourceType: 'node' })
+  backend.setProjects(
+    ['shop', 'api'].map(id => ({
+      id,
+      name: id,
+      path: `/${id}`,
+      scriptGroups: [
+        { id: `${id}-group`, label: id, path: `/${id}`, sourceType: 'node', scripts: [script(`${id}-test`)] },
+      ],
+    })) as never,
+  )
+  store = await backend.openPage()
+  await store.init()
+})
+
+test('only panels that exist have a tab, and moving one keeps the others in their places', async () => {
+  const { explorerPanels, activeExplorerPanel } = store
+  store.offerExplorerPanels(['scripts', 'envs', 'activity'])
+  // A page that has more panels left this one open.
+  store.state.explorer.activePanel = 'library'
+  expect([explorerPanels.value, activeExplorerPanel.value]).toEqual([
+    ['scripts', 'envs', 'activity'],
+    'scripts',
+  ])
+
+  const layout: ExplorerTreeLayout = { ...store.state.settings.explorerPanelLayout, hidden: ['envs'] }
+  await store.persistExplorerPanelLayout(layout)
+  store.setExplorerActivePanel('envs')
+  store.reorderExplorerPanels('activity', 'scripts', 'before')
+  expect([explorerPanels.value, activeExplorerPanel.value]).toEqual([['activity', 'scripts'], 'envs'])
+  const order: ExplorerTreeId[] = [
+    'ai',
+    'activity',
+    'scripts',
+    'automations',
+    'library',
+    'git',
+    'pullRequests',
+    'envs',
+  ]
+  await expect
+    .poll(() => backend.stored.settings)
+    .toMatchObject({ explorerPanelLayout: { order, hidden: ['envs'] } })
+})
+
+test('a failure nobody saw is told on the tab until someone looks, and told anew when it comes again', async () => {
+  const { useExplorerPanelChips } = await import('./panel-chips.ts')
+  store.offerExplorerPanels(['scripts', 'activity'])
+  store.setExplorerActivePanel('activity')
+  const chips = effectScope(true).run(useExplorerPanelChips)!
+  async function end(displayStatus: string): Promise<string | undefined> {
+    backend.emit('pane-status:changed', {
+      status: { key: 'shop-test', source: 'terminal', displayStatus },
+    })
+    await nextTick()
+    return chips.value.scripts?.kind
+  }
+
+  expect(await end('failed')).toBe('scriptError')
+  store.openSpace('api')
+  expect(chips.value.scripts).toBeNull()
+  store.openSpace(null)
+  store.setExplorerActivePanel('scripts')
+  await nextTick()
+  expect(chips.value.scripts).toBeNull()
+
+  expect(await end('running')).toBeUndefined()
+  expect(await end('failed')).toBe('scriptError')
+  await store.openScriptInDedicatedTab('shop-test')
+  await nextTick()
+  expect(chips.value.scripts).toBeNull()
+})

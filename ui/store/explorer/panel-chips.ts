@@ -1,0 +1,66 @@
+import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import { createPackageShellBinding, createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { computed, type ComputedRef, watch } from 'vue'
+import { type AttentionBadge, explorerTreeBadges } from '@/model/explorer/attention-badges.ts'
+import { scriptsRowIdOf } from '@/model/explorer/scripts-tree.ts'
+import { useVelmora } from '../useVelmora.ts'
+
+/** Tells on the tabs of the explorer what went wrong where nobody looked. */
+export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, AttentionBadge | null>> {
+  const store = useVelmora()
+  const { state } = store
+  // The record is replaced when what was stored is read.
+  const snooze = computed(() => state.explorer.panelChipSnooze)
+
+  /** The failed rows of the scripts panel, each with its project. */
+  const failed = computed(() => {
+    const found: Record<string, string[]> = {}
+    for (const project of state.data.projects) {
+      for (const { scripts } of project.scriptGroups)
+        for (const { id } of scripts)
+          if (store.getScriptDisplayStatus(id) === 'failed') found[id] = [project.id]
+      const places = project.scriptGroups.map(group => createPackageShellBinding(project, group))
+      for (const place of [createProjectShellBinding(project), ...places]) {
+        const key = getShellLocationKey(place)
+        if (state.explorer.savedShellIds.includes(key) && store.getShellStatus(key) === 'failed')
+          found[key] = [project.id]
+      }
+    }
+    return found
+  })
+  const failedIds = computed(() => Object.keys(failed.value))
+  const seen = computed(() => {
+    const panes = [...store.visiblePaneIds.value].map(id => scriptsRowIdOf(store.getPaneBinding(id)))
+    return failedIds.value.filter(id => panes.includes(id) && !snooze.value.scriptItemIds.includes(id))
+  })
+
+  watch(
+    store.activeExplorerPanel,
+    panel => {
+      if (panel === 'scripts') snooze.value.scriptItemIds = [...failedIds.value]
+    },
+    { immediate: true },
+  )
+  // What runs anew may tell of itself anew.
+  watch(failedIds, ids => {
+    const known = snooze.value.scriptItemIds
+    if (known.some(id => !ids.includes(id))) snooze.value.scriptItemIds = known.filter(id => ids.includes(id))
+  })
+  watch(seen, ids => ids.length && snooze.value.scriptItemIds.push(...ids), { immediate: true })
+
+  return computed(() =>
+    explorerTreeBadges({
+      aiThreadSummaries: {},
+      failedScriptItemIds: failedIds.value,
+      snooze: snooze.value,
+      ...(store.activeSpace.value && {
+        only: {
+          projectIds: [store.activeSpace.value],
+          aiSessionProjectIds: {},
+          scriptProjectIds: failed.value,
+        },
+      }),
+    }),
+  )
+}

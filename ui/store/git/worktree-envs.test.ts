@@ -1,0 +1,116 @@
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { FakeBackend } from '../app/fake-adapter.ts'
+import type { Velmora } from '../app/store-slices.ts'
+
+const worktree = (path: string): GitLinkedWorktree => ({
+  path,
+  folder: path,
+  branch: 'velmora/fix',
+  dirty: false,
+  prunable: false,
+  targetBranch: null,
+  displayName: null,
+  awaitingName: false,
+  threadId: null,
+  pullRequest: null,
+  pullRequestRepo: null,
+  pullRequestPush: null,
+  pullRequestBehind: false,
+})
+const fix = worktreeEnvId('/trees/fix')
+
+let backend: FakeBackend
+let store: Velmora
+let worktrees: GitLinkedWorktree[]
+beforeEach(async () => {
+  backend = new FakeBackend()
+  worktrees = [worktree('/trees/fix')]
+  const checkout = { branch: 'main', dirty: false, ahead: 0, behind: 0, rootPath: '/shop' }
+  Object.assign(backend.answers, {
+    get_git_status: () => checkout,
+    list_git_worktrees: () => worktrees,
+    release_env_terminal_runtimes: () => null,
+    drop_terminal_pane: () => null,
+  })
+  backend.addProject('/shop')
+  store = await backend.openPage()
+  await store.init()
+  await store.refreshProjectEnvs('id:/shop')
+})
+
+const project = () => store.state.data.projects[0]!
+const panes = () => listLayoutPanes(store.activeTab.value!.root).map(({ binding }) => binding)
+const place = () => panes().map(binding => binding && 'cwd' in binding && binding.cwd)
+async function openCommand(): Promise<string> {
+  const binding = { kind: 'customScript', command: 'make', cwd: '/shop/web' } as const
+  await store.openPane({ binding, placement: { mode: 'newTab' }, effects: { autoRunCommand: 'never' } })
+  return store.activeTab.value!.id
+}
+
+test('what a tab shows of a project, and what is opened there later, follows its environment', async () => {
+  const tabId = await openCommand()
+  store.setActiveEnv(tabId, project().id, fix)
+  await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'activeTab' } })
+  expect(place()).toEqual(['/trees/fix/web', '/trees/fix'])
+  // A command tells its project only by its folder, which is that of a worktree now.
+  expect(store.getTabEnvProjects(tabId)).toEqual([project()])
+
+  store.setActiveEnv(tabId, project().id, 'local')
+  expect(place()).toEqual(['/shop/web', '/shop'])
+  await store.undo()
+  expect(place()).toEqual(['/trees/fix/web', '/trees/fix'])
+  expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
+})
+
+test('panes leave a worktree when it is gone, but not when nobody can tell', async () => {
+  const tabId = await openCommand()
+  store.setActiveEnv(tabId, project().id, fix)
+  backend.answers.list_git_worktrees = () => {
+    throw new Error('The disk is away.')
+  }
+  await store.refreshProjectEnvs(project().id)
+  expect(place()).toEqual(['/trees/fix/web'])
+
+  backend.answers.list_git_worktrees = () => []
+  await store.refreshProjectEnvs(project().id)
+  expect(place()).toEqual(['/shop/web'])
+  expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
+  expect(listLayoutPanes(store.activeTab.value!.root)[0]!.envBindings).toBeNull()
+  expect(backend.calls).toContainEqual(['release_env_terminal_runtimes', { envId: fix, onlyIfGone: true }])
+})
+
+test('a list that was read before a worktree was made does not take it away again', async () => {
+  const release = backend.hold('list_git_worktrees')
+  const reading = store.refreshProjectEnvs(project().id)
+  backend.answers.create_git_worktree = () => worktree('/trees/new')
+  const tabId = await openCommand()
+  const envId = await store.createEnvWorktree(project().id, 'new')
+  store.setActiveEnv(tabId, project().id, envId!)
+  release()
+  await reading
+  expect(place()).toEqual(['/trees/new/web'])
+})
+
+test('work is deleted only when the person says so', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const asked: string[] = []
+  let answer = false
+  setConfirmationPresenter(async ({ title }) => (asked.push(title), answer))
+  backend.answers.get_git_worktree_delete_confirmation = () => {
+    throw new Error('Nobody knows.')
+  }
+  backend.answers.delete_git_worktree = () => ({ repoSnapshot: null, worktrees: [] })
+  expect(await store.deleteGitWorktree(project().id, '/trees/fix')).toBe(false)
+  expect([asked.length, backend.countCalls('delete_git_worktree')]).toEqual([1, 0])
+  answer = true
+  expect(await store.deleteGitWorktree(project().id, '/trees/fix')).toBe(true)
+  expect(store.getProjectEnvs(project().id).map(({ id }) => id)).toEqual(['local'])
+
+  backend.answers.get_git_worktree_delete_confirmation = () => null
+  await store.deleteGitWorktree(project().id, '/trees/other')
+  expect(asked.length).toBe(2)
+})

@@ -1,0 +1,154 @@
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
+
+export interface WorktreeEnvsSlice {
+  /** Reads a project's worktrees and where its own checkout stands. */
+  refreshProjectEnvs: (projectId: string) => Promise<void>
+  /** The same for the projects that a tab shows in a worktree. */
+  loadUsedEnvs: () => Promise<void>
+  /** Gives the id of the new environment, or null when there is none; the person has been told why. */
+  createEnvWorktree: (projectId: string, name: string) => Promise<string | null>
+  renameEnvWorktree: (projectId: string, worktreePath: string, name: string) => Promise<boolean>
+  /** Asks first when work would be lost or ended. */
+  deleteGitWorktree: (projectId: string, worktreePath: string) => Promise<boolean>
+}
+
+/** For when nobody can say what is in it. */
+const UNVERIFIED: ConfirmationOptions = {
+  title: 'Delete worktree?',
+  description:
+    'The worktree state could not be verified, so it may still contain uncommitted or unmerged work. Delete the worktree anyway? This cannot be undone.',
+  confirmLabel: 'Delete Worktree',
+  cancelLabel: 'Cancel',
+  confirmColor: 'error',
+}
+
+export function createWorktreeEnvsSlice(
+  state: AppState,
+  { getProjectById, getProjectEnvs, leaveRemovedEnvs }: WorkspaceSlice,
+): WorktreeEnvsSlice {
+  const { git } = state
+  const fail = (error: unknown) => recordError(state, 'git', error)
+  const reading = new Map<string, Promise<void>>()
+  /** Counts changes by project: what was read before one is old. */
+  const changes = new Map<string, number>()
+
+  function publish(projectId: string, worktrees: GitLinkedWorktree[]): void {
+    const former = getProjectEnvs(projectId)
+    git.linkedWorktrees[projectId] = worktrees
+    leaveRemovedEnvs(projectId, former)
+  }
+  function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
+    changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
+    publish(projectId, worktrees)
+  }
+  function upsert(projectId: string, worktree: GitLinkedWorktree): void {
+    const known = git.linkedWorktrees[projectId] ?? []
+    const isKnown = known.some(({ path }) => path === worktree.path)
+    publishChange(
+      projectId,
+      isKnown ? known.map(other => (other.path === worktree.path ? worktree : other)) : [...known, worktree],
+    )
+  }
+
+  async function read(projectId: string): Promise<void> {
+    const cwd = getProjectById(projectId)?.path
+    if (!cwd || state.missingProjectIds.includes(projectId)) return
+    const isCurrent = createStaleResultGuard(state)
+    const before = changes.get(projectId)
+    try {
+      const checkout = await invokeBackend('get_git_status', { cwd })
+      const worktrees = checkout && (await invokeBackend('list_git_worktrees', { cwd }))
+      if (!isCurrent() || changes.get(projectId) !== before || !getProjectById(projectId)) return
+      git.checkouts[projectId] = checkout
+      // A read that failed must not look as if every worktree had been removed.
+      if (worktrees) publish(projectId, worktrees)
+    } catch (error) {
+      recordError(state, 'git', error, { silent: true })
+    }
+  }
+  function refreshProjectEnvs(projectId: string): Promise<void> {
+    const running = reading.get(projectId)
+    if (running) return running
+    const call = read(projectId).finally(() => reading.delete(projectId))
+    reading.set(projectId, call)
+    return call
+  }
+
+  /** Whether something is at work in the environment, wherever it is shown. */
+  const isBusy = (envId: string) =>
+    Object.values(state.paneStatuses).some(
+      ({ key, displayStatus }) => key.endsWith(`@env:${envId}`) && displayStatus === 'running',
+    )
+
+  return {
+    refreshProjectEnvs,
+    async loadUsedEnvs() {
+      const used = new Set(
+        state.tabs.flatMap(({ activeEnvByProject }) => Object.keys(activeEnvByProject ?? {})),
+      )
+      for (const projectId of used) await refreshProjectEnvs(projectId)
+    },
+    async createEnvWorktree(projectId, name) {
+      const cwd = getProjectById(projectId)?.path
+      if (!cwd) return null
+      try {
+        const worktree = await invokeBackend('create_git_worktree', {
+          cwd,
+          threadId: null,
+          nameHint: name,
+          parentDir: state.settings.gitWorktreeParentDirectory || null,
+        })
+        upsert(projectId, worktree)
+        return worktreeEnvId(worktree.path)
+      } catch (error) {
+        fail(error)
+        return null
+      }
+    },
+    async renameEnvWorktree(projectId, worktreePath, name) {
+      const projectCwd = getProjectById(projectId)?.path
+      if (!projectCwd) return false
+      try {
+        const request = { projectCwd, worktreePath, name, onlyIfUnnamed: false }
+        const worktree = await invokeBackend('set_git_worktree_name', request)
+        if (worktree) upsert(projectId, worktree)
+        return worktree !== null
+      } catch (error) {
+        fail(error)
+        return false
+      }
+    },
+    async deleteGitWorktree(projectId, worktreePath) {
+      const projectCwd = getProjectById(projectId)?.path
+      if (!projectCwd) return false
+      const request = { projectCwd, worktreePath }
+      const envId = worktreeEnvId(worktreePath)
+      const question = await invokeBackend('get_git_worktree_delete_confirmation', request).catch(
+        () => UNVERIFIED,
+      )
+      const running = isBusy(envId)
+        ? { ...UNVERIFIED, description: 'What runs in this worktree is stopped and the worktree is deleted.' }
+        : null
+      const asked = question ?? running
+      if (asked && (await askConfirmation(asked)) !== true) return false
+      try {
+        // A program that still writes into the folder would keep it from going.
+        await invokeBackend('release_env_terminal_runtimes', { envId })
+        const { worktrees } = await invokeBackend('delete_git_worktree', request)
+        publishChange(projectId, worktrees)
+        return true
+      } catch (error) {
+        fail(error)
+        await refreshProjectEnvs(projectId)
+        return false
+      }
+    },
+  }
+}

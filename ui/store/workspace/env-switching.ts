@@ -1,0 +1,83 @@
+import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { getBindingEnvId, switchLeafEnv } from '@/model/workspace/pane-environments.ts'
+import { allTabs, findTab } from '@/model/workspace/tab-lookup.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { WorktreeEnv } from './project-envs.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+export interface EnvSwitching {
+  /** Lets the tab show the project in another environment. What runs in the one before runs on. */
+  setActiveEnv: (tabId: string, projectId: string, envId: string) => void
+  /** Brings panes home whose worktree is gone; `former` are the environments known before. */
+  leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
+}
+
+export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
+  const { state, changeLayout, getProjectEnvs, getProjectForBinding } = context
+
+  function editPanes(tab: WorkspaceTab, edit: (leaf: LayoutLeaf) => LayoutLeaf): void {
+    if (tab.root) changeLayout(tab, mapLayoutPanes(tab.root, edit))
+  }
+  function chooseEnv(tab: WorkspaceTab, projectId: string, envId: string): void {
+    tab.activeEnvByProject = normalizeActiveEnvMap({ ...tab.activeEnvByProject, [projectId]: envId })
+  }
+  /** The command of a pane in a removed worktree no longer tells its project; what it showed elsewhere does. */
+  const belongsTo = (projectId: string, { binding, envBindings }: LayoutLeaf) =>
+    [binding, ...Object.values(envBindings ?? {})].some(
+      shown => getProjectForBinding(shown)?.id === projectId,
+    )
+
+  return {
+    setActiveEnv(tabId, projectId, envId) {
+      const tab = findTab(state, tabId)
+      const envs = getProjectEnvs(projectId)
+      const env = findEnv(envs, envId)
+      const from = context.getActiveEnvId(tabId, projectId)
+      if (!tab || !env || env.id === from) return
+      const roots = envs.map(({ rootPath }) => rootPath)
+      context.commitHistoryMutation(() => {
+        chooseEnv(tab, projectId, env.id)
+        editPanes(tab, leaf =>
+          leaf.pinnedEnvId || getProjectForBinding(leaf.binding)?.id !== projectId
+            ? leaf
+            : switchLeafEnv(leaf, from, env, roots),
+        )
+        context.markDashboardDirty(tab)
+      })
+    },
+
+    leaveRemovedEnvs(projectId, former) {
+      const envs = getProjectEnvs(projectId)
+      const local = envs[0]
+      if (!local) return
+      const isGone = (id: string | null | undefined): id is string => !isLocalEnvId(id) && !findEnv(envs, id)
+      const gone = new Set(former.map(({ id }) => id).filter(isGone))
+      for (const tab of allTabs(state)) {
+        const active = tab.activeEnvByProject?.[projectId]
+        if (isGone(active)) {
+          gone.add(active)
+          chooseEnv(tab, projectId, local.id)
+        }
+        editPanes(tab, leaf => {
+          if (!belongsTo(projectId, leaf)) return leaf
+          const left = [leaf.pinnedEnvId, active, getBindingEnvId(leaf.binding)].find(isGone)
+          const parked = Object.entries(leaf.envBindings ?? {})
+          if (!left && !parked.some(([id]) => isGone(id))) return leaf
+          if (left) gone.add(left)
+          const roots = [
+            ...[...envs, ...former].map(({ rootPath }) => rootPath),
+            worktreePathOfEnvId(left) ?? local.rootPath,
+          ]
+          const next = left ? switchLeafEnv({ ...leaf, pinnedEnvId: null }, left, local, roots) : leaf
+          const kept = Object.entries(next.envBindings ?? {}).filter(([id]) => !isGone(id))
+          return { ...next, envBindings: kept.length ? Object.fromEntries(kept) : null }
+        })
+      }
+      for (const envId of gone)
+        invokeBackend('release_env_terminal_runtimes', { envId, onlyIfGone: true }).catch(context.setError)
+    },
+  }
+}

@@ -1,0 +1,61 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { computed } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
+import { paneDisplayStatus } from '@/model/terminals/script-status.ts'
+import { NO_ATTENTION, type ProjectAttention } from '@/model/workspace/project-attention.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
+
+export interface ProjectActivityIndex {
+  /** With null, of what runs without belonging to a project. The same record as long as nothing changed. */
+  getProjectAttention: (projectId: string | null) => ProjectAttention
+}
+
+const RUNNABLE: readonly PaneBinding['kind'][] = ['script', 'shell', 'customScript']
+
+export function createProjectActivityIndex(
+  state: AppState,
+  { allScripts, getProjectForBinding, getProjectForCwd }: WorkspaceSelectors,
+): ProjectActivityIndex {
+  /** By runtime key, so that a new status costs one look-up and no walk through all panes. */
+  const owners = computed(() => {
+    const byKey = new Map<string, string | null>()
+    for (const { id, projectId } of allScripts.value.values()) byKey.set(id, projectId)
+    for (const { root } of allTabs(state))
+      for (const { id, binding, envBindings } of listLayoutPanes(root))
+        for (const shown of [binding, ...Object.values(envBindings ?? {})])
+          if (shown && RUNNABLE.includes(shown.kind))
+            byKey.set(getBindingRuntimeKey(shown, id), getProjectForBinding(shown)?.id ?? null)
+    // What runs on without a pane.
+    for (const { key, kind, binding, cwd } of state.activity.items)
+      if (RUNNABLE.some(known => known === kind) && !byKey.has(key))
+        byKey.set(key, (getProjectForBinding(binding ?? null) ?? getProjectForCwd(cwd))?.id ?? null)
+    return byKey
+  })
+  const running = computed(() => {
+    const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])
+    const projects = new Set<string | null>()
+    for (const key of keys) {
+      const known = scriptIdAliases(key).find(alias => owners.value.has(alias))
+      if (known && paneDisplayStatus(state, key) === 'running') projects.add(owners.value.get(known)!)
+    }
+    return projects
+  })
+  const index = computed((before?: ReadonlyMap<string | null, ProjectAttention>) => {
+    const ids = [null, ...state.data.projects.map(({ id }) => id)]
+    const records = ids.map((id): [string | null, ProjectAttention] => {
+      const old = before?.get(id)
+      const now = {
+        folderMissing: id !== null && state.missingProjectIds.includes(id),
+        running: running.value.has(id),
+      }
+      const isSame = old?.folderMissing === now.folderMissing && old.running === now.running
+      return [id, isSame ? old : now]
+    })
+    return new Map(records)
+  })
+  return { getProjectAttention: id => index.value.get(id) ?? NO_ATTENTION }
+}

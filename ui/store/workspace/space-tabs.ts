@@ -1,0 +1,92 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
+import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { isProjectInSpace, primarySpaceProjectId, projectSpaceKey } from '@/model/workspace/project-spaces.ts'
+import { findTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { createWorkspaceTab } from '../app/state.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
+
+/** Which tabs belong to which project's space, and the space that is open. */
+export interface SpaceTabs {
+  /** The project whose space is open; null for the space of all projects. */
+  activeSpace: ComputedRef<string | null>
+  /** The tabs that the open space shows. */
+  visibleTabs: ComputedRef<WorkspaceTab[]>
+  isTabVisible: (tabId: string) => boolean
+  /** The tabs that belong to a project's space, or with null all. */
+  tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
+  /** The space that was left because a tab of another was opened. */
+  lastAutoSwitchFrom: Ref<string | null>
+  /** Opens a space, remembering the tab that was shown in the one before. */
+  enterSpace: (projectId: string | null) => void
+  /** Opens the space of a tab that the open one doesn't show. */
+  switchForTab: (tabId: string) => void
+  /** Gives the open space an empty tab when it has none to show: one that stands in no space yet, or a new one. */
+  ensureSpaceTab: () => void
+  /** Keeps a new tab in the space of its project, or else in the open one. */
+  pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
+}
+
+export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors): SpaceTabs {
+  const lastAutoSwitchFrom = shallowRef<string | null>(null)
+  onAppStateReset(state, () => (lastAutoSwitchFrom.value = null), { detached: true })
+
+  const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
+  const spaceFiltersTabs = computed(() => activeSpace.value !== null && state.settings.spacesFilterTabs)
+
+  function listProjects({ dashboardId, root }: WorkspaceTab): string[] {
+    const shown = listLayoutPanes(root).map(({ binding }) => selectors.getProjectForBinding(binding))
+    const projects = [selectors.getDashboardProject(dashboardId), ...shown]
+    return [...new Set(projects.flatMap(project => project?.id ?? []))]
+  }
+  const projectsByTab = computed(() => new Map(state.tabs.map(tab => [tab.id, listProjects(tab)])))
+  const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? []
+
+  const tabsOfSpace = (projectId: string | null) =>
+    state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
+  const visibleTabs = computed(() => tabsOfSpace(spaceFiltersTabs.value ? activeSpace.value : null))
+  const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
+  const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
+
+  function enterSpace(projectId: string | null): void {
+    const { projectSpaces: spaces, activeTabId } = state
+    if (isTabVisible(activeTabId)) spaces.lastTabBySpace[projectSpaceKey(activeSpace.value)] = activeTabId
+    const key = projectSpaceKey(projectId)
+    spaces.active = projectId
+    spaces.recent = [key, ...spaces.recent.filter(known => known !== key)]
+    state.recentTabCycle = null
+  }
+
+  function pinNewTabToActiveSpace(tab: WorkspaceTab, projectId?: string | null): void {
+    if (activeSpace.value) tab.spaceProjectId ??= projectId ?? activeSpace.value
+  }
+
+  return {
+    activeSpace,
+    visibleTabs,
+    isTabVisible,
+    tabsOfSpace,
+    lastAutoSwitchFrom,
+    enterSpace,
+    switchForTab(tabId) {
+      const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+      if (!tab || isTabVisible(tabId)) return
+      const left = activeSpace.value
+      enterSpace(primarySpaceProjectId(tab, projectsOfTab(tabId)))
+      lastAutoSwitchFrom.value = left
+    },
+    ensureSpaceTab() {
+      if (visibleTabs.value.length) return
+      const free = state.tabs.find(
+        ({ kind, root, spaceProjectId }) => kind === 'workspace' && !root && !spaceProjectId,
+      )
+      const tab = free ?? { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
+      pinNewTabToActiveSpace(tab)
+      if (!free) state.tabs.push(tab)
+    },
+    pinNewTabToActiveSpace,
+  }
+}
