@@ -5,14 +5,19 @@ import type {
   TerminalHealthState,
   TerminalPaneState,
 } from '@shared/contract/terminals.ts'
+import { leaveModes } from '@shared/terminals/kept-modes.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputRing } from './output-ring.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
+import { noteEndlessPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
-const READ_BUDGET = 256 * 1024
+const READ_BUDGET = 1024 * 1024
+const REST_MS = 4
+/** A longer rest could cost output that comes with a program's end. */
+const MAX_REST_MS = 100
 const MAX_COMMANDS = 500
 /** How many terminals wait for their next budget: all of them together may print as much as one alone. */
 let waitingTerminals = 0
@@ -32,6 +37,8 @@ export interface SessionEvents {
   /** `only` tells that nothing but the amount of output has changed. */
   changed: (session: TerminalSession, only?: 'output') => void
   ended: (session: TerminalSession) => void
+  /** Whether someone who watches has yet to draw what was sent. */
+  isDrawing: (session: TerminalSession) => boolean
 }
 
 let stateSeq = Date.now()
@@ -94,11 +101,20 @@ export class TerminalSession {
     })
   }
   /** A new stream: views that hold the old one ask for what there is now. */
-  private beginStream(seed = Buffer.alloc(0)): void {
+  private beginStream(seed: Buffer = Buffer.alloc(0)): void {
     this.frames.flush()
     this.epoch++
     this.ring = new OutputRing(seed)
     this.frames = this.newFrames()
+  }
+
+  /** What a shell showed before the application was started anew stays above its first prompt. */
+  private formerOutput(): Buffer {
+    const seed = this.ring.seed()
+    if (!seed.length) return seed
+    // The command that ran last has ended, too.
+    const end = `${leaveModes(seed.toString('latin1'))}\x1b[0m\x1b]633;D\x07\r\n`
+    return Buffer.concat([seed, Buffer.from(end)])
   }
 
   /** Joins in when a start is under way. */
@@ -111,7 +127,7 @@ export class TerminalSession {
     this.lastError = null
     try {
       const { file, args, cwd, env, markKey } = await resolve()
-      this.beginStream()
+      this.beginStream(this.kind === 'shell' && !this.id ? this.formerOutput() : undefined)
       this.stopping = false
       this.cwd = this.liveCwd = cwd
       this.integrated = false
@@ -153,14 +169,18 @@ export class TerminalSession {
     this.budget -= bytes.length + 2048
     if (this.budget > 0 || this.isResting) return
     const { pty } = this
+    if (pty) noteEndlessPrinting(pty.pid)
+    const latest = performance.now() + MAX_REST_MS
+    const goOn = () => {
+      // Like any terminal, it lets a program wait until what it has printed is drawn.
+      if (this.events.isDrawing(this) && performance.now() < latest) return setTimeout(goOn, REST_MS)
+      this.isResting = false
+      this.budget = READ_BUDGET / waitingTerminals--
+      pty?.resume()
+    }
     this.isResting = true
     pty?.pause()
-    setTimeout(() => {
-      waitingTerminals--
-      this.isResting = false
-      this.budget = READ_BUDGET
-      pty?.resume()
-    }, 4 * ++waitingTerminals)
+    setTimeout(goOn, REST_MS * ++waitingTerminals)
   }
 
   private takeMark({ letter, rest }: ShellMark): void {
@@ -213,6 +233,17 @@ export class TerminalSession {
     const { exit } = this
     await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM')
     await exit
+  }
+
+  /** Ends it with the application, without waiting. */
+  hangUp(): void {
+    if (!this.pty) return
+    this.stopping = true
+    try {
+      process.kill(-this.pty.pid, 'SIGHUP')
+    } catch {
+      // Gone already.
+    }
   }
 
   /** Whether the command can be run again as it stands. */
