@@ -43,6 +43,8 @@ export interface SessionEvents {
 
 let stateSeq = Date.now()
 
+const LOST_WORK = 'Backend restarted; live process was lost.'
+
 /** One runtime: a shell or a script, with its last output, whether it runs now or not. */
 export class TerminalSession {
   readonly key: string
@@ -109,11 +111,12 @@ export class TerminalSession {
   }
 
   /** What a shell showed before the application was started anew stays above its first prompt. */
-  private formerOutput(): Buffer {
+  private formerOutput(wasLost: boolean): Buffer {
     const seed = this.ring.seed()
-    if (!seed.length) return seed
+    const notice = wasLost ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
+    if (!seed.length) return Buffer.from(notice)
     // The command that ran last has ended, too.
-    const end = `${leaveModes(seed.toString('latin1'))}\x1b[0m\x1b]633;D\x07\r\n`
+    const end = `${leaveModes(seed.toString('latin1'))}\x1b[0m\x1b]633;D\x07\r\n${notice}`
     return Buffer.concat([seed, Buffer.from(end)])
   }
 
@@ -124,10 +127,11 @@ export class TerminalSession {
   }
   private async startNow(resolve: () => Promise<ResolvedCommand>): Promise<void> {
     this.health = 'starting'
+    const wasLost = this.lastError === LOST_WORK
     this.lastError = null
     try {
       const { file, args, cwd, env, markKey } = await resolve()
-      this.beginStream(this.kind === 'shell' && !this.id ? this.formerOutput() : undefined)
+      this.beginStream(this.kind === 'shell' && !this.id ? this.formerOutput(wasLost) : undefined)
       this.stopping = false
       this.cwd = this.liveCwd = cwd
       this.integrated = false
@@ -283,7 +287,7 @@ export class TerminalSession {
     this.frames = this.newFrames()
     this.status = lost ? 'error' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
-    this.lastError = lost ? 'Backend restarted; live process was lost.' : null
+    this.lastError = lost ? LOST_WORK : null
     this.display = deriveDisplayStatus(this.kind, this.status, this.lastExitSuccess)
   }
   store(): StoredSession {
