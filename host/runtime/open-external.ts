@@ -13,7 +13,7 @@ export function openExternal(url: string): Promise<void> {
     child.on('error', () => reject(new Error(`Could not open ${url}: this system has no ${command}.`)))
     // It tells at once that there is no browser; it may also stay for as long as the browser is open.
     child.on('exit', code =>
-      code ? reject(new Error(`Could not open ${url}: no browser was found.`)) : resolve(),
+      code ? reject(new Error(`No browser was found that opens ${url}.`)) : resolve(),
     )
     child.on('spawn', () => {
       child.unref()
