@@ -3,6 +3,7 @@ import { worktreeEnvId } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
 import { beforeEach, expect, test } from 'vitest'
+import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../app/store-slices.ts'
 
@@ -81,6 +82,34 @@ test('panes leave a worktree when it is gone, but not when nobody can tell', asy
   expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
   expect(listLayoutPanes(store.activeTab.value!.root)[0]!.envBindings).toBeNull()
   expect(backend.calls).toContainEqual(['release_env_terminal_runtimes', { envId: fix, onlyIfGone: true }])
+})
+
+test('a command that was never anywhere else leaves its worktree too', async () => {
+  await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
+  const tabId = store.activeTab.value!.id
+  store.setActiveEnv(tabId, project().id, fix)
+  const binding = { kind: 'customScript', command: 'make', cwd: '/shop/web' } as const
+  await store.openPane({
+    binding,
+    placement: { mode: 'activeTab' },
+    effects: { autoRunCommand: 'never' },
+  })
+  expect(place()).toEqual(['/trees/fix', '/trees/fix/web'])
+  worktrees = []
+  await store.refreshProjectEnvs(project().id)
+  expect(place()).toEqual(['/shop', '/shop/web'])
+})
+
+test('no way back leads into a worktree that is gone', async () => {
+  const tabId = await openCommand()
+  store.setActiveEnv(tabId, project().id, fix)
+  store.renamePane(store.activePaneId.value!, 'build')
+  worktrees = []
+  await store.refreshProjectEnvs(project().id)
+  expect(place()).toEqual(['/shop/web'])
+  await store.undo()
+  await nextTick()
+  expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop/web'], 'local'])
 })
 
 test('a list that was read before a worktree was made does not take it away again', async () => {

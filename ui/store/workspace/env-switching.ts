@@ -1,7 +1,9 @@
 import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import { mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { watch } from 'vue'
 import { getBindingEnvId, switchLeafEnv } from '@/model/workspace/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -24,11 +26,52 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
   function chooseEnv(tab: WorkspaceTab, projectId: string, envId: string): void {
     tab.activeEnvByProject = normalizeActiveEnvMap({ ...tab.activeEnvByProject, [projectId]: envId })
   }
-  /** The command of a pane in a removed worktree no longer tells its project; what it showed elsewhere does. */
-  const belongsTo = (projectId: string, { binding, envBindings }: LayoutLeaf) =>
-    [binding, ...Object.values(envBindings ?? {})].some(
-      shown => getProjectForBinding(shown)?.id === projectId,
-    )
+  const isGone = (envs: readonly WorktreeEnv[], id: string | null | undefined): id is string =>
+    !isLocalEnvId(id) && !findEnv(envs, id)
+
+  function leaveRemovedEnvs(projectId: string, former: readonly WorktreeEnv[]): void {
+    const envs = getProjectEnvs(projectId)
+    const local = envs[0]
+    if (!local) return
+    const activeIds = allTabs(state).map(tab => tab.activeEnvByProject?.[projectId])
+    const gone = new Set([...former.map(({ id }) => id), ...activeIds].filter(id => isGone(envs, id)))
+    /** The folder of a command in a removed worktree no longer tells its project. */
+    function isOfProject(binding: PaneBinding | null): boolean {
+      const project = getProjectForBinding(binding)
+      return project ? project.id === projectId : gone.has(getBindingEnvId(binding))
+    }
+    for (const tab of allTabs(state)) {
+      const active = tab.activeEnvByProject?.[projectId]
+      if (isGone(envs, active)) chooseEnv(tab, projectId, local.id)
+      editPanes(tab, leaf => {
+        if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf
+        const left = [leaf.pinnedEnvId, active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
+        const parked = Object.entries(leaf.envBindings ?? {})
+        if (!left && !parked.some(([id]) => isGone(envs, id))) return leaf
+        if (left) gone.add(left)
+        const roots = [
+          ...[...envs, ...former].map(({ rootPath }) => rootPath),
+          worktreePathOfEnvId(left) ?? local.rootPath,
+        ]
+        const next = left ? switchLeafEnv({ ...leaf, pinnedEnvId: null }, left, local, roots) : leaf
+        const kept = Object.entries(next.envBindings ?? {}).filter(([id]) => !isGone(envs, id))
+        return { ...next, envBindings: kept.length ? Object.fromEntries(kept) : null }
+      })
+    }
+    for (const envId of gone)
+      invokeBackend('release_env_terminal_runtimes', { envId, onlyIfGone: true }).catch(context.setError)
+  }
+
+  // A step back, or a tab or dashboard that is opened again, may bring a worktree back that is gone since.
+  watch(
+    () =>
+      state.tabs.flatMap(({ activeEnvByProject }) =>
+        Object.entries(activeEnvByProject ?? {}).flatMap(([projectId, envId]) =>
+          state.git.linkedWorktrees[projectId] && isGone(getProjectEnvs(projectId), envId) ? projectId : [],
+        ),
+      ),
+    projectIds => new Set(projectIds).forEach(id => leaveRemovedEnvs(id, [])),
+  )
 
   return {
     setActiveEnv(tabId, projectId, envId) {
@@ -48,36 +91,6 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
         context.markDashboardDirty(tab)
       })
     },
-
-    leaveRemovedEnvs(projectId, former) {
-      const envs = getProjectEnvs(projectId)
-      const local = envs[0]
-      if (!local) return
-      const isGone = (id: string | null | undefined): id is string => !isLocalEnvId(id) && !findEnv(envs, id)
-      const gone = new Set(former.map(({ id }) => id).filter(isGone))
-      for (const tab of allTabs(state)) {
-        const active = tab.activeEnvByProject?.[projectId]
-        if (isGone(active)) {
-          gone.add(active)
-          chooseEnv(tab, projectId, local.id)
-        }
-        editPanes(tab, leaf => {
-          if (!belongsTo(projectId, leaf)) return leaf
-          const left = [leaf.pinnedEnvId, active, getBindingEnvId(leaf.binding)].find(isGone)
-          const parked = Object.entries(leaf.envBindings ?? {})
-          if (!left && !parked.some(([id]) => isGone(id))) return leaf
-          if (left) gone.add(left)
-          const roots = [
-            ...[...envs, ...former].map(({ rootPath }) => rootPath),
-            worktreePathOfEnvId(left) ?? local.rootPath,
-          ]
-          const next = left ? switchLeafEnv({ ...leaf, pinnedEnvId: null }, left, local, roots) : leaf
-          const kept = Object.entries(next.envBindings ?? {}).filter(([id]) => !isGone(id))
-          return { ...next, envBindings: kept.length ? Object.fromEntries(kept) : null }
-        })
-      }
-      for (const envId of gone)
-        invokeBackend('release_env_terminal_runtimes', { envId, onlyIfGone: true }).catch(context.setError)
-    },
+    leaveRemovedEnvs,
   }
 }
