@@ -209,13 +209,10 @@ export function createTerminalsService(backend: Backend): Service {
     )
     return paneIds.map(id => sessionOf(id).paneState(id))
   }
-  function isIdleAndUnseen(session: TerminalSession): boolean {
-    return (
-      session.kind === 'shell' &&
-      session.running &&
-      session.display !== 'running' &&
-      !panesOf(session.key).length
-    )
+  function isIdleAndUnseen({ key, kind, running, integrated, display }: TerminalSession): boolean {
+    // Only a shell with our marks says whether anything runs in it.
+    const isIdle = kind === 'shell' && running && integrated && display !== 'running'
+    return isIdle && !panesOf(key).length && ![...parked.values()].some(keys => keys.has(key))
   }
 
   return {
