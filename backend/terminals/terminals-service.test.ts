@@ -36,6 +36,13 @@ const shell = (envId?: string): ShellBinding => ({
 const attach = (paneId: string, binding: ShellBinding) =>
   handlers.terminal_attach({ paneId, viewId: paneId, binding, cols: 80, rows: 24 })
 
+test('a pane whose history was cleared leaves the list readable', async () => {
+  await attach('a', shell())
+  await handlers.stop_terminal_panes({ paneIds: ['a'] })
+  await handlers.clear_terminal_history({ key: 'shell:project:p' })
+  expect(await handlers.list_terminal_pane_states(null)).toEqual([])
+})
+
 /** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */
 async function dropLongAgo(paneId: string): Promise<void> {
   vi.useFakeTimers({ toFake: ['setTimeout'] })

@@ -179,6 +179,7 @@ export function createTerminalsService(backend: Backend): Service {
   function forget(session: TerminalSession): void {
     const { key } = session
     dirty.delete(session)
+    shown.delete(key)
     sessions.delete(key)
     backend.database.documents.delete('terminal', key)
     // It may just be written.
@@ -224,7 +225,7 @@ export function createTerminalsService(backend: Backend): Service {
       },
       list_terminal_pane_states() {
         load()
-        return [...panes].map(([paneId, key]) => sessions.get(key)!.paneState(paneId))
+        return [...panes].flatMap(([paneId, key]) => sessions.get(key)?.paneState(paneId) ?? [])
       },
       list_pane_statuses() {
         load()
