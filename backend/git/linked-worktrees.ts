@@ -5,7 +5,7 @@ import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/cont
 import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import type { Backend } from '../service.ts'
 import { gitClient } from './git-client.ts'
-import type { Worktree } from './worktrees.ts'
+import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
 const MAX_NAME = 40
@@ -95,18 +95,23 @@ export class LinkedWorktrees {
     return { ...worktree, ...named }
   }
 
-  /** What to ask before a worktree is removed; null when nothing would be lost. */
+  /** What to ask before a worktree is removed; null when it is one of ours and nothing would be lost. */
   async confirmRemoval(cwd: string, path: string): Promise<WorktreeDeleteConfirmation | null> {
-    const { uncommitted, commits } = await gitClient.run('findUnsavedWork', { cwd, path })
-    if (!uncommitted && !commits) return null
+    const { uncommitted, commits, localSettings } = await gitClient.run('findUnsavedWork', { cwd, path })
     const worktree = (await this.list(cwd)).find(known => known.path === path)
     const work = [
       uncommitted && 'uncommitted changes',
       commits && `${commits} ${commits === 1 ? 'commit' : 'commits'} that no other branch has`,
-    ]
+      localSettings && `${localSettings}, which git ignores`,
+    ].filter(Boolean)
+    const isOurs = worktree?.prunable || worktree?.branch?.startsWith(OWN_BRANCHES)
+    if (!work.length && isOurs) return null
+    const loss = work.length
+      ? `“${worktree ? worktreeEnvLabel(worktree) : path}” holds ${work.join(' and ')}. Everything in it is deleted.`
+      : `The folder ${path} is deleted with everything in it, also what git ignores.`
     return {
       title: 'Delete worktree?',
-      description: `“${worktree ? worktreeEnvLabel(worktree) : path}” holds ${work.filter(Boolean).join(' and ')}. They are deleted with it. This cannot be undone.`,
+      description: `${loss} This cannot be undone.`,
       confirmLabel: 'Delete Worktree',
       cancelLabel: 'Cancel',
       confirmColor: 'error',

@@ -101,21 +101,30 @@ async function findWorktree(cwd: string, path: string): Promise<Worktree> {
   return worktree
 }
 
+/** A file of settings that git ignores and nothing can make again, such as `.env`. */
+async function findLocalSettings(cwd: string): Promise<string | null> {
+  const options = ['-z', '--others', '--ignored', '--exclude-standard', '--directory']
+  const ignored = (await runGit(cwd, ['ls-files', ...options])).split('\0')
+  // A folder, which ends with a slash, is something built.
+  return ignored.find(file => /(^|\/)(\.env|[^/]*\.local)(\.[^/]*)?$/.test(file)) ?? null
+}
+
+export interface UnsavedWork {
+  uncommitted: boolean
+  commits: number
+  localSettings: string | null
+}
+
 /** What is in a worktree and nowhere else, and so would be lost with it. */
-export async function findUnsavedWork({
-  cwd,
-  path,
-}: {
-  cwd: string
-  path: string
-}): Promise<{ uncommitted: boolean; commits: number }> {
-  const { branch, head, dirty } = await findWorktree(cwd, path)
+export async function findUnsavedWork({ cwd, path }: { cwd: string; path: string }): Promise<UnsavedWork> {
+  const { branch, head, dirty, prunable } = await findWorktree(cwd, path)
+  const files = { uncommitted: dirty, localSettings: prunable ? null : await findLocalSettings(path) }
   // Any other branch stays when its worktree goes.
   const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
-  if (staysReachable || /^0*$/.test(head)) return { uncommitted: dirty, commits: 0 }
+  if (staysReachable || /^0*$/.test(head)) return { ...files, commits: 0 }
   const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
   const count = await runGit(cwd, ['rev-list', '--count', head, '--not', ...others])
-  return { uncommitted: dirty, commits: Number(count) }
+  return { ...files, commits: Number(count) }
 }
 
 /** Removes a worktree with all that is in it, and its branch when that is ours. */

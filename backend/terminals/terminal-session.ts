@@ -5,6 +5,7 @@ import type {
   TerminalHealthState,
   TerminalPaneState,
 } from '@shared/contract/terminals.ts'
+import { leaveModes } from '@shared/terminals/kept-modes.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputRing } from './output-ring.ts'
@@ -101,6 +102,15 @@ export class TerminalSession {
     this.frames = this.newFrames()
   }
 
+  /** What a shell showed before the application was started anew stays above its first prompt. */
+  private formerOutput(): Buffer {
+    const seed = this.ring.seed()
+    if (!seed.length) return seed
+    // The command that ran last has ended, too.
+    const end = `${leaveModes(seed.toString('latin1'))}\x1b[0m\x1b]633;D\x07\r\n`
+    return Buffer.concat([seed, Buffer.from(end)])
+  }
+
   /** Joins in when a start is under way. */
   start(resolve: () => Promise<ResolvedCommand>): Promise<void> {
     if (this.pty) return Promise.resolve()
@@ -111,7 +121,7 @@ export class TerminalSession {
     this.lastError = null
     try {
       const { file, args, cwd, env, markKey } = await resolve()
-      this.beginStream()
+      this.beginStream(this.kind === 'shell' && !this.id ? this.formerOutput() : undefined)
       this.stopping = false
       this.cwd = this.liveCwd = cwd
       this.integrated = false
@@ -213,6 +223,17 @@ export class TerminalSession {
     const { exit } = this
     await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM')
     await exit
+  }
+
+  /** Ends it with the application, without waiting. */
+  hangUp(): void {
+    if (!this.pty) return
+    this.stopping = true
+    try {
+      process.kill(-this.pty.pid, 'SIGHUP')
+    } catch {
+      // Gone already.
+    }
   }
 
   /** Whether the command can be run again as it stands. */

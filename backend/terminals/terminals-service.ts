@@ -344,17 +344,17 @@ export function createTerminalsService(backend: Backend): Service {
     },
     async close() {
       clearInterval(saving)
-      // The list keeps what ran as running, so that the next start can say what was lost.
-      for (const session of sessions.values()) if (!signInAgent(session)) dirty.add(session)
-      await saveOutputs()
-      for (const { pid } of sessions.values())
-        if (pid !== undefined) {
-          try {
-            process.kill(-pid, 'SIGHUP')
-          } catch {
-            // Gone already.
-          }
+      for (const session of sessions.values()) {
+        if (signInAgent(session)) continue
+        // Only what is kept as running counts as lost at the next start.
+        if (session.running) {
+          const stopped: StoredSession = { ...session.store(), status: 'stopped', lastExitSuccess: null }
+          backend.database.documents.put('terminal', session.key, stopped)
         }
+        dirty.add(session)
+      }
+      await saveOutputs()
+      for (const session of sessions.values()) session.hangUp()
     },
   }
 }

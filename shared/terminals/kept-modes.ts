@@ -11,3 +11,14 @@ export function noteModes(modes: TerminalModes, output: string): void {
 export function writeModes(modes: TerminalModes): string {
   return [...modes].map(([mode, on]) => `\x1b[?${mode}${on ? 'h' : 'l'}`).join('')
 }
+
+/** On in a new terminal. */
+const USUAL_MODES = new Set(['7', '25'])
+
+/** Leads back from the modes in which a program left the terminal when it was ended. */
+export function leaveModes(output: string): string {
+  const modes: TerminalModes = new Map()
+  noteModes(modes, output)
+  const changed = [...modes].filter(([mode, on]) => on !== USUAL_MODES.has(mode))
+  return writeModes(new Map(changed.map(([mode, on]) => [mode, !on])))
+}

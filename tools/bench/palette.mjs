@@ -46,6 +46,8 @@ export async function measure() {
 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').waitFor()
+  // A hand takes at least that long from the shortcut to the first letter.
+  await new Promise(done => setTimeout(done, 200))
   const keys = []
   for (const text of ['deploy part 41', 'rlease 99', 'settings theme', 'wp12'])
     for (let end = 1; end <= text.length; end++) {
@@ -65,6 +67,7 @@ export async function measure() {
   const ms = value => `${value.toFixed(1)} ms`
   return [
     [`from a key to its results among ${SCRIPTS} scripts, median (aim: 16 ms)`, ms(median(keys))],
+    ['the first of these', ms(keys[0])],
     ['the slowest of these', ms(Math.max(...keys))],
     ['opening the settings again, median (aim: under 100 ms)', ms(median(opened.slice(1)))],
   ]

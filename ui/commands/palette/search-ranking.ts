@@ -46,13 +46,13 @@ function originalRange(origins: readonly number[], start: number, length: number
 }
 function matchTypo(
   { text: word, letters: wanted }: SearchWord,
-  { words, origins }: SearchText,
+  searched: SearchText,
   isLabel: boolean,
 ): WordMatch | null {
   const budget = word.length < 3 ? 0 : word.length < 6 ? 1 : 2
   let best: { distance: number; start: number; length: number } | null = null
   if (!budget) return null
-  for (const { text, start, letters } of words) {
+  for (const { text, start, letters } of searched.words) {
     if (countMissing(wanted, letters) > budget) continue
     const distance = boundedTypoDistance(text, word, budget)
     if (distance !== null && (!best || distance < best.distance))
@@ -64,14 +64,14 @@ function matchTypo(
   return {
     score: 45 + bonus - 12 * distance - Math.min(start, 8),
     start,
-    getRanges: () => originalRange(origins, start, length),
+    getRanges: () => originalRange(searched.origins, start, length),
   }
 }
 /** The characters one after the other, with others between them. */
-function matchSubsequence(word: string, { compact, compactOrigins }: SearchText): WordMatch | null {
+function matchSubsequence(word: string, text: SearchText): WordMatch | null {
   const places: number[] = []
   for (const character of word) {
-    const place = compact.indexOf(character, (places.at(-1) ?? -1) + 1)
+    const place = text.compact.indexOf(character, (places.at(-1) ?? -1) + 1)
     if (place < 0) return null
     places.push(place)
   }
@@ -79,7 +79,10 @@ function matchSubsequence(word: string, { compact, compactOrigins }: SearchText)
   return {
     score: 25 - skipped,
     start: places[0]!,
-    getRanges: () => places.flatMap(place => originalRange(compactOrigins, place, 1)),
+    getRanges() {
+      const { compactOrigins } = text
+      return places.flatMap(place => originalRange(compactOrigins, place, 1))
+    },
   }
 }
 /** How well one word of the query fits a text: the first kind that fits counts. */
@@ -87,17 +90,17 @@ function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): Word
   // Only a slip of the finger can ask for a letter that isn't there.
   if (countMissing(wanted.letters, text.letters)) return matchTypo(wanted, text, isLabel)
   const word = wanted.text
-  const { normalized, compact, words, acronym, origins, compactOrigins } = text
+  const { normalized, compact, words, acronym } = text
   const found = (score: number, start: number, length = word.length) => ({
     score: score - (score < 95 ? Math.min(start, 15) : 0),
     start,
-    getRanges: () => originalRange(origins, start, length),
+    getRanges: () => originalRange(text.origins, start, length),
   })
   if (normalized === word || compact === word) return found(BEST_SCORE, 0, normalized.length)
   if (normalized.startsWith(word)) return found(95, 0)
   const inCompact = compact.indexOf(word)
   if (inCompact === 0)
-    return { score: 95, start: 0, getRanges: () => originalRange(compactOrigins, 0, word.length) }
+    return { score: 95, start: 0, getRanges: () => originalRange(text.compactOrigins, 0, word.length) }
   const start = words.find(({ text: own }) => own.startsWith(word))?.start
   if (start !== undefined) return found(80, start)
   const inside = normalized.indexOf(word)
@@ -106,7 +109,7 @@ function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): Word
     return {
       score: 55 - Math.min(inCompact, 15),
       start: inCompact,
-      getRanges: () => originalRange(compactOrigins, inCompact, word.length),
+      getRanges: () => originalRange(text.compactOrigins, inCompact, word.length),
     }
   const typo = matchTypo(wanted, text, isLabel)
   if (typo) return typo
@@ -115,8 +118,12 @@ function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): Word
     return {
       score: acronym === word ? 60 : 40,
       start: initial,
-      getRanges: () =>
-        words.slice(initial, initial + word.length).flatMap(own => originalRange(origins, own.start, 1)),
+      getRanges() {
+        const { origins } = text
+        return words
+          .slice(initial, initial + word.length)
+          .flatMap(own => originalRange(origins, own.start, 1))
+      },
     }
   return matchSubsequence(word, text)
 }
@@ -146,6 +153,17 @@ function fieldsOf(item: PaletteItem): [PaletteFieldKey, SearchText][] {
     itemFields.set(item, known)
   }
   return known
+}
+
+/** Makes items ready for the search while nothing else is to do, so that the first key doesn't wait for it. */
+export function prepareInIdleTime(items: readonly PaletteItem[]): () => void {
+  let next = 0
+  const prepare = (deadline: IdleDeadline) => {
+    while (next < items.length && deadline.timeRemaining() > 1) fieldsOf(items[next++]!)
+    if (next < items.length) request = requestIdleCallback(prepare)
+  }
+  let request = requestIdleCallback(prepare)
+  return () => cancelIdleCallback(request)
 }
 
 function score(item: PaletteItem, query: SearchText, index: number): Scored | null {

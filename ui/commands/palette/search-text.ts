@@ -3,18 +3,6 @@ export interface SearchWord {
   start: number
   letters: number
 }
-/** A text as it is compared, with the place in the original of each of its characters. */
-export interface SearchText {
-  normalized: string
-  /** Without blanks. */
-  compact: string
-  words: SearchWord[]
-  letters: number
-  acronym: string
-  /** From a place in `normalized` to one in the original. */
-  origins: number[]
-  compactOrigins: number[]
-}
 export interface TextRange {
   start: number
   end: number
@@ -44,35 +32,71 @@ function simplify(character: string): string {
   const lower = character.toLowerCase()
   return character < '\u0080' ? lower : lower.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
 }
-/** "openSettings", "open-settings" and "Öpen settings" are the same words. */
-export function normalizeSearchText(original: string): SearchText {
-  let normalized = ''
-  const origins: number[] = []
-  const add = (character: string, origin: number) => {
-    if (character === ' ' && (!normalized || normalized.endsWith(' '))) return
-    normalized += character
-    for (let i = 0; i < character.length; i++) origins.push(origin)
-  }
+/** Of the characters that nearly all texts are made of. */
+const SIMPLE = Array.from({ length: 128 }, (_, code) => simplify(String.fromCharCode(code)))
+
+const isCapital = (code: number) => code >= 65 && code <= 90
+const isSmallOrDigit = (code: number) => (code >= 97 && code <= 122) || (code >= 48 && code <= 57)
+
+/** Writes down in `origins` where each character comes from, if that is asked for. */
+function simplifyText(original: string, origins?: number[]): string {
+  let simple = ''
+  let isParted = true
   for (let at = 0; at < original.length; at++) {
-    const character = original[at]!
-    if (character >= 'A' && character <= 'Z' && /[a-z0-9]/.test(original[at - 1] ?? '')) add(' ', at)
-    const plain = simplify(character)
-    if (plain) add(plain, at)
+    const code = original.charCodeAt(at)
+    if (!isParted && isCapital(code) && isSmallOrDigit(original.charCodeAt(at - 1))) {
+      simple += ' '
+      origins?.push(at)
+      isParted = true
+    }
+    const plain = SIMPLE[code] ?? simplify(original[at]!)
+    if (!plain || (isParted && plain === ' ')) continue
+    simple += plain
+    isParted = plain === ' '
+    if (origins) for (let i = 0; i < plain.length; i++) origins.push(at)
   }
-  normalized = normalized.trimEnd()
-  const words = [...normalized.matchAll(/\S+/g)].map(({ 0: text, index }) => ({
-    text,
-    start: index,
-    letters: lettersOf(text),
-  }))
-  return {
-    normalized,
-    compact: normalized.replaceAll(' ', ''),
-    words,
-    letters: lettersOf(normalized),
-    acronym: words.map(({ text }) => text[0]).join(''),
-    origins,
-    compactOrigins: origins.filter((_, i) => i < normalized.length && normalized[i] !== ' '),
+  return simple.trimEnd()
+}
+function splitWords(normalized: string): SearchWord[] {
+  const words: SearchWord[] = []
+  let start = 0
+  for (const text of normalized ? normalized.split(' ') : []) {
+    words.push({ text, start, letters: lettersOf(text) })
+    start += text.length + 1
+  }
+  return words
+}
+/** A text as it is compared: "openSettings", "open-settings" and "Öpen settings" are the same words. */
+export class SearchText {
+  readonly normalized: string
+  /** Without blanks. */
+  readonly compact: string
+  readonly words: readonly SearchWord[]
+  readonly letters: number
+  readonly acronym: string
+
+  constructor(private readonly original: string) {
+    this.normalized = simplifyText(original)
+    this.words = splitWords(this.normalized)
+    this.compact = this.words.length > 1 ? this.normalized.replaceAll(' ', '') : this.normalized
+    let acronym = ''
+    let letters = 0
+    for (const word of this.words) {
+      acronym += word.text[0]!
+      letters |= word.letters
+    }
+    this.acronym = acronym
+    this.letters = letters | (this.words.length > 1 ? lettersOf(' ') : 0)
+  }
+
+  /** From a place in `normalized` to one in the original. Of thousands of texts, only the few shown are asked. */
+  get origins(): number[] {
+    const origins: number[] = []
+    simplifyText(this.original, origins)
+    return origins
+  }
+  get compactOrigins(): number[] {
+    return this.origins.filter((_, i) => i < this.normalized.length && this.normalized[i] !== ' ')
   }
 }
 
@@ -82,7 +106,7 @@ export function cachedSearchText(text: string): SearchText {
   let known = cache.get(text)
   if (!known) {
     if (cache.size >= CACHE_LIMIT) cache.clear()
-    cache.set(text, (known = normalizeSearchText(text)))
+    cache.set(text, (known = new SearchText(text)))
   }
   return known
 }

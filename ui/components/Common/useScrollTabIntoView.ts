@@ -28,7 +28,7 @@ export function useScrollTabIntoView(options: {
   }
   const checkSoon = () => void (frame ||= requestAnimationFrame(check))
   watch(options.selectedKey, key => key && checkSoon(), { immediate: true })
-  // A tab grows when it gets another name.
-  useResizeObserver(selected, checkSoon)
+  // A tab grows when it gets another name, and the strip shrinks with the window.
+  useResizeObserver([selected, options.scroller], checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))
 }

@@ -15,6 +15,8 @@ export interface ShellCommandBlockEntry {
   isExact: boolean
   /** Lies over the prompt's line while that is in view. */
   element: HTMLElement | null
+  /** How many rows the prompt and what was typed take up. */
+  rows: number
   /** Kept of commands that failed. */
   output: string
   dispose: () => void
@@ -38,6 +40,13 @@ function readToCursor({ buffer }: Terminal, firstRow: number, firstColumn = 0): 
     text += line.translateToString(true, from, row === lastRow ? cursorX : undefined)
   }
   return text
+}
+
+/** A line that is too long goes on in further rows; how many changes with the width. */
+function countRows({ buffer }: Terminal, line: number): number {
+  let rows = 1
+  while (buffer.normal.getLine(line + rows)?.isWrapped) rows++
+  return rows
 }
 
 /** Follows the commands of a shell by the marks in its output. */
@@ -86,6 +95,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         block: isOther ? { ...block, command: typed } : block,
         isExact: !isOther,
         element: null,
+        rows: 1,
         output: '',
         dispose() {
           decoration.dispose()
@@ -94,7 +104,9 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         },
       })
       decoration.onRender(element => {
+        entry.rows = countRows(widget, marker.line)
         element.style.width = '100%'
+        element.style.height = `calc(${entry.rows} * ${element.style.lineHeight})`
         entry.element = element.style.display === 'none' ? null : element
       })
       // Its line was cleared, or has left the widget.

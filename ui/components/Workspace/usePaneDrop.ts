@@ -7,6 +7,7 @@ import type { PaneScope } from './pane-scope.ts'
 export interface PaneDrop {
   /** Where what is dragged over the pane would go. */
   zone: Ref<DropZone | null>
+  dragenter: (event: DragEvent) => void
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
   drop: (event: DragEvent) => void
@@ -25,18 +26,21 @@ export function usePaneDrop(scope: PaneScope, element: Readonly<Ref<HTMLElement 
     // Dropped on itself, a pane only leaves its stack.
     return drag.paneId !== scope.paneId || scope.stack ? drag : null
   }
+  function mark(event: DragEvent): void {
+    const drag = accepted()
+    if (!drag || !element.value) return
+    event.preventDefault()
+    event.dataTransfer!.dropEffect = drag.kind === 'binding' ? 'copy' : 'move'
+    // An empty pane takes its content also in a stack, where panes only go beside it.
+    const isFilled = !scope.pane.binding && (drag.kind === 'binding' || !scope.stack)
+    const place = isFilled ? 'empty' : scope.stack ? 'stack' : 'pane'
+    zone.value = dropZoneAt(event, element.value.getBoundingClientRect(), place)
+  }
   return {
     zone,
-    dragover(event) {
-      const drag = accepted()
-      if (!drag || !element.value) return
-      event.preventDefault()
-      event.dataTransfer!.dropEffect = drag.kind === 'binding' ? 'copy' : 'move'
-      // An empty pane takes its content also in a stack, where panes only go beside it.
-      const isFilled = !scope.pane.binding && (drag.kind === 'binding' || !scope.stack)
-      const place = isFilled ? 'empty' : scope.stack ? 'stack' : 'pane'
-      zone.value = dropZoneAt(event, element.value.getBoundingClientRect(), place)
-    },
+    // The move that leads onto another element is told only by this.
+    dragenter: mark,
+    dragover: mark,
     dragleave(event) {
       if (!element.value?.contains(event.relatedTarget as Node | null)) zone.value = null
     },
