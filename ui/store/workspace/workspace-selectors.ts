@@ -75,13 +75,24 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       }
     return byKey
   })
+  /** Of everything that runs or ran, by both spellings of its key: whole lists of scripts ask at every change. */
+  const statuses = computed(() => {
+    const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])
+    return new Map(
+      [...keys].flatMap(key => {
+        const status = paneDisplayStatus(state, key)
+        return scriptIdAliases(key).map(alias => [alias, status] as const)
+      }),
+    )
+  })
+  const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
   const tabStatuses = computed(() => {
-    const statuses = new Map<string, Set<string>>()
+    const byTab = new Map<string, Set<string>>()
     for (const [key, panes] of openPanes.value) {
-      const status = paneDisplayStatus(state, key)
-      for (const { tabId } of panes) statuses.set(tabId, (statuses.get(tabId) ?? new Set()).add(status))
+      const status = getScriptDisplayStatus(key)
+      for (const { tabId } of panes) byTab.set(tabId, (byTab.get(tabId) ?? new Set()).add(status))
     }
-    return new Map([...statuses].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))
+    return new Map([...byTab].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))
   })
 
   const getScriptById = (id: string) => allScripts.value.get(id) ?? null
@@ -134,12 +145,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     },
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
-    getScriptDisplayStatus: key => paneDisplayStatus(state, key),
+    getScriptDisplayStatus,
     getShellStatus(locationKey) {
       const own = [...openPanes.value.keys()].filter(
         key => stripEnvSuffix(key).split(':instance:')[0] === locationKey,
       )
-      return aggregateScriptStatus(own.map(key => paneDisplayStatus(state, key)))
+      return aggregateScriptStatus(own.map(getScriptDisplayStatus))
     },
     getTabLabel(tabId) {
       const tab = state.tabs.find(({ id }) => id === tabId)
