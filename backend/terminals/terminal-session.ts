@@ -101,7 +101,7 @@ export class TerminalSession {
     })
   }
   /** A new stream: views that hold the old one ask for what there is now. */
-  private beginStream(seed = Buffer.alloc(0)): void {
+  private beginStream(seed: Buffer = Buffer.alloc(0)): void {
     this.frames.flush()
     this.epoch++
     this.ring = new OutputRing(seed)

@@ -29,6 +29,7 @@ const shell = (envId?: string): ShellBinding => ({
   kind: 'shell',
   scope: 'project',
   projectId: 'p',
+  groupId: null,
   label: 'p',
   cwd: folder,
   ...(envId && { envId }),
