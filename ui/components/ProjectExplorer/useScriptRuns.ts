@@ -20,24 +20,20 @@ export function useScriptRuns(): ScriptRuns {
   const { git } = store.state
   const isRunning = (scriptId: string) => store.getScriptDisplayStatus(scriptId) === 'running'
 
-  /** Acts where the script is shown, or opens it first. */
-  async function inPane(scriptId: string, act: (paneId: string) => Promise<void>): Promise<void> {
+  type Pane = PaneAddress | Promise<PaneAddress | null>
+  /** Where the script is shown, or else a tab of its own. */
+  const paneOf = (scriptId: string): Pane =>
+    store.getFirstOpenScriptPane(scriptId) ?? store.openScriptInDedicatedTab(scriptId)
+  const paneInEnv = (scriptId: string, env: WorktreeEnv): Pane =>
+    store.openPane({
+      binding: placeBindingInEnv({ kind: 'script', scriptId }, env, []),
+      placement: { mode: 'dedicated' },
+      reuse: { anyOpenPane: true },
+    })
+  async function act(pane: Pane, work: (paneId: string) => Promise<void>): Promise<void> {
     try {
-      const pane: PaneAddress | null =
-        store.getFirstOpenScriptPane(scriptId) ?? (await store.openScriptInDedicatedTab(scriptId))
-      if (pane) await act(pane.paneId)
-    } catch (error) {
-      store.state.error = toErrorMessage(error)
-    }
-  }
-  async function runInEnv(scriptId: string, env: WorktreeEnv): Promise<void> {
-    try {
-      const pane = await store.openPane({
-        binding: placeBindingInEnv({ kind: 'script', scriptId }, env, []),
-        placement: { mode: 'dedicated' },
-        reuse: { anyOpenPane: true },
-      })
-      if (pane) await store.runScript(pane.paneId)
+      const found = await pane
+      if (found) await work(found.paneId)
     } catch (error) {
       store.state.error = toErrorMessage(error)
     }
@@ -52,19 +48,20 @@ export function useScriptRuns(): ScriptRuns {
         children: envs.map(env => ({
           label: describeEnv(env, git.checkouts[projectId!]).label,
           icon: `i-${envIcon(env).replace(':', '-')}`,
-          onSelect: () => void runInEnv(scriptId, env),
+          onSelect: () => void act(paneInEnv(scriptId, env), store.runScript),
         })),
       },
     ]
   }
 
   return {
-    runOrStop: scriptId => void inPane(scriptId, isRunning(scriptId) ? store.stopScript : store.runScript),
+    runOrStop: scriptId =>
+      void act(paneOf(scriptId), isRunning(scriptId) ? store.stopScript : store.runScript),
     menuOf(scriptId, projectId) {
-      const item = (label: string, icon: string, act: (paneId: string) => Promise<void>) => ({
+      const item = (label: string, icon: string, work: (paneId: string) => Promise<void>) => ({
         label,
         icon,
-        onSelect: () => void inPane(scriptId, act),
+        onSelect: () => void act(paneOf(scriptId), work),
       })
       return [
         ...(isRunning(scriptId)
