@@ -1,3 +1,4 @@
+import { keepLastLines } from '@shared/terminals/last-lines.ts'
 import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
 
 const LIMIT = 2 * 1024 * 1024
@@ -34,12 +35,11 @@ export class OutputRing {
   }
 
   /**
-   * What a new view replays. Questions that programs once asked the terminal are blanked out, else the view would
+   * What a new view replays, or only its last lines. Questions that programs once asked the terminal are blanked out, else the view would
    * answer them again, into the shell. Offsets stay true: nothing changes its length.
    */
-  seed(): Buffer {
+  seed(lines?: number): Buffer {
     const seed = Buffer.concat(this.chunks)
-    blankQuestions(seed)
     if (this.endOffset > this.size) {
       // Begin on a new line, and put the modes of what is gone where the cut line was.
       const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
@@ -47,7 +47,24 @@ export class OutputRing {
       seed.fill(0, 0, line)
       if (modes.length <= line) seed.write(modes, 0, 'latin1')
     }
-    return seed
+    const { buffer, byteOffset, length } = lines === undefined ? seed : keepLastLines(seed, lines)
+    const end = Buffer.from(buffer, byteOffset, length)
+    blankQuestions(end)
+    return end
+  }
+  /** The bytes from an offset on, at most so many; null when they are gone. */
+  read(offset: number, limit: number): Buffer | null {
+    let index = this.chunks.length
+    let start = this.endOffset
+    while (start > offset && index > 0) start -= this.chunks[--index]!.length
+    if (start > offset) return null
+    const pieces: Buffer[] = []
+    let missing = limit + offset - start
+    for (; missing > 0 && index < this.chunks.length; index++) {
+      pieces.push(this.chunks[index]!)
+      missing -= this.chunks[index]!.length
+    }
+    return Buffer.concat(pieces).subarray(offset - start, offset - start + limit)
   }
   tail(bytes: number): Buffer {
     return Buffer.concat(this.chunks).subarray(-bytes)

@@ -35,6 +35,7 @@ export class PseudoTerminal {
   private queued = 0
   private writing = false
   private lastData = performance.now()
+  private isPaused = false
   private code: number | null = null
   private ended = false
   /** The other end, held open so that the system keeps what was printed last until we have read it. */
@@ -71,7 +72,7 @@ export class PseudoTerminal {
 
   private watchEnd(): void {
     const timer = setInterval(() => {
-      if (performance.now() - this.lastData < QUIET_MS || isAlive(this.pid)) return
+      if (this.isPaused || performance.now() - this.lastData < QUIET_MS || isAlive(this.pid)) return
       clearInterval(timer)
       closeSync(this.otherEnd!)
       this.otherEnd = null
@@ -131,11 +132,14 @@ export class PseudoTerminal {
     }
   }
 
-  /** A pause within one frame; a longer one could cost output that comes with the end. */
+  /** Only for a moment: a pause of 200 ms could cost output that comes with the end. */
   pause(): void {
+    this.isPaused = true
     this.pty.pause()
   }
   resume(): void {
+    this.isPaused = false
+    this.lastData = performance.now()
     this.pty.resume()
   }
 

@@ -10,10 +10,14 @@ import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/termin
 import { OutputFrames } from './output-frames.ts'
 import { OutputRing } from './output-ring.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
+import { noteEndlessPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
-const READ_BUDGET = 256 * 1024
+const READ_BUDGET = 1024 * 1024
+const REST_MS = 4
+/** A longer rest could cost output that comes with a program's end. */
+const MAX_REST_MS = 100
 const MAX_COMMANDS = 500
 /** How many terminals wait for their next budget: all of them together may print as much as one alone. */
 let waitingTerminals = 0
@@ -33,6 +37,8 @@ export interface SessionEvents {
   /** `only` tells that nothing but the amount of output has changed. */
   changed: (session: TerminalSession, only?: 'output') => void
   ended: (session: TerminalSession) => void
+  /** Whether someone who watches has yet to draw what was sent. */
+  isDrawing: (session: TerminalSession) => boolean
 }
 
 let stateSeq = Date.now()
@@ -95,7 +101,7 @@ export class TerminalSession {
     })
   }
   /** A new stream: views that hold the old one ask for what there is now. */
-  private beginStream(seed = Buffer.alloc(0)): void {
+  private beginStream(seed: Buffer = Buffer.alloc(0)): void {
     this.frames.flush()
     this.epoch++
     this.ring = new OutputRing(seed)
@@ -163,14 +169,18 @@ export class TerminalSession {
     this.budget -= bytes.length + 2048
     if (this.budget > 0 || this.isResting) return
     const { pty } = this
+    if (pty) noteEndlessPrinting(pty.pid)
+    const latest = performance.now() + MAX_REST_MS
+    const goOn = () => {
+      // Like any terminal, it lets a program wait until what it has printed is drawn.
+      if (this.events.isDrawing(this) && performance.now() < latest) return setTimeout(goOn, REST_MS)
+      this.isResting = false
+      this.budget = READ_BUDGET / waitingTerminals--
+      pty?.resume()
+    }
     this.isResting = true
     pty?.pause()
-    setTimeout(() => {
-      waitingTerminals--
-      this.isResting = false
-      this.budget = READ_BUDGET
-      pty?.resume()
-    }, 4 * ++waitingTerminals)
+    setTimeout(goOn, REST_MS * ++waitingTerminals)
   }
 
   private takeMark({ letter, rest }: ShellMark): void {

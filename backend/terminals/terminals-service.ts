@@ -13,6 +13,7 @@ import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { killProcessesOnPort } from './kill-port.ts'
+import { PacedOutput } from './paced-output.ts'
 import { searchOutput } from './search-output.ts'
 import { type StoredSession, TerminalSession } from './terminal-session.ts'
 
@@ -39,6 +40,7 @@ export function createTerminalsService(backend: Backend): Service {
   const listed = new Map<string, ProjectScript>()
   /** View id to its pane. */
   const views = new Map<string, string>()
+  const paces = new Map<string, PacedOutput>()
   const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
   const outputFolder = join(backend.folder, 'terminals')
   const outputFile = (key: string) => join(outputFolder, createHash('sha1').update(key).digest('hex'))
@@ -52,6 +54,24 @@ export function createTerminalsService(backend: Backend): Service {
     detail: session.lastError,
     updatedAt: new Date().toISOString(),
   })
+
+  function paceOf(paneId: string): PacedOutput {
+    let pace = paces.get(paneId)
+    if (!pace) {
+      pace = new PacedOutput((epoch, offset, bytes) =>
+        backend.emit('terminal:data', {
+          paneId,
+          sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
+          epoch,
+          offset,
+          dataBase64: bytes.toString('base64'),
+          blocks: null,
+        }),
+      )
+      paces.set(paneId, pace)
+    }
+    return pace
+  }
 
   const waiting = new Map<TerminalSession, NodeJS.Timeout>()
   const shown = new Map<string, string>()
@@ -101,22 +121,13 @@ export function createTerminalsService(backend: Backend): Service {
         output(from, offset, bytes) {
           if (!signInAgent(from)) dirty.add(from)
           const wanted = panesOf(key).filter(id => interest.paneIds.has(id) || interest.runtimeKeys.has(key))
-          if (!wanted.length) return
-          const dataBase64 = bytes.toString('base64')
-          for (const paneId of wanted)
-            backend.emit('terminal:data', {
-              paneId,
-              sessionId: from.id ?? '',
-              epoch: from.epoch,
-              offset,
-              dataBase64,
-              blocks: null,
-            })
+          for (const paneId of wanted) paceOf(paneId).push(from, offset, bytes)
         },
         changed(from, only) {
           if (only !== 'output') publish(from)
           else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
         },
+        isDrawing: () => panesOf(key).some(paneId => paces.get(paneId)?.isDrawing),
         ended(from) {
           store(from)
           backend.emit('session:exit', {
@@ -167,6 +178,7 @@ export function createTerminalsService(backend: Backend): Service {
     if (before !== key) {
       if (before) parked.set(paneId, (parked.get(paneId) ?? new Set()).add(before))
       panes.set(paneId, key)
+      paces.delete(paneId)
       backend.database.documents.put('terminal-pane', paneId, { paneId, key })
     }
     return session
@@ -174,6 +186,7 @@ export function createTerminalsService(backend: Backend): Service {
   const sessionOf = (paneId: string) => ensure(paneId, null)
   function unmap(paneId: string): void {
     panes.delete(paneId)
+    paces.delete(paneId)
     backend.database.documents.delete('terminal-pane', paneId)
   }
   function forget(session: TerminalSession): void {
@@ -299,18 +312,22 @@ export function createTerminalsService(backend: Backend): Service {
         return { matches: session ? searchOutput(session.ring.seed(), term, options) : [] }
       },
 
-      async terminal_attach({ paneId, viewId, binding, cols, rows }) {
+      async terminal_attach({ paneId, viewId, binding, cols, rows, lines }) {
         const session = ensure(paneId, binding)
+        const pace = paceOf(paneId)
+        const isCatchingUp = pace.hasMissedOutput && views.has(viewId)
         views.set(viewId, paneId)
         session.resize(cols, rows)
         if (session.kind === 'shell' && !session.running) await start(session)
-        else if (session.running) session.redraw()
+        // A view that catches up with a flood does so again and again: no program should redraw itself for that.
+        else if (session.running && !isCatchingUp) session.redraw()
         // What still waits to be sent belongs to the seed.
         session.flush()
+        pace.join(session.epoch, session.ring.endOffset)
         return {
           epoch: session.epoch,
           sessionId: session.id,
-          seedBase64: session.ring.seed().toString('base64'),
+          seedBase64: session.ring.seed(lines).toString('base64'),
           seedEndOffset: session.ring.endOffset,
           blocks: null,
           state: session.paneState(paneId),
@@ -328,6 +345,11 @@ export function createTerminalsService(backend: Backend): Service {
       can_rerun_shell_command: ({ paneId, command }) => sessionOf(paneId).canRunAgain(command),
       resize_terminal_view({ paneId, viewId, cols, rows }) {
         if (views.get(viewId) === paneId) sessionOf(paneId).resize(cols, rows)
+        return null
+      },
+      confirm_terminal_output({ paneId, viewId, epoch, offset }) {
+        const session = sessions.get(panes.get(paneId) ?? '')
+        if (session && views.get(viewId) === paneId) paceOf(paneId).confirm(session, epoch, offset)
         return null
       },
       detach_terminal_view({ viewId }) {

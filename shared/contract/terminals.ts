@@ -98,7 +98,7 @@ export interface TerminalSize {
 export interface TerminalAttachment {
   epoch: number
   sessionId: string | null
-  /** The raw end of the stream; it joins the next chunk's offset without a gap. */
+  /** The end of the stream; it joins the next chunk's offset without a gap. */
   seedBase64: string
   seedEndOffset: number
   blocks: BlockStreamSnapshot | null
@@ -129,11 +129,17 @@ type Panes = Command<{ paneIds: string[] }, TerminalPaneState[]>
 
 export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
-  terminal_attach: Command<TerminalView & TerminalSize & { binding: PaneBinding | null }, TerminalAttachment>
+  /** With `lines`, the seed holds no more than that of the output's end, behind the modes that are still on. */
+  terminal_attach: Command<
+    TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number },
+    TerminalAttachment
+  >
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputReply>
   /** Whether the shell waits at its prompt and has really run this line: printed text can pretend to be a command. */
   can_rerun_shell_command: Command<{ paneId: string; command: string }, boolean>
   resize_terminal_view: Command<TerminalView & TerminalSize, null>
+  /** Tells how much of the output a view has drawn: the backend sends only so far ahead of it. */
+  confirm_terminal_output: Command<TerminalView & { epoch: number; offset: number }, null>
   detach_terminal_view: Command<TerminalView, null>
 
   ensure_terminal_pane: Command<{ request: { paneId: string; binding: PaneBinding } }, TerminalPaneState>

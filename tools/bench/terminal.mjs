@@ -171,9 +171,8 @@ async function showTabs(page, tabs) {
 const tab = (id, root) => ({ id, kind: 'workspace', name: id, root, dirty: false, readOnly: false })
 
 /** Ten terminals that print without end, while somebody clicks. */
-async function measureBusy(page, cwd) {
-  const ids = Array.from({ length: 10 }, (_, n) => `busy-${n}`)
-  const command = 'while :; do head -c 20000 big; sleep 0.02; done'
+async function measureBusy(page, cwd, name, command) {
+  const ids = Array.from({ length: 10 }, (_, n) => `${name}-${n}`)
   await showTabs(page, [
     tab(
       'busy',
@@ -184,7 +183,10 @@ async function measureBusy(page, cwd) {
   ])
   await page.evaluate(ids => window.sidecar.invoke('start_terminal_panes', { paneIds: ids }), ids)
   await page.waitForTimeout(1500)
-  const { x, y } = await page.getByRole('tab').first().boundingBox()
+  const { x, y } = await page
+    .locator('[role=tab]:not([aria-label="Project explorer panels"] *)')
+    .first()
+    .boundingBox()
   const times = []
   for (let n = 0; n < 40; n++) {
     await page.evaluate(() => {
@@ -226,7 +228,8 @@ async function measureOpening(page, cwd) {
     times.push(
       await page.evaluate(async () => {
         const started = performance.now()
-        document.querySelectorAll('[role=tab]')[1].click()
+        const tabs = [...document.querySelectorAll('[role=tab]')]
+        tabs.find(({ textContent }) => textContent.includes('long')).click()
         while (!window.probe.rows()) await new Promise(done => requestAnimationFrame(done))
         return (await window.probe.shows('all there')) - started
       }),
@@ -268,7 +271,8 @@ export async function measure() {
     await page.keyboard.type('cat\r')
     const keys = await measureKeys(page)
     const opening = await measureOpening(page, cwd)
-    const busy = await measureBusy(page, cwd)
+    const busy = await measureBusy(page, cwd, 'mixed', 'while :; do head -c 20000 big; sleep 0.02; done')
+    const endless = await measureBusy(page, cwd, 'endless', 'while :; do echo x; done')
     return [
       [`${megabytes} MB written into the widget alone`, ms(flood.bare)],
       [
@@ -283,6 +287,10 @@ export async function measure() {
       [
         'a click beside ten busy terminals, 95 % (aim: 100 ms)',
         `${ms(share(busy, 0.95))}, median ${ms(median(busy))}`,
+      ],
+      [
+        'the same beside ten that print a letter without end',
+        `${ms(share(endless, 0.95))}, median ${ms(median(endless))}`,
       ],
       ['a pane with 2 MB behind it, median (aim: 150 ms)', ms(median(opening))],
     ]

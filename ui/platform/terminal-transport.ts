@@ -17,9 +17,11 @@ export interface TerminalObserver {
   release: () => void
 }
 export interface TerminalConnection {
-  attach: (size: TerminalSize) => Promise<TerminalAttachment>
+  attach: (size: TerminalSize, lines: number) => Promise<TerminalAttachment>
   write: (data: string) => Promise<TerminalInputReply | undefined>
   resize: (cols: number, rows: number) => void
+  /** Says that the output has been drawn up to an offset, so that more may come. */
+  confirm: (epoch: number, offset: number) => void
   close: () => void
 }
 export interface TerminalCallbacks {
@@ -114,12 +116,17 @@ export function createTerminalApi(
       }),
     )
     return {
-      async attach(size) {
+      async attach(size, lines) {
         await lease.ready().catch(error => {
           throw closed ? new Error('Terminal connection was closed before attach') : error
         })
         if (closed) throw new Error('Terminal connection was closed before attach')
-        const attachment = await invoke('terminal_attach', { ...view, binding: binding ?? null, ...size })
+        const attachment = await invoke('terminal_attach', {
+          ...view,
+          binding: binding ?? null,
+          ...size,
+          lines,
+        })
         sessionId = attachment.sessionId ?? sessionId
         return attachment
       },
@@ -129,6 +136,9 @@ export function createTerminalApi(
       resize(cols, rows) {
         if (!closed && cols > 0 && rows > 0)
           invoke('resize_terminal_view', { ...view, cols, rows }).catch(report)
+      },
+      confirm(epoch, offset) {
+        if (!closed) invoke('confirm_terminal_output', { ...view, epoch, offset }).catch(report)
       },
       close() {
         if (closed) return

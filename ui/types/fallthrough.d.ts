@@ -24,6 +24,7 @@ declare module 'vue' {
     onFocusout?: (event: FocusEvent) => unknown
     draggable?: boolean | 'true' | 'false'
     onDragstart?: (event: DragEvent) => unknown
+    onDragenter?: (event: DragEvent) => unknown
     onDragover?: (event: DragEvent) => unknown
     onDragleave?: (event: DragEvent) => unknown
     onDrop?: (event: DragEvent) => unknown

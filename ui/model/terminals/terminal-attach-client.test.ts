@@ -12,12 +12,14 @@ let attached: number
 let written: string[]
 let replies: TerminalInputReply[]
 let sizes: string[]
+let confirmed: number[]
 let errors: string[]
 let client: TerminalAttachClient
 
 beforeEach(() => {
   vi.useFakeTimers()
   ;[screen, undrawn, autoDraw, attached, written, replies, sizes, errors] = ['', [], true, 0, [], [], [], []]
+  confirmed = []
   stream = { epoch: 1, text: 'seed;' }
   client = new TerminalAttachClient(
     {
@@ -37,6 +39,7 @@ beforeEach(() => {
         return reply
       },
       resize: (cols, rows) => sizes.push(`${cols}x${rows}`),
+      confirm: (_, offset) => confirmed.push(offset),
     },
     {
       heldLines: () => 100,
@@ -96,9 +99,9 @@ test('a renderer that falls behind is given less, and in the end only the end', 
     for (let i = 0; i < count; i++, offset += part.length) send(offset, part)
   }
   flood(6)
-  expect(undrawn).toHaveLength(2)
+  expect(undrawn).toHaveLength(1)
   undrawn.splice(0).forEach(done => done())
-  expect(undrawn).toHaveLength(2)
+  expect(undrawn).toHaveLength(1)
   stream = { epoch: 1, text: 'the end', end: offset + 40 * part.length }
   flood(40)
   await settle()

@@ -5,16 +5,17 @@ import type {
   TerminalSize,
 } from '@shared/contract/terminals.ts'
 import { decodeBase64 } from './base64.ts'
-import { keepLastLines } from './seed-end.ts'
 
 export type TerminalAttachPhase = 'detached' | 'attaching' | 'seeding' | 'live' | 'resyncing'
 type Chunk = TerminalsEvents['terminal:data']
 type Timer = ReturnType<typeof setTimeout>
 
 export interface TerminalAttachTransport {
-  attach: (size: TerminalSize) => Promise<TerminalAttachment>
+  attach: (size: TerminalSize, lines: number) => Promise<TerminalAttachment>
   write: (data: string) => Promise<TerminalInputReply | undefined>
   resize: (cols: number, rows: number) => void
+  /** Says that the output has been drawn up to an offset, so that more may come. */
+  confirm: (epoch: number, offset: number) => void
 }
 export interface TerminalAttachSinks {
   /** How many lines the renderer holds. */
@@ -34,12 +35,14 @@ const RETRY_MS = [1000, 2000, 5000, 10_000]
 const SEED_TIMEOUT_MS = 10_000
 const RESIZE_MS = 75
 /** Output that the renderer has taken but not drawn. Above the first mark it gets no more until below the second. */
-const HIGH_MARK = 1024 * 1024
+const HIGH_MARK = 512 * 1024
 const LOW_MARK = 256 * 1024
 /** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
 const HARD_CAP = 16 * 1024 * 1024
 /** A view that nobody sees takes this much more. After it, drawing would only slow down those that are seen. */
 const HIDDEN_CAP = 512 * 1024
+/** How often the backend hears how far the drawing has come, in bytes. */
+const CONFIRM_EVERY = 128 * 1024
 const RESET = [27, 99] // ESC c
 
 /**
@@ -56,6 +59,7 @@ export class TerminalAttachClient {
   private generation = 0
   private early: Chunk[] = []
   private unparsed = 0
+  private confirmed = 0
   private held: Uint8Array[] = []
   private heldBytes = 0
   private hidden = false
@@ -160,7 +164,8 @@ export class TerminalAttachClient {
     const isCurrent = () => generation === this.generation
     const timeout = new Error(`Terminal attach timed out after ${ATTACH_TIMEOUT_MS}ms`)
     this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), ATTACH_TIMEOUT_MS)
-    this.transport.attach(size).then(
+    // Twice as many as the renderer holds, since programs also move back up and draw over what they have drawn.
+    this.transport.attach(size, 2 * this.sinks.heldLines()).then(
       attachment => {
         if (!isCurrent()) return
         clearTimeout(this.deadline)
@@ -196,13 +201,13 @@ export class TerminalAttachClient {
       this.setPhase('detached')
       this.start('attaching')
     }, SEED_TIMEOUT_MS)
-    // Twice as many as the renderer holds, since programs also move back up and draw over what they have drawn.
-    const seed = keepLastLines(decodeBase64(attachment.seedBase64), 2 * this.sinks.heldLines())
+    const seed = decodeBase64(attachment.seedBase64)
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)
     this.write(bytes, () => {
       clearTimeout(this.deadline)
+      this.confirmed = attachment.seedEndOffset
       this.setPhase('live')
       const early = this.early
       this.early = []
@@ -236,17 +241,35 @@ export class TerminalAttachClient {
     this.sinks.write(bytes, () => {
       if (generation !== this.generation) return
       this.unparsed -= bytes.length
+      this.confirmDrawn()
       this.releaseHeld()
       then?.()
     })
   }
+  private confirmDrawn(): void {
+    const drawn = this.cursor - this.unparsed - this.heldBytes
+    if (this.current !== 'live' || drawn - this.confirmed < CONFIRM_EVERY) return
+    this.confirmed = drawn
+    this.transport.confirm(this.epoch!, drawn)
+  }
   private releaseHeld(): void {
     if (this.current !== 'live' || this.unparsed > LOW_MARK) return
-    while (this.held.length && this.unparsed < HIGH_MARK) {
-      const bytes = this.held.shift()!
-      this.heldBytes -= bytes.length
-      this.write(bytes)
+    while (this.held.length && this.unparsed < HIGH_MARK) this.write(this.takeHeld())
+  }
+
+  /** In one large piece: after each little one the renderer might draw. */
+  private takeHeld(): Uint8Array {
+    let count = 0
+    let size = 0
+    while (count < this.held.length && size < HIGH_MARK) size += this.held[count++]!.length
+    const piece = new Uint8Array(size)
+    let at = 0
+    for (const bytes of this.held.splice(0, count)) {
+      piece.set(bytes, at)
+      at += bytes.length
     }
+    this.heldBytes -= size
+    return piece
   }
 
   private flushResize(): void {

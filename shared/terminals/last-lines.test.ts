@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keepLastLines } from './seed-end.ts'
+import { keepLastLines } from './last-lines.ts'
 
 const keep = (text: string, lines: number) =>
   new TextDecoder().decode(keepLastLines(new TextEncoder().encode(text), lines))

@@ -1,4 +1,4 @@
-import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+import { noteModes, type TerminalModes, writeModes } from './kept-modes.ts'
 
 const LINE_FEED = 10
 
