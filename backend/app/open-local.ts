@@ -1,7 +1,9 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { access, constants } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import type { Backend, Handlers } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 
@@ -34,6 +36,7 @@ const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
   sublime: colons,
 }
 const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
+const FAILURE_MS = 3000
 const OPENERS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'open', win32: 'explorer' }
 
 async function findProgram(name: string): Promise<string | null> {
@@ -48,10 +51,16 @@ async function findProgram(name: string): Promise<string | null> {
   return null
 }
 /** Starts a program that lives on by itself; its arguments never pass a shell. */
-async function launch(program: string, args: string[]): Promise<void> {
+async function launch(program: string, args: string[]): Promise<ChildProcess> {
   const child = spawn(program, args, { detached: true, stdio: 'ignore' })
   await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
   child.unref()
+  return child
+}
+/** Whether it ends at once with a failure; an opener may also stay for as long as the file is open. */
+async function failsAtOnce(child: ChildProcess): Promise<boolean> {
+  const ended = once(child, 'exit').then(([code]) => code !== 0)
+  return Promise.race([ended, setTimeout(FAILURE_MS, false, { ref: false })])
 }
 async function resolveExisting(path: string): Promise<string> {
   const full = path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
@@ -63,8 +72,10 @@ async function resolveExisting(path: string): Promise<string> {
 }
 async function openWithSystem(path: string): Promise<void> {
   const opener = OPENERS[process.platform] ?? 'xdg-open'
-  if (!(await findProgram(opener))) throw new Error(`No program was found that opens ${path}.`)
-  await launch(opener, [path])
+  const child = (await findProgram(opener)) ? await launch(opener, [path]) : null
+  // The file manager of Windows tells a failure also when all went well.
+  if (!child || (process.platform !== 'win32' && (await failsAtOnce(child))))
+    throw new Error(`No program was found that opens ${path}.`)
 }
 
 /** Opens files in the programs of this machine. */

@@ -21,6 +21,8 @@ export interface PaletteItem {
   pinned?: boolean
   /** A setting is only listed when it is searched for. */
   isSetting?: boolean
+  /** A setting that only names the keys of a command. */
+  isKeySetting?: boolean
   projectId?: string | null
   /** What is searched besides what is shown. */
   fields?: Partial<Record<PaletteFieldKey, string>>

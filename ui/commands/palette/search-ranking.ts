@@ -22,6 +22,7 @@ const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
 const SETTING_PENALTY = 40
+const KEY_SETTING_PENALTY = 40
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
@@ -194,6 +195,7 @@ function score(item: PaletteItem, query: SearchText, index: number): Scored | nu
   if (labelStarts.length === query.words.length && inOrder) total += 15
   // Who types a command's name wants it to happen, not to change its keys.
   if (item.isSetting) total -= SETTING_PENALTY
+  if (item.isKeySetting) total -= KEY_SETTING_PENALTY
   return {
     item,
     marks,

@@ -45,6 +45,13 @@ export function useTreeKeys<T extends TreeRow>(
     await new Promise(requestAnimationFrame)
     options.elementOf(row.id)?.focus({ preventScroll: true })
   }
+  /** The keyboard goes on from where a row was that has made room for others, such as "Show more". */
+  async function activateAt(row: T, at: number): Promise<void> {
+    options.activate(row)
+    await nextTick()
+    const now = options.rows().findIndex(({ id }) => id === row.id)
+    if (now >= 0 && now !== at) await focusRow(Math.min(now, at))
+  }
   function findTyped(from: number, key: string, now: number): number {
     typed = now - typedAt < TYPING_MS ? typed + key : key
     typedAt = now
@@ -65,7 +72,7 @@ export function useTreeKeys<T extends TreeRow>(
       return at
     }
     const activate = () => {
-      if (row) options.activate(row)
+      if (row) void activateAt(row, at)
     }
     const moves: Record<string, () => number | void> = {
       ArrowDown: () => Math.min(rows.length - 1, at + 1),

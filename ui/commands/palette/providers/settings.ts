@@ -24,6 +24,7 @@ export function buildSettingsGroups({ store }: PaletteSource): PaletteGroup[] {
       suffix: changed.has(id) ? 'Changed' : undefined,
       icon: tab?.icon ?? 'i-lucide-settings',
       isSetting: true,
+      isKeySetting: entry.tab === 'shortcuts',
       fields: {
         context: ['Settings', place, ...keywords, ...options.map(option => option.label)].join(' '),
         path: description,
