@@ -170,3 +170,21 @@ test('after a kill the panes are there with their output, say what was lost, and
   const [again] = await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   expect(again).toMatchObject({ status: 'running', displayStatus: 'running' })
 })
+
+test('after a normal end a script counts as stopped, and a shell goes on below its old output', async () => {
+  await show('p', run('sleep 1000'))
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  const here = { ...shell, cwd: folder }
+  const { epoch } = await show('s', here)
+  await type('s', `printf '\\033[?1000hbefore'; cat\r`)
+  await expect.poll(() => received(epoch).toString()).toContain('\x1b[?1000hbefore')
+  await backend.end()
+  start()
+  const states = await backend.invoke('list_terminal_pane_states', null)
+  expect(states.find(({ paneId }) => paneId === 'p')).toMatchObject({
+    displayStatus: 'stopped',
+    health: { lastError: null },
+  })
+  const { seedBase64 } = await show('s', here)
+  expect(Buffer.from(seedBase64, 'base64').toString()).toMatch(/1000hbefore.*\x1b\[\?1000l/s)
+})

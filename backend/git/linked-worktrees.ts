@@ -68,9 +68,12 @@ export class LinkedWorktrees {
       name: name || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
       start: targetBranch ?? null,
     })
+    // Of two with one name the later got a number.
+    const number = name ? basename(worktree.path).slice(name.length) : ''
+    const displayName = nameHint?.trim()
     const details: Details = {
       ...NO_DETAILS,
-      displayName: nameHint?.trim() || null,
+      displayName: displayName ? displayName + number : null,
       awaitingName: !name,
       threadId,
       targetBranch: targetBranch ?? null,

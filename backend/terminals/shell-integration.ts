@@ -92,16 +92,15 @@ export interface ShellStart {
 
 const KEY_FILE_MS = 30_000
 
-let keyFolder: string | undefined
+let isSwept = false
 function makeKey(own: string): { markKey: string; file: string } {
-  if (!keyFolder) {
-    keyFolder = join(own, 'keys')
-    // What a killed program left there.
-    rmSync(keyFolder, { recursive: true, force: true })
-    mkdirSync(keyFolder, { mode: 0o700 })
-  }
+  const folder = join(own, 'keys')
+  // What a killed program left there.
+  if (!isSwept) rmSync(folder, { recursive: true, force: true })
+  isSwept = true
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
   const markKey = randomBytes(16).toString('hex')
-  const file = join(keyFolder, randomUUID())
+  const file = join(folder, randomUUID())
   writeFileSync(file, `${markKey}\n`, { mode: 0o600 })
   setTimeout(() => rmSync(file, { force: true }), KEY_FILE_MS).unref()
   return { markKey, file }

@@ -192,6 +192,7 @@ export function createTerminalsService(backend: Backend): Service {
   function forget(session: TerminalSession): void {
     const { key } = session
     dirty.delete(session)
+    shown.delete(key)
     sessions.delete(key)
     backend.database.documents.delete('terminal', key)
     // It may just be written.
@@ -222,13 +223,10 @@ export function createTerminalsService(backend: Backend): Service {
     )
     return paneIds.map(id => sessionOf(id).paneState(id))
   }
-  function isIdleAndUnseen(session: TerminalSession): boolean {
-    return (
-      session.kind === 'shell' &&
-      session.running &&
-      session.display !== 'running' &&
-      !panesOf(session.key).length
-    )
+  function isIdleAndUnseen({ key, kind, running, integrated, display }: TerminalSession): boolean {
+    // Only a shell with our marks says whether anything runs in it.
+    const isIdle = kind === 'shell' && running && integrated && display !== 'running'
+    return isIdle && !panesOf(key).length && ![...parked.values()].some(keys => keys.has(key))
   }
 
   return {
@@ -240,7 +238,7 @@ export function createTerminalsService(backend: Backend): Service {
       },
       list_terminal_pane_states() {
         load()
-        return [...panes].map(([paneId, key]) => sessions.get(key)!.paneState(paneId))
+        return [...panes].flatMap(([paneId, key]) => sessions.get(key)?.paneState(paneId) ?? [])
       },
       list_pane_statuses() {
         load()

@@ -35,10 +35,10 @@ export function createProjectService(backend: Backend): Service {
 
   /** Reads the scripts anew; answers the project if that changed anything. */
   async function scan(projectId: string): Promise<Project | null> {
-    const { path } = findProject(documents(), projectId)
+    const { path, scriptGroups: known } = findProject(documents(), projectId)
     if (!(await isFolder(path)))
       throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
-    const found = await scanScripts(path, projectId)
+    const found = await scanScripts(path, projectId, known)
     const scanned = backend.database.transaction(() => {
       // The project may have changed, or gone, while its folder was read.
       const project = findProject(documents(), projectId)

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -29,4 +30,15 @@ test('a later start hands over its arguments, and hears when the first one hangs
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   await expect(lockInstance('/profile', [], () => {})).rejects.toThrow("doesn't answer")
   silent.close()
+})
+
+test('what a killed instance left behind keeps nobody out, and only one comes in', async () => {
+  expect(await lockInstance('/profile', [], () => {})).toBe(true)
+  const address = join(folder, readdirSync(folder)[0]!)
+  rmSync(address)
+  const leave = `require('net').createServer().listen(${JSON.stringify(address)}, () => process.kill(process.pid, 'SIGKILL'))`
+  spawnSync(process.execPath, ['-e', leave])
+  const starts = await Promise.all([1, 2, 3].map(() => lockInstance('/profile', [], () => {})))
+  expect(starts.filter(isFirst => isFirst)).toHaveLength(1)
+  expect(readdirSync(folder)).toHaveLength(1)
 })

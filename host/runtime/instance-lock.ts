@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 
 const TAKEN = 'taken'
 const ANSWER_MS = 5000
+const PAUSE_MS = 20
 
 export class InstanceSilentError extends Error {
   override readonly name = 'InstanceSilentError'
@@ -31,10 +33,11 @@ function listen(server: Server, address: string): Promise<boolean> {
   })
 }
 
-/** Hands our arguments to the instance that already runs with this folder; false when none has taken them. */
-function tellFirst(address: string, argv: string[]): Promise<boolean> {
+/** Hands our arguments to the instance that already runs with this folder, and says whether it has taken them. */
+function tellFirst(address: string, argv: string[]): Promise<'taken' | 'refused' | 'unanswered'> {
   return new Promise((resolve, reject) => {
     let answer = ''
+    let isRefused = false
     const socket = connect(address)
     // The system accepts the connection even for a process that hangs.
     const timer = setTimeout(() => {
@@ -47,15 +50,45 @@ function tellFirst(address: string, argv: string[]): Promise<boolean> {
     }, ANSWER_MS)
     socket.on('connect', () => socket.end(JSON.stringify(argv)))
     socket.on('data', chunk => (answer += chunk))
-    socket.on('error', ({ code }: NodeJS.ErrnoException) => {
-      // Left over from an instance that was killed.
-      if (code === 'ECONNREFUSED' && process.platform !== 'win32') rmSync(address, { force: true })
-    })
+    socket.on('error', ({ code }: NodeJS.ErrnoException) => (isRefused = code === 'ECONNREFUSED'))
     socket.on('close', () => {
       clearTimeout(timer)
-      resolve(answer === TAKEN)
+      resolve(answer === TAKEN ? 'taken' : isRefused ? 'refused' : 'unanswered')
     })
   })
+}
+
+function refusesConnections(address: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const socket = connect(address)
+    socket.on('connect', () => socket.destroy())
+    socket.on('error', ({ code }: NodeJS.ErrnoException) => resolve(code === 'ECONNREFUSED'))
+    socket.on('close', () => resolve(false))
+  })
+}
+
+/**
+ * Removes the socket of an instance that was killed. One start at a time may do that: another would remove the socket
+ * that the first has opened in its place, and then both would run.
+ */
+async function removeLeftOver(address: string): Promise<void> {
+  const guard = `${address}.clearing`
+  try {
+    mkdirSync(guard)
+  } catch {
+    const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Infinity
+    // Whoever was clearing has been killed too.
+    if (Date.now() - since > ANSWER_MS) rmSync(guard, { recursive: true, force: true })
+    return
+  }
+  try {
+    if (!(await refusesConnections(address))) return
+    // An instance that is just opening its socket refuses for a moment.
+    await delay(PAUSE_MS)
+    if (await refusesConnections(address)) rmSync(address, { force: true })
+  } finally {
+    rmSync(guard, { recursive: true, force: true })
+  }
 }
 
 /** Null from whoever isn't an instance of ours. */
@@ -85,12 +118,14 @@ export async function lockInstance(
       socket.end(given ? TAKEN : '')
     })
   })
-  for (let attempt = 0; attempt < 3; attempt++) {
+  for (const end = Date.now() + 2 * ANSWER_MS; Date.now() < end; await delay(PAUSE_MS)) {
     if (await listen(server, address)) {
       server.unref()
       return true
     }
-    if (await tellFirst(address, argv)) return false
+    const answer = await tellFirst(address, argv)
+    if (answer === 'taken') return false
+    if (answer === 'refused') await removeLeftOver(address)
   }
   throw new Error('Another start of Orvo is under way.')
 }

@@ -1,4 +1,5 @@
 import type { ForgeRef } from '../forge-refs.ts'
+import { envScopedKey } from '../project-envs.ts'
 import type { CustomScriptBinding, PaneBinding, ShellBinding } from './pane-binding-types.ts'
 
 /** The place where a shell opens; several terminals may share it. */
@@ -13,10 +14,6 @@ function commandKey({ purpose, program, args, command }: CustomScriptBinding): s
   if (purpose?.kind === 'agentLogin') return `agentLogin:${purpose.agentId}:${purpose.methodId}`
   return program ? `program:${JSON.stringify([program, args ?? []])}` : command
 }
-function envSuffix({ envId }: { envId?: string }): string {
-  const id = envId?.trim()
-  return id && id !== 'local' ? `@env:${id}` : ''
-}
 function forgePrefix({ forge, instance }: Partial<ForgeRef>): string {
   return forge ? `${forge}:${instance ?? ''}/` : ''
 }
@@ -29,11 +26,11 @@ export function getBindingRuntimeKey(binding: PaneBinding | null, paneId: string
     case undefined:
       return null
     case 'script':
-      return `script:${binding.scriptId}${envSuffix(binding)}`
+      return envScopedKey(`script:${binding.scriptId}`, binding.envId)
     case 'shell':
-      return shellKey(binding) + envSuffix(binding)
+      return envScopedKey(shellKey(binding), binding.envId)
     case 'customScript':
-      return `customScript:${binding.cwd}:${commandKey(binding)}${envSuffix(binding)}`
+      return envScopedKey(`customScript:${binding.cwd}:${commandKey(binding)}`, binding.envId)
     case 'ai':
       return `ai:${binding.threadId ?? paneId}`
     case 'gitCommit':

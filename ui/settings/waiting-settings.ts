@@ -16,6 +16,12 @@ const WAITING: ReadonlySet<string> = new Set([
   'appearance.window-texture-opacity',
   'appearance.pinned-rail-side',
   'appearance.pinned-rail-narrow',
+  'appearance.rail-buttons.inbox',
+  'appearance.rail-buttons.ai',
+  'appearance.rail-buttons.gettingStarted',
+  'appearance.rail-buttons.ci',
+  'appearance.rail-buttons.cd',
+  'ai-usage.rail-button',
   'appearance.active-pane-border-animation',
   'appearance.ai-animations',
 ])

@@ -43,18 +43,19 @@ async function readGroup(
   source: ScriptSource,
   folder: SourceFolder,
   projectId: string,
+  known: readonly ScriptGroup[],
 ): Promise<ScriptGroup | null> {
   const names = [...folder.names].toSorted()
   const file = source.files.flatMap(wanted => names.find(name => fits(wanted, name)) ?? [])[0]
   if (file === undefined) return null
   const sourcePath = join(folder.path, file)
+  const id = `${projectId}:${source.type}:${folder.relative}`
   try {
     if ((await stat(sourcePath)).size > MAX_FILE_BYTES) return null
     const text = (await readFile(sourcePath, 'utf8')).replace(/^\uFEFF/, '')
     const found = await source.read(text, folder)
     if (!found?.scripts.length) return null
     const { label, packageManager } = found
-    const id = `${projectId}:${source.type}:${folder.relative}`
     return {
       id,
       label: label || basename(folder.path),
@@ -73,16 +74,23 @@ async function readGroup(
       })),
     }
   } catch {
-    // A file in the middle of an edit, say: its scripts come back with the next scan.
-    return null
+    // A file in the middle of an edit, say: until it can be read again, its scripts are those of before.
+    return known.find(group => group.id === id) ?? null
   }
 }
 
-/** Every script that the project's files define, grouped by the folder and kind of file. */
-export async function scanScripts(root: string, projectId: string): Promise<ScriptGroup[]> {
+/**
+ * Every script that the project's files define, grouped by the folder and kind of file. A file that can't be read keeps
+ * what is known of it.
+ */
+export async function scanScripts(
+  root: string,
+  projectId: string,
+  known: readonly ScriptGroup[] = [],
+): Promise<ScriptGroup[]> {
   const groups: ScriptGroup[] = []
   for (const folder of await findSourceFolders(root, isScriptSourceFile)) {
-    const found = await Promise.all(SOURCES.map(source => readGroup(source, folder, projectId)))
+    const found = await Promise.all(SOURCES.map(source => readGroup(source, folder, projectId, known)))
     groups.push(...found.filter(group => group !== null))
   }
   return groups

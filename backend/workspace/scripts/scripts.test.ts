@@ -149,6 +149,10 @@ test('finds the packages of a workspace, skips what is installed, and outlives b
     ['a', ['make x']],
   ])
   expect(groups).toEqual(await scanScripts(root, 'p1'))
+  // In the middle of an edit.
+  writeFileSync(join(root, 'packages/a/package.json'), '{"scripts":{"test":')
+  expect(await scanScripts(root, 'p1', groups)).toEqual(groups)
+  writeFileSync(join(root, 'packages/a/package.json'), files['packages/a/package.json'])
 
   // The same package as a project of its own still knows what it belongs to.
   mkdirSync(join(root, '.git'), { recursive: true })

@@ -1,6 +1,5 @@
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { reactive } from 'vue'
-import { dominantPaneBindingKey } from '@/model/workspace/dominant-key.ts'
 import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { PaletteGroup, PaletteItem } from './palette-item.ts'
@@ -65,11 +64,7 @@ export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }:
 /** The project to which most panes of a tab belong, or else the one in whose space it is. */
 export function getTabProjectId(store: Velmora, tabId: string): string | null {
   const tab = store.state.tabs.find(({ id }) => id === tabId)
-  const shown = dominantPaneBindingKey(
-    tab?.root ?? null,
-    binding => store.getProjectForBinding(binding)?.id ?? null,
-  )
-  return shown ?? tab?.spaceProjectId ?? null
+  return store.getLayoutProject(tab?.root ?? null)?.id ?? tab?.spaceProjectId ?? null
 }
 
 /** What can be put there: of one project or of all, and of one kind or of every one. */

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, type Ref, watch } from 'vue'
-import { useReturnToPane } from '@/components/Workspace/menu-focus.ts'
+import { useReturnToPane } from '@/components/Common/menu-focus.ts'
 
 const hasNoFocus = () => !document.activeElement || document.activeElement === document.body
 

@@ -56,6 +56,7 @@ export function useActivityRowActions(): ActivityRowActions {
   function menuOf(row: ActivityItemRow): DropdownMenuItem[][] {
     const twin = toScriptsRow(row)
     const open = { label: 'Open', icon: 'i-lucide-external-link', onSelect: () => activate(row) }
+    const [first = [], ...others] = twin ? scripts.menuOf(twin) : []
     const stopItem = {
       label: interruptsWork(row) ? 'Stop…' : 'Stop',
       icon: 'i-lucide-square',
@@ -64,10 +65,11 @@ export function useActivityRowActions(): ActivityRowActions {
       onSelect: () => void stop(row),
     }
     return [
-      ...(row.item.binding && twin?.kind !== 'script' ? [[open]] : []),
-      ...(twin ? scripts.menuOf(twin) : []),
-      ...(row.item.stop ? [[stopItem]] : []),
-    ]
+      // Open comes first there too, but leads only to a tab of its own, not to any pane that shows the terminal.
+      twin?.kind === 'script' ? first : row.item.binding ? [open, ...first.slice(1)] : [],
+      ...others,
+      row.item.stop ? [stopItem] : [],
+    ].filter(group => group.length)
   }
   return { activate, stop, menuOf }
 }

@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
@@ -12,9 +13,7 @@ export function useProjectMenu(): (project: Project) => DropdownMenuItem[][] {
   const kbds = useShortcutKbds()
   const { locate } = useLocateProjectFolder()
   const attempt = (work: Promise<unknown>) =>
-    void work.catch(
-      (error: unknown) => (store.state.error = error instanceof Error ? error.message : String(error)),
-    )
+    void work.catch((error: unknown) => (store.state.error = toErrorMessage(error)))
 
   return project => {
     const { id, path } = project

@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { type ScriptsRow, scriptsRowShell } from '@/model/explorer/scripts-tree.ts'
@@ -23,9 +24,7 @@ export function useScriptsRowActions(): ScriptsRowActions {
   const projectMenu = useProjectMenu()
   const kbds = useShortcutKbds()
   const attempt = (work: Promise<unknown>) =>
-    void work.catch(
-      (error: unknown) => (store.state.error = error instanceof Error ? error.message : String(error)),
-    )
+    void work.catch((error: unknown) => (store.state.error = toErrorMessage(error)))
 
   function openTerminal(row: ScriptsRow): void {
     const shell = scriptsRowShell(row)

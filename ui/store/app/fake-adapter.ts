@@ -32,6 +32,7 @@ export class FakeBackend {
     list_terminal_pane_states: () => [],
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
+    list_activity: () => [],
     remove_project: ({ projectId }: { projectId: string }) =>
       this.setProjects(this.stored.data.projects.filter(({ id }) => id !== projectId)),
   }

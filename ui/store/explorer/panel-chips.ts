@@ -13,21 +13,25 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   // The record is replaced when what was stored is read.
   const snooze = computed(() => state.explorer.panelChipSnooze)
 
+  /** The terminals that have a row, each with its project. */
+  const shellRows = computed(() =>
+    state.data.projects.flatMap(project =>
+      [
+        createProjectShellBinding(project),
+        ...project.scriptGroups.map(group => createPackageShellBinding(project, group)),
+      ]
+        .map(getShellLocationKey)
+        .filter(id => state.explorer.savedShellIds.includes(id))
+        .map(id => ({ id, projectId: project.id })),
+    ),
+  )
   /** The failed rows of the scripts panel, each with its project. */
   const failed = computed(() => {
-    const found: Record<string, string[]> = {}
-    for (const project of state.data.projects) {
-      for (const { scripts } of project.scriptGroups)
-        for (const { id } of scripts)
-          if (store.getScriptDisplayStatus(id) === 'failed') found[id] = [project.id]
-      const places = project.scriptGroups.map(group => createPackageShellBinding(project, group))
-      for (const place of [createProjectShellBinding(project), ...places]) {
-        const key = getShellLocationKey(place)
-        if (state.explorer.savedShellIds.includes(key) && store.getShellStatus(key) === 'failed')
-          found[key] = [project.id]
-      }
-    }
-    return found
+    const scripts = [...store.allScripts.value.values()].filter(
+      ({ id }) => store.getScriptDisplayStatus(id) === 'failed',
+    )
+    const shells = shellRows.value.filter(({ id }) => store.getShellStatus(id) === 'failed')
+    return Object.fromEntries([...scripts, ...shells].map(({ id, projectId }) => [id, [projectId]]))
   })
   const failedIds = computed(() => Object.keys(failed.value))
   const seen = computed(() => {

@@ -100,6 +100,16 @@ test('a command that was never anywhere else leaves its worktree too', async () 
   expect(place()).toEqual(['/shop', '/shop/web'])
 })
 
+test('a space is still open after a reload when its tab shows only a command in a worktree', async () => {
+  store.setActiveEnv(await openCommand(), project().id, fix)
+  store.openSpace(project().id)
+  store.flushUiState()
+  store = await backend.openPage()
+  await store.init()
+  await nextTick()
+  expect([store.activeSpace.value, place()]).toEqual([project().id, ['/trees/fix/web']])
+})
+
 test('no way back leads into a worktree that is gone', async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)

@@ -17,12 +17,19 @@ export interface ProjectScriptsSlice {
   deleteProjectScript: (projectId: string, scriptId: string) => Promise<void>
 }
 
-/** The sessions in which a script runs now, whether panes show them or not. */
-async function findRuns(scriptId: string): Promise<string[]> {
+/** Where scripts run now, whether panes show them or not. */
+export async function findRuns(
+  scriptIds: readonly string[],
+): Promise<{ label: string; sessionId: string }[]> {
   const items = await invokeBackend('list_activity')
-  return items.flatMap(({ binding, sessionId, stop }) =>
-    binding?.kind === 'script' && binding.scriptId === scriptId && sessionId && stop ? [sessionId] : [],
+  return items.flatMap(({ binding, label, sessionId, stop }) =>
+    binding?.kind === 'script' && scriptIds.includes(binding.scriptId) && sessionId && stop
+      ? [{ label, sessionId }]
+      : [],
   )
+}
+export async function stopRuns(runs: readonly { sessionId: string }[]): Promise<void> {
+  await Promise.all(runs.map(({ sessionId }) => invokeBackend('stop_session', { sessionId })))
 }
 
 export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice {
@@ -73,7 +80,7 @@ export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice 
       if (!script) return
       const { id, label, command, cwd } = script
       try {
-        const runs = await findRuns(scriptId)
+        const runs = await findRuns([scriptId])
         const answer = await askConfirmation({
           title: 'Delete script',
           confirmColor: 'error',
@@ -86,8 +93,7 @@ export function createProjectScriptsSlice(state: AppState): ProjectScriptsSlice 
             : { description: `Delete "${label}"?`, confirmLabel: 'Delete' }),
         })
         if (!answer) return
-        if (answer === true)
-          await Promise.all(runs.map(sessionId => invokeBackend('stop_session', { sessionId })))
+        if (answer === true) await stopRuns(runs)
         await changeAppData(state, invokeBackend('delete_project_script', { projectId, scriptId }))
       } catch (error) {
         return recordError(state, 'projects', error)

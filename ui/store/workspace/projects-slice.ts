@@ -18,6 +18,7 @@ import type { ProjectSettingsPanelsSlice } from '../settings/project-settings-pa
 import type { SettingsSlice } from '../settings/settings-slice.ts'
 import { applyAppData, changeAppData } from './app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
+import { findRuns, stopRuns } from './project-scripts-slice.ts'
 import type { ProjectSetupSlice } from './project-setup.ts'
 import type { WorkspaceSlice } from './workspace-slice.ts'
 
@@ -115,6 +116,25 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
           tab.root = removeLayoutNode(tab.root, id)
   }
 
+  async function confirmRemoval({ name, scriptGroups }: Project): Promise<boolean> {
+    const runs = await findRuns(scriptGroups.flatMap(({ scripts }) => scripts.map(({ id }) => id)))
+    const description = `Remove ${name} from the explorer? You can add it again later by choosing its folder again.`
+    const running = `Still running: ${runs.map(({ label }) => label).join(', ')}. Unless stopped, that goes on and is listed in Activity.`
+    const answer = await askConfirmation({
+      title: 'Remove project',
+      confirmColor: 'error',
+      ...(runs.length
+        ? {
+            description: `${description} ${running}`,
+            confirmLabel: 'Stop and remove',
+            secondaryLabel: 'Remove only',
+          }
+        : { description, confirmLabel: 'Remove' }),
+    })
+    if (answer === true) await stopRuns(runs)
+    return answer !== false
+  }
+
   return {
     refreshFromBackend,
     isProjectFolderMissing: id => state.missingProjectIds.includes(id),
@@ -161,17 +181,9 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       }
     },
     async removeProject(projectId) {
-      const name = findProject(projectId)?.name
-      const confirmed =
-        !name ||
-        (await askConfirmation({
-          title: 'Remove project',
-          description: `Remove ${name} from the explorer? You can add it again later by choosing its folder again.`,
-          confirmLabel: 'Remove',
-          confirmColor: 'error',
-        }))
-      if (!confirmed) return
+      const project = findProject(projectId)
       try {
+        if (project && !(await confirmRemoval(project))) return
         await change(invokeBackend('remove_project', { projectId }))
         others.closeProjectPanelsOf(projectId)
         dropUnresolvedPanes(projectId)

@@ -3,6 +3,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { getBindingEnvId } from '@/model/workspace/pane-environments.ts'
 import { isProjectInSpace, primarySpaceProjectId, projectSpaceKey } from '@/model/workspace/project-spaces.ts'
 import { findTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
@@ -37,10 +38,14 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
   const spaceFiltersTabs = computed(() => activeSpace.value !== null && state.settings.spacesFilterTabs)
 
-  function listProjects({ dashboardId, root }: WorkspaceTab): string[] {
-    const shown = listLayoutPanes(root).map(({ binding }) => selectors.getProjectForBinding(binding))
-    const projects = [selectors.getDashboardProject(dashboardId), ...shown]
-    return [...new Set(projects.flatMap(project => project?.id ?? []))]
+  function listProjects({ dashboardId, root, activeEnvByProject }: WorkspaceTab): string[] {
+    // A command in a worktree tells its project by its folder, but only once the worktrees have been read.
+    const byEnv = new Map(Object.entries(activeEnvByProject ?? {}).map(([id, envId]) => [envId, id]))
+    const shown = listLayoutPanes(root).map(
+      ({ binding }) => selectors.getProjectForBinding(binding)?.id ?? byEnv.get(getBindingEnvId(binding)),
+    )
+    const projects = [selectors.getDashboardProject(dashboardId)?.id, ...shown]
+    return [...new Set(projects.filter(id => id !== undefined))]
   }
   const projectsByTab = computed(() => new Map(state.tabs.map(tab => [tab.id, listProjects(tab)])))
   const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? []

@@ -87,7 +87,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
     if (!closing.length) return
     const removed = context.watchPaneRuntimes()
-    commitHistoryMutation(() => {
+    const step = commitHistoryMutation(() => {
       // An empty tab has nothing to come back for.
       recordClosed(closing.filter(({ root }) => root))
       const ids = closing.map(({ id }) => id)
@@ -99,6 +99,14 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
     })
     context.queuePaneDetach(removed())
+    // One tab is closed with care, many by a slip.
+    if (step === null || closing.length < 2) return
+    context.showUndoToast({
+      title: `${closing.length} tabs closed`,
+      description: 'Anything running in them keeps running.',
+      finalize: () => {},
+      undo: () => (context.isLastStep(step) ? context.undo() : undefined),
+    })
   }
   async function closeTab(tabId: string): Promise<void> {
     const tab = findTab(state, tabId)

@@ -1,6 +1,7 @@
 import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingCwd, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
@@ -8,6 +9,7 @@ import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
+import { dominantPaneBindingKey } from '@/model/workspace/dominant-key.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, workspaceTabTitle } from '@/model/workspace/tabs.ts'
@@ -23,7 +25,9 @@ export interface WorkspaceSelectors {
   getProjectById: (projectId: string | null | undefined) => Project | null
   getProjectForCwd: (path: string | null | undefined) => Project | null
   getProjectForBinding: (binding: PaneBinding | null) => Project | null
-  /** The project that the person chose for a saved dashboard, or the one to which most of its panes belong. */
+  /** The project to which most panes of a layout belong. */
+  getLayoutProject: (root: LayoutNode | null) => Project | null
+  /** The project that the person chose for a saved dashboard, or else that of its layout. */
   getDashboardProject: (dashboardId: string | null | undefined) => Project | null
   getPaneBinding: (paneId: string) => PaneBinding | null
   getPaneTitle: (paneId: string) => string
@@ -71,13 +75,24 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       }
     return byKey
   })
+  /** Of everything that runs or ran, by both spellings of its key: whole lists of scripts ask at every change. */
+  const statuses = computed(() => {
+    const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])
+    return new Map(
+      [...keys].flatMap(key => {
+        const status = paneDisplayStatus(state, key)
+        return scriptIdAliases(key).map(alias => [alias, status] as const)
+      }),
+    )
+  })
+  const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
   const tabStatuses = computed(() => {
-    const statuses = new Map<string, Set<string>>()
+    const byTab = new Map<string, Set<string>>()
     for (const [key, panes] of openPanes.value) {
-      const status = paneDisplayStatus(state, key)
-      for (const { tabId } of panes) statuses.set(tabId, (statuses.get(tabId) ?? new Set()).add(status))
+      const status = getScriptDisplayStatus(key)
+      for (const { tabId } of panes) byTab.set(tabId, (byTab.get(tabId) ?? new Set()).add(status))
     }
-    return new Map([...statuses].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))
+    return new Map([...byTab].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))
   })
 
   const getScriptById = (id: string) => allScripts.value.get(id) ?? null
@@ -101,6 +116,8 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     if (binding?.kind === 'ai' && binding.projectRootPath) return getProjectForCwd(binding.projectRootPath)
     return getProjectForCwd(getBindingCwd(binding, getScriptById))
   }
+  const getLayoutProject = (root: LayoutNode | null) =>
+    getProjectById(dominantPaneBindingKey(root, binding => getProjectForBinding(binding)?.id ?? null))
   const getOpenPanesForScript = (key: string) =>
     scriptIdAliases(key)
       .map(alias => openPanes.value.get(alias))
@@ -115,16 +132,11 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getProjectById,
     getProjectForCwd,
     getProjectForBinding,
+    getLayoutProject,
     getDashboardProject(dashboardId) {
       const saved = state.data.dashboards.find(({ id }) => id === dashboardId)
       const chosen = getProjectById(saved?.attachedProjectId)
-      if (!saved || chosen) return chosen
-      const counts = new Map<Project, number>()
-      for (const { binding } of listLayoutPanes(saved.root)) {
-        const project = getProjectForBinding(binding)
-        if (project) counts.set(project, (counts.get(project) ?? 0) + 1)
-      }
-      return [...counts].toSorted((a, b) => b[1] - a[1])[0]?.[0] ?? null
+      return saved && !chosen ? getLayoutProject(saved.root) : chosen
     },
     getPaneBinding: paneId => panes.value.get(paneId)?.binding ?? null,
     getPaneTitle(paneId) {
@@ -133,12 +145,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     },
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
-    getScriptDisplayStatus: key => paneDisplayStatus(state, key),
+    getScriptDisplayStatus,
     getShellStatus(locationKey) {
       const own = [...openPanes.value.keys()].filter(
         key => stripEnvSuffix(key).split(':instance:')[0] === locationKey,
       )
-      return aggregateScriptStatus(own.map(key => paneDisplayStatus(state, key)))
+      return aggregateScriptStatus(own.map(getScriptDisplayStatus))
     },
     getTabLabel(tabId) {
       const tab = state.tabs.find(({ id }) => id === tabId)

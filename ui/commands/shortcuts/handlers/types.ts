@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 /** Answers whether it acted; else the next command on the same key has its turn. */
@@ -11,7 +12,7 @@ export function handled(store: Velmora, act: () => unknown): ShortcutHandler {
     const result = act()
     if (result instanceof Promise)
       result.catch((error: unknown) => {
-        store.state.error = error instanceof Error ? error.message : String(error)
+        store.state.error = toErrorMessage(error)
       })
     return true
   }

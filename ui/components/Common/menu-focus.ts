@@ -55,6 +55,8 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
   const returnToPane = useReturnToPane()
   return {
     onCloseAutoFocus(event) {
+      // A dialog that asked something goes on where the person was in it.
+      if (document.querySelector('[role="dialog"][data-state="open"]')) return
       event.preventDefault()
       returnToPane()
     },

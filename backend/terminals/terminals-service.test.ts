@@ -1,0 +1,76 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { Handlers } from '../service.ts'
+import { openBackend } from '../service.ts'
+import { createTerminalsService } from './terminals-service.ts'
+
+let folder: string
+let handlers: Required<Handlers>
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'terminals-'))
+  vi.stubEnv('ORVO_DATA', folder)
+  vi.stubEnv('SHELL', '/bin/bash')
+  const backend = openBackend(() => {})
+  const service = createTerminalsService(backend)
+  handlers = service.handlers as Required<Handlers>
+  onTestFinished(async () => {
+    vi.useRealTimers()
+    for (const { sessionId } of service.listActivity!())
+      await handlers.stop_session({ sessionId: sessionId! })
+    await service.close!()
+    backend.close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  })
+})
+const shell = (envId?: string): ShellBinding => ({
+  kind: 'shell',
+  scope: 'project',
+  projectId: 'p',
+  groupId: null,
+  label: 'p',
+  cwd: folder,
+  ...(envId && { envId }),
+})
+const attach = (paneId: string, binding: ShellBinding) =>
+  handlers.terminal_attach({ paneId, viewId: paneId, binding, cols: 80, rows: 24 })
+
+test('a pane whose history was cleared leaves the list readable', async () => {
+  await attach('a', shell())
+  await handlers.stop_terminal_panes({ paneIds: ['a'] })
+  await handlers.clear_terminal_history({ key: 'shell:project:p' })
+  expect(await handlers.list_terminal_pane_states(null)).toEqual([])
+})
+
+/** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */
+async function dropLongAgo(paneId: string): Promise<void> {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await handlers.drop_terminal_pane({ paneId })
+  vi.advanceTimersByTime(60_000)
+  vi.useRealTimers()
+}
+
+test('an idle shell waits for every pane that can come back to it', async () => {
+  const there = shell('wt:/trees/fix')
+  const { sessionId } = await attach('a', there)
+  await attach('b', there)
+  const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.shellIntegration
+  await expect.poll(isReady).toBe(true)
+  await attach('a', shell())
+  await attach('b', shell())
+  await dropLongAgo('b')
+  await expect(attach('a', there)).resolves.toMatchObject({ sessionId, state: { status: 'running' } })
+  await new Promise(resolve => setTimeout(resolve, 300))
+  await expect(attach('a', there)).resolves.toMatchObject({ sessionId, state: { status: 'running' } })
+})
+
+test('a shell that cannot tell whether anything runs in it is left alone', async () => {
+  vi.stubEnv('SHELL', '/bin/sh')
+  const { sessionId } = await attach('a', shell())
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'sleep 100\r' })
+  await dropLongAgo('a')
+  await new Promise(resolve => setTimeout(resolve, 300))
+  await expect(attach('b', shell())).resolves.toMatchObject({ sessionId })
+})
