@@ -23,7 +23,10 @@ const outputs = {
 function* files(path) {
   const info = statSync(path)
   if (!info.isDirectory()) yield `${path} ${info.size} ${info.mtimeMs}`
-  else for (const name of readdirSync(path).toSorted()) yield* files(join(path, name))
+  else
+    for (const name of readdirSync(path).toSorted())
+      // The build of the page leaves files of its own there.
+      if (name !== 'node_modules') yield* files(join(path, name))
 }
 
 function fingerprint(inputs) {
