@@ -25,7 +25,7 @@ afterEach(async () => {
 
 const scriptsOf = ({ projects }: AppData) => projects[0]!.scriptGroups.flatMap(({ scripts }) => scripts)
 
-test("a person's scripts outlive scans, deletion with undo, and the move of their project", async () => {
+test("a person's scripts outlive scans, deletion with undo, and the move and removal of their project", async () => {
   const script = { label: 'Deploy', command: './deploy', cwd: join(path, 'web') }
   const [saved] = scriptsOf(await backend.invoke('upsert_project_script', { projectId, script }))
   expect(
@@ -53,6 +53,9 @@ test("a person's scripts outlive scans, deletion with undo, and the move of thei
     { id: saved!.id, label: 'Ship', cwd: join(moved, 'web') },
   ])
   expect(await backend.invoke('check_project_folders', null)).toEqual([])
+
+  expect((await backend.invoke('remove_project', { projectId })).projects).toEqual([])
+  expect((await backend.invoke('add_project', { path: moved })).projects).toEqual(data.projects)
 })
 
 test('a script may not leave its project, by a link neither', async () => {

@@ -12,6 +12,9 @@ import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
 
+/** By their folders: a project that is added again keeps its own scripts, and the places in dashboards that name it. */
+const REMOVED = 'removed-project'
+
 const nameOf = (path: string) => basename(path) || path
 
 async function checkProjectFolder(given: string): Promise<string> {
@@ -63,8 +66,14 @@ export function createProjectService(backend: Backend): Service {
       async add_project({ path: given }) {
         const path = await checkProjectFolder(given)
         const data = backend.database.transaction(() => {
-          if (!listProjects(documents()).some(project => project.path === path))
-            putProject(documents(), { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
+          if (!listProjects(documents()).some(project => project.path === path)) {
+            const former = documents().get<Project>(REMOVED, path)
+            putProject(
+              documents(),
+              former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] },
+            )
+            documents().delete(REMOVED, path)
+          }
           return appData()
         })
         watch.follow()
@@ -75,7 +84,11 @@ export function createProjectService(backend: Backend): Service {
         return appData()
       },
       remove_project({ projectId }) {
-        documents().delete('project', projectId)
+        backend.database.transaction(() => {
+          const project = listProjects(documents()).find(({ id }) => id === projectId)
+          if (project) documents().put(REMOVED, project.path, project)
+          documents().delete('project', projectId)
+        })
         watch.follow()
         return appData()
       },
