@@ -37,24 +37,28 @@ interface WordMatch {
   /** Asked only of what is shown. */
   getRanges: () => TextRange[]
 }
-/** The most that a match can score. */
+/** The most that a match can score: with all of the text, and with a part of it. */
 const BEST_SCORE = 120
+const BEST_PART_SCORE = 95
 
 function originalRange(origins: readonly number[], start: number, length: number): TextRange[] {
   const first = origins[start]
   const last = origins[start + length - 1]
   return first === undefined || last === undefined ? [] : [{ start: first, end: last + 1 }]
 }
+/** How many slips of the finger a word may hold. */
+const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 : 2)
+
 function matchTypo(
   { text: word, letters: wanted }: SearchWord,
   searched: SearchText,
   isLabel: boolean,
 ): WordMatch | null {
-  const budget = word.length < 3 ? 0 : word.length < 6 ? 1 : 2
+  const budget = typoBudget(word)
   let best: { distance: number; start: number; length: number } | null = null
   if (!budget) return null
   for (const { text, start, letters } of searched.words) {
-    if (countMissing(wanted, letters) > budget) continue
+    if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
     const distance = boundedTypoDistance(text, word, budget)
     if (distance !== null && (!best || distance < best.distance))
       best = { distance, start, length: text.length }
@@ -89,19 +93,24 @@ function matchSubsequence(word: string, text: SearchText): WordMatch | null {
 /** How well one word of the query fits a text: the first kind that fits counts. */
 function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): WordMatch | null {
   // Only a slip of the finger can ask for a letter that isn't there.
-  if (countMissing(wanted.letters, text.letters)) return matchTypo(wanted, text, isLabel)
   const word = wanted.text
+  const missing = countMissing(wanted.letters, text.letters)
+  if (missing) return missing > typoBudget(word) ? null : matchTypo(wanted, text, isLabel)
   const { normalized, compact, words, acronym } = text
   const found = (score: number, start: number, length = word.length) => ({
-    score: score - (score < 95 ? Math.min(start, 15) : 0),
+    score: score - (score < BEST_PART_SCORE ? Math.min(start, 15) : 0),
     start,
     getRanges: () => originalRange(text.origins, start, length),
   })
   if (normalized === word || compact === word) return found(BEST_SCORE, 0, normalized.length)
-  if (normalized.startsWith(word)) return found(95, 0)
+  if (normalized.startsWith(word)) return found(BEST_PART_SCORE, 0)
   const inCompact = compact.indexOf(word)
   if (inCompact === 0)
-    return { score: 95, start: 0, getRanges: () => originalRange(text.compactOrigins, 0, word.length) }
+    return {
+      score: BEST_PART_SCORE,
+      start: 0,
+      getRanges: () => originalRange(text.compactOrigins, 0, word.length),
+    }
   const start = words.find(({ text: own }) => own.startsWith(word))?.start
   if (start !== undefined) return found(80, start)
   const inside = normalized.indexOf(word)
@@ -138,8 +147,13 @@ interface Scored {
   isExact: boolean
   index: number
 }
-const itemFields = new WeakMap<PaletteItem, [PaletteFieldKey, SearchText][]>()
-function fieldsOf(item: PaletteItem): [PaletteFieldKey, SearchText][] {
+interface SearchField {
+  key: PaletteFieldKey
+  text: SearchText
+}
+/** What counts most goes first: the others then seldom have to be looked at. */
+const itemFields = new WeakMap<PaletteItem, SearchField[]>()
+function fieldsOf(item: PaletteItem): SearchField[] {
   let known = itemFields.get(item)
   if (!known) {
     const { label, description, suffix, fields } = item
@@ -147,36 +161,25 @@ function fieldsOf(item: PaletteItem): [PaletteFieldKey, SearchText][] {
       PaletteFieldKey,
       string | undefined,
     ][]
-    known = all.flatMap(([key, text]) => (text?.trim() ? [[key, cachedSearchText(text)] as const] : [])) as [
-      PaletteFieldKey,
-      SearchText,
-    ][]
+    known = all
+      .flatMap(([key, text]) => (text?.trim() ? [{ key, text: cachedSearchText(text) }] : []))
+      .toSorted((a, b) => WEIGHTS[b.key] - WEIGHTS[a.key])
     itemFields.set(item, known)
   }
   return known
 }
 
-/** Makes items ready for the search while nothing else is to do, so that the first key doesn't wait for it. */
-export function prepareInIdleTime(items: readonly PaletteItem[]): () => void {
-  let next = 0
-  const prepare = (deadline: IdleDeadline) => {
-    while (next < items.length && deadline.timeRemaining() > 1) fieldsOf(items[next++]!)
-    if (next < items.length) request = requestIdleCallback(prepare)
-  }
-  let request = requestIdleCallback(prepare)
-  return () => cancelIdleCallback(request)
-}
-
 function score(item: PaletteItem, query: SearchText, index: number): Scored | null {
   const fields = fieldsOf(item)
-  const label = fields.find(([key]) => key === 'label')?.[1]
+  const label = fields[0]?.key === 'label' ? fields[0].text : undefined
   const marks: Scored['marks'] = []
   const labelStarts: number[] = []
   let total = 0
   for (const word of query.words) {
     let best: { key: PaletteFieldKey; match: WordMatch; value: number } | null = null
-    for (const [key, text] of fields) {
-      if (best && BEST_SCORE + WEIGHTS[key] <= best.value) continue
+    for (const { key, text } of fields) {
+      const most = text.compact.length === word.text.length ? BEST_SCORE : BEST_PART_SCORE
+      if (best && most + WEIGHTS[key] <= best.value) continue
       const match = matchWord(word, text, key === 'label')
       const value = match && match.score + WEIGHTS[key]
       if (match && value !== null && (!best || value > best.value)) best = { key, match, value }
@@ -206,6 +209,39 @@ function score(item: PaletteItem, query: SearchText, index: number): Scored | nu
   }
 }
 
+/** Touches most of the search: words that begin alike, a slip of the finger, letters that are scattered. */
+const TRIAL = 'te rnu oe'
+
+/**
+ * Prepares the search while nothing else is to do, so that the first key doesn't wait for it: the items, and by trying it
+ * on them also the code, which the browser makes fast only once it has run for a while.
+ */
+export function prepareInIdleTime(items: readonly PaletteItem[]): () => void {
+  const trials = cachedSearchText(TRIAL).words.map(({ text }) => cachedSearchText(text))
+  let next = 0
+  const prepare = (deadline: IdleDeadline) => {
+    for (; next < items.length && deadline.timeRemaining() > 1; next++)
+      for (const trial of trials) score(items[next]!, trial, next)
+    if (next < items.length) request = requestIdleCallback(prepare)
+  }
+  let request = requestIdleCallback(prepare)
+  return () => cancelIdleCallback(request)
+}
+
+/** Puts one in its place among the best, of which only so many stay. */
+function keepBest(
+  best: Scored[],
+  next: Scored,
+  limit: number,
+  compare: (a: Scored, b: Scored) => number,
+): void {
+  let at = best.length
+  while (at > 0 && compare(next, best[at - 1]!) < 0) at--
+  if (at === limit) return
+  best.splice(at, 0, next)
+  best.length = Math.min(best.length, limit)
+}
+
 /** The items that fit every word of the query, the best first. */
 export function searchPaletteItems(
   items: readonly PaletteItem[],
@@ -214,21 +250,24 @@ export function searchPaletteItems(
 ): RankedItem[] {
   const text = cachedSearchText(query)
   const isHome = ({ item }: Scored) => projectId !== null && item.projectId === projectId
-  const ranked = items
-    .flatMap((item, index) => score(item, text, index) ?? [])
-    .toSorted(
-      (a, b) =>
-        Number(b.isExact) - Number(a.isExact) ||
-        b.score - a.score ||
-        b.labelMatches - a.labelMatches ||
-        Number(isHome(b)) - Number(isHome(a)) ||
-        Number(!!b.item.pinned) - Number(!!a.item.pinned) ||
-        a.item.label.length - b.item.label.length ||
-        a.index - b.index,
-    )
-  let settings = 0
-  return ranked
-    .filter(({ item }) => !item.isSetting || ++settings <= MAX_SETTINGS)
+  const compare = (a: Scored, b: Scored) =>
+    Number(b.isExact) - Number(a.isExact) ||
+    b.score - a.score ||
+    b.labelMatches - a.labelMatches ||
+    Number(isHome(b)) - Number(isHome(a)) ||
+    Number(!!b.item.pinned) - Number(!!a.item.pinned) ||
+    a.item.label.length - b.item.label.length ||
+    a.index - b.index
+  // Thousands may fit: sorting them all would take longer than finding them.
+  const settings: Scored[] = []
+  const others: Scored[] = []
+  items.forEach((item, index) => {
+    const scored = score(item, text, index)
+    if (scored && item.isSetting) keepBest(settings, scored, MAX_SETTINGS, compare)
+    else if (scored) keepBest(others, scored, limit, compare)
+  })
+  return [...others, ...settings]
+    .toSorted(compare)
     .slice(0, limit)
     .map(({ item, marks }) => {
       const rangesOf = (shown: ShownKey) =>
