@@ -121,6 +121,8 @@ export async function lockInstance(
   for (const end = Date.now() + 2 * ANSWER_MS; Date.now() < end; await delay(PAUSE_MS)) {
     if (await listen(server, address)) {
       server.unref()
+      // A socket that is left behind holds up the next start.
+      process.once('exit', () => server.close())
       return true
     }
     const answer = await tellFirst(address, argv)

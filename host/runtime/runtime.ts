@@ -79,6 +79,8 @@ async function start(
     if (isolated && !installed) await installApplication(pipe)
     return found
   }
+  const version = root.send<{ product: string }>('Browser.getVersion')
+  version.catch(() => {})
   let first: Target | null = await findFirst().catch(async (error: Error) => {
     const ended = pipe.hasEnded
     pipe.kill()
@@ -87,7 +89,7 @@ async function start(
     const refused = isolated && (installed || !ended)
     throw refused ? new FormRefusedError(`No isolated application: ${error.message}`) : error
   })
-  const { product } = await root.send<{ product: string }>('Browser.getVersion')
+  const { product } = await version
   for (const name of ['clipboard-read', 'clipboard-write', 'notifications'])
     root.post('Browser.setPermission', { permission: { name }, setting: 'granted', origin: pageOrigin })
 

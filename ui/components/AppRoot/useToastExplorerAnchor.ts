@@ -1,4 +1,4 @@
-import { onScopeDispose, onUpdated, onMounted, ref, watchPostEffect, type Ref, readonly } from 'vue'
+import { onScopeDispose, onUpdated, ref, watchPostEffect, type Ref, readonly } from 'vue'
 
 export interface ToastAnchor {
   center: number
@@ -62,13 +62,13 @@ export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: (
       ),
     )
   }
-  onMounted(place)
   onUpdated(place)
-  watchPostEffect(place)
   const observer = new ResizeObserver(place)
+  // The observer reports first once the window is laid out; to measure here would lay out a half-made one.
   watchPostEffect(() => {
     observer.disconnect()
-    if (element.value) observer.observe(element.value)
+    if (element.value && when()) observer.observe(element.value)
+    else release()
   })
   onScopeDispose(() => {
     observer.disconnect()
