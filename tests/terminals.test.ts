@@ -158,7 +158,11 @@ test('after a kill the panes are there with their output, say what was lost, and
   await show('p', binding)
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   const outputs = join(folder, 'data', 'terminals')
-  const stored = () => readdirSync(outputs).map(name => readFileSync(join(outputs, name), 'utf8'))
+  const stored = () =>
+    readdirSync(outputs)
+      // Not yet in place: it doesn't outlive the kill.
+      .filter(name => !name.endsWith('.part'))
+      .map(name => readFileSync(join(outputs, name), 'utf8'))
   await expect.poll(() => existsSync(outputs) && stored().join()).toContain('hello')
   await backend.end('SIGKILL')
   start()
