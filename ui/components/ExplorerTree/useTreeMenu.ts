@@ -1,8 +1,8 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { inject, type InjectionKey, nextTick, provide, type Ref, shallowRef } from 'vue'
+import { computed, type ComputedRef, inject, type InjectionKey, nextTick, provide, shallowRef } from 'vue'
 import type { TreeRow } from './useTreeKeys.ts'
 
-type OfferMenu = (row: TreeRow, items: DropdownMenuItem[][]) => void
+type OfferMenu = (row: TreeRow, items: () => DropdownMenuItem[][]) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a row')
 
 const MOST_LEVELS = 8
@@ -17,13 +17,24 @@ export function useTreeMenu<T extends TreeRow>(
   rows: () => readonly T[],
   setExpanded: (row: T, expanded: boolean) => void,
 ): {
-  items: Ref<DropdownMenuItem[][]>
+  items: ComputedRef<DropdownMenuItem[][]>
   handleContextMenu: (event: Event) => void
   /** Opens or closes everything inside a row, or in the whole tree. */
   expansionItems: (rowId: string | null) => DropdownMenuItem[]
 } {
-  const items = shallowRef<DropdownMenuItem[][]>([])
-  let offered: { row: TreeRow; items: DropdownMenuItem[][] } | null = null
+  interface Offer {
+    row: TreeRow
+    items: () => DropdownMenuItem[][]
+  }
+  let offered: Offer | null = null
+  /** What the menu was opened on; null for the tree itself. */
+  const opened = shallowRef<Offer | null>(null)
+  // What a row learns while its menu is open is shown too.
+  const items = computed(() =>
+    [...(opened.value?.items() ?? []), expansionItems(opened.value?.row.id ?? null)].filter(
+      group => group.length,
+    ),
+  )
   provide(OFFER, (row, items) => (offered = { row, items }))
 
   /** A row with those inside it; the rows inside closed ones only come when these are open. */
@@ -66,9 +77,8 @@ export function useTreeMenu<T extends TreeRow>(
     items,
     expansionItems,
     handleContextMenu(event) {
-      const own = offered
+      opened.value = offered
       offered = null
-      items.value = [...(own?.items ?? []), expansionItems(own?.row.id ?? null)].filter(group => group.length)
       if (!items.value.length) event.preventDefault()
     },
   }

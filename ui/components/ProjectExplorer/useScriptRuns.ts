@@ -74,7 +74,7 @@ export function useScriptRuns(): ScriptRuns {
       ]
     },
     prepareMenu(projectId) {
-      if (projectId && !git.linkedWorktrees[projectId]) void store.refreshProjectEnvs(projectId)
+      if (projectId && !(projectId in git.checkouts)) void store.refreshProjectEnvs(projectId)
     },
   }
 }
