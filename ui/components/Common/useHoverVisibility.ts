@@ -6,62 +6,66 @@ export interface HoverVisibility {
   handlePointerLeave: () => void
   handleFocusIn: () => void
   handleFocusOut: (event: FocusEvent) => void
-  /** Something that keeps it visible by itself, such as an open menu. */
-  setRetainedSourceActive: (source: string, active: boolean) => void
+  /** Holds the controls while something that belongs to them is open elsewhere, such as a menu. */
+  setRetainedSourceActive: (source: unknown, isActive: boolean) => void
 }
 
-/** Whether the controls of an element show: under the pointer, with the keyboard, or while something holds them. */
-export function useHoverVisibility(
-  options: { initialVisible?: boolean; showDelayMs?: number; hideDelayMs?: number } = {},
-): HoverVisibility {
-  const { hideDelayMs = 180, initialVisible = false, showDelayMs = 0 } = options
+/** Whether controls show that are only there while the person is at something. They don't vanish under their own menu. */
+export function useHoverVisibility({
+  initialVisible = false,
+  showDelayMs = 0,
+  hideDelayMs = 180,
+} = {}): HoverVisibility {
   const visible = ref(initialVisible)
-  const retained = new Set<string>()
-  let [isOver, hasFocus] = [false, false]
-  let pending: 'show' | 'hide' | null = null
-  let timer: ReturnType<typeof setTimeout> | undefined
+  const retained = new Set<unknown>()
+  let [isPointerInside, isFocusInside] = [false, false]
+  let pending: { shows: boolean; timer: ReturnType<typeof setTimeout> } | null = null
 
-  const isHeld = () => hasFocus || retained.size > 0
-  const isActive = () => isOver || isHeld()
+  const isHeld = () => isFocusInside || retained.size > 0
+  const isActive = () => isPointerInside || isHeld()
   function cancel(): void {
-    clearTimeout(timer)
+    clearTimeout(pending?.timer)
     pending = null
   }
-  function request(next: 'show' | 'hide'): void {
-    if (pending === next) return
+  function evaluate(): void {
+    const shows = isActive()
+    if (pending?.shows === shows) return
     cancel()
-    if (visible.value === (next === 'show')) return
-    const apply = () => {
-      pending = null
-      if (isActive() === (next === 'show')) visible.value = next === 'show'
+    if (visible.value === shows) return
+    const delay = shows ? showDelayMs : hideDelayMs
+    if (delay <= 0) {
+      visible.value = shows
+      return
     }
-    const delay = next === 'show' ? showDelayMs : hideDelayMs
-    if (delay <= 0) return apply()
-    pending = next
-    timer = setTimeout(apply, delay)
+    const settle = () => {
+      pending = null
+      if (isActive() === shows) visible.value = shows
+    }
+    pending = { shows, timer: setTimeout(settle, delay) }
   }
-  const evaluate = () => request(isActive() ? 'show' : 'hide')
-
   onScopeDispose(cancel)
+
   return {
     visible: readonly(visible),
     handlePointerEnter() {
-      isOver = true
+      isPointerInside = true
       cancel()
       visible.value = true
     },
     handlePointerLeave() {
-      isOver = false
-      cancel()
-      if (!isHeld()) visible.value = false
+      isPointerInside = false
+      if (!isHeld()) {
+        cancel()
+        visible.value = false
+      } else if (pending && !pending.shows) cancel()
     },
     handleFocusIn() {
-      hasFocus = true
+      isFocusInside = true
       evaluate()
     },
     handleFocusOut({ currentTarget, relatedTarget }) {
-      if ((currentTarget as Element | null)?.contains(relatedTarget as Node | null)) return
-      hasFocus = false
+      if ((currentTarget as Node | null)?.contains(relatedTarget as Node | null)) return
+      isFocusInside = false
       evaluate()
     },
     setRetainedSourceActive(source, active) {

@@ -5,13 +5,15 @@ import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
-import type { Velmora } from '../app/store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 const worktree = (path: string): GitLinkedWorktree => ({
   path,
   folder: path,
   branch: 'velmora/fix',
+  headSha: '',
   dirty: false,
+  appManaged: true,
   prunable: false,
   targetBranch: null,
   displayName: null,

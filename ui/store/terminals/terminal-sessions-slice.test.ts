@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
-import type { Velmora } from '../app/store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 let backend: FakeBackend
 let store: Velmora

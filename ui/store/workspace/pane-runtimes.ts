@@ -17,7 +17,7 @@ export interface PaneRuntimeRelease {
 
 export function createPaneRuntimeRelease(
   state: AppState,
-  { detachRemovedPanes }: Pick<TerminalSessionsSlice, 'detachRemovedPanes'>,
+  sessions: Pick<TerminalSessionsSlice, 'detachRemovedPanes'>,
 ): PaneRuntimeRelease {
   const shown = () => getPaneRuntimes(allTabs(state).map(({ root }) => root))
   return {
@@ -28,7 +28,8 @@ export function createPaneRuntimeRelease(
     queuePaneDetach(gone) {
       const now = shown()
       const paneIds = gone.filter(({ paneId, key }) => now.get(paneId) !== key).map(({ paneId }) => paneId)
-      if (paneIds.length) detachRemovedPanes(paneIds).catch(error => recordError(state, 'workspace', error))
+      if (paneIds.length)
+        sessions.detachRemovedPanes(paneIds).catch(error => recordError(state, 'workspace', error))
     },
   }
 }

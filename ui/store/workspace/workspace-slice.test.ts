@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
-import type { Velmora } from '../app/store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 const toasts = vi.hoisted(() => ({ shown: [] as { title?: string; actions?: { onClick: () => void }[] }[] }))
 vi.mock('@/platform/toast-queue.ts', async () => {

@@ -1,35 +1,38 @@
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { recordError } from './app-log.ts'
-import { type BackendLoads, runBackendLoads } from './backend-loads.ts'
-import { followBackendHealth, type HealthFollower } from './backend-health-follower.ts'
-import { createStaleResultGuard } from './stale-results.ts'
-import { resetAppState } from './state-reset.ts'
+import { recordError } from './app/app-log.ts'
+import { followBackendHealth, type HealthFollower } from './app/backend-health-follower.ts'
+import { type BackendLoadContext, type LoadStage, runBackendLoads } from './app/backend-loads.ts'
+import { createStaleResultGuard } from './app/stale-results.ts'
+import { resetAppState } from './app/state-reset.ts'
+import type { ProjectChange, StoreArea } from './app/store-area.ts'
+import type { ProjectsSlice } from './workspace/projects-slice.ts'
 
 export interface StartSlice {
   /** Waits for the backend and loads the first data; called again while it runs, it joins in. Never rejects. */
   init: () => Promise<void>
   /** Empties the state and cuts off a start that is running; ends when that one has. */
   reset: () => Promise<void>
-}
-export interface StartOperations {
-  /** The projects, the settings and the window's arrangement; false when the answer came too late to be used. */
-  loadAppData: () => Promise<boolean>
-  loads: BackendLoads
-  markLiveWorkLost: (message: string) => void
-  /** Runs once the page is loaded or recovered, for what had to wait until then. */
-  afterLoad: () => void
+  /** Lets every area follow what happened to a project. Never rejects: a failure is told. */
+  followProject: (change: ProjectChange) => Promise<void>
 }
 
-export function createStart(state: AppState, operations: StartOperations): StartSlice {
+export function createStart(
+  state: AppState,
+  areas: readonly StoreArea[],
+  store: Pick<ProjectsSlice, 'refreshFromBackend'>,
+): StartSlice {
   let follower: HealthFollower | undefined
   let running: Promise<void> | null = null
   let resets = 0
   let tried = 0
 
-  async function recover(isCurrent: () => boolean): Promise<void> {
-    await runBackendLoads([[operations.loadAppData], ...operations.loads], isCurrent)
-    if (isCurrent()) operations.afterLoad()
+  const loadsOf = (stage: LoadStage) => areas.flatMap(({ loads }) => loads?.[stage] ?? [])
+
+  function recover(isCurrent: () => boolean): Promise<void> {
+    const appData = [() => store.refreshFromBackend()]
+    const stages = [loadsOf('declare'), appData, loadsOf('load'), loadsOf('refresh')]
+    return runBackendLoads(stages, { reason: 'restart', isCurrent })
   }
 
   async function start(): Promise<void> {
@@ -41,7 +44,7 @@ export function createStart(state: AppState, operations: StartOperations): Start
       follower ??= followBackendHealth(state, {
         initialize: init,
         recover,
-        markLiveWorkLost: operations.markLiveWorkLost,
+        markLiveWorkLost: message => areas.forEach(area => area.markLiveWorkLost?.(message)),
       })
       follower.install()
       const ready = await follower.waitForReady()
@@ -51,12 +54,15 @@ export function createStart(state: AppState, operations: StartOperations): Start
         return
       }
       tried = state.backendHealth.generation
-      const isCurrent = createStaleResultGuard(state)
-      if (!(await operations.loadAppData()) || !isCurrent()) return
+      const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
+      // What can't be declared is told, but keeps nobody from the projects.
+      await runBackendLoads([loadsOf('declare')], context).catch((error: unknown) =>
+        recordError(state, 'backend', error),
+      )
+      if (!(await store.refreshFromBackend()) || !context.isCurrent()) return
       state.ready = true
       follower.markRecovered()
-      operations.afterLoad()
-      await runBackendLoads(operations.loads, isCurrent)
+      await runBackendLoads([loadsOf('load'), loadsOf('refresh')], context)
     } catch (error) {
       if (isWanted()) recordError(state, 'backend', error)
     } finally {
@@ -88,6 +94,11 @@ export function createStart(state: AppState, operations: StartOperations): Start
       running = null
       resetAppState()
       await abandoned
+    },
+    async followProject(change) {
+      const results = await Promise.allSettled(areas.map(async area => area.followProject?.(change)))
+      for (const result of results)
+        if (result.status === 'rejected') recordError(state, 'projects', result.reason)
     },
   }
 }
