@@ -1,5 +1,5 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { MenuGroups } from '@/model/app/menu-entry.ts'
 import { isLocalDesktopHost } from '../app/open-local.ts'
 import { useVelmora } from '../useVelmora.ts'
