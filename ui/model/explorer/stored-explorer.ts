@@ -1,9 +1,15 @@
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { isPlainRecord, textMap } from '@shared/value-coercers.ts'
 import { filterKnownIds, mergeOrder } from '../app/lists.ts'
 import { completeExplorerTreeOrder } from './explorer-trees.ts'
 import { normalizePinnedRailState } from './pinned-rail.ts'
-import { defaultExplorerState, type ExplorerState, type PanelChipSnooze } from './state.ts'
+import { listScriptsContainers } from './scripts-tree.ts'
+import {
+  defaultExplorerState,
+  type ExplorerAreaState,
+  type ExplorerState,
+  type PanelChipSnooze,
+} from './state.ts'
 
 const MAX_TIMESTAMPS = 500
 const PULL_REQUEST_SORTS = ['updated', 'number', 'title'] as const
@@ -36,6 +42,7 @@ export function restoreExplorer(
     ...normalizePinnedRailState(raw),
     sidebarView: sidebarView === 'ai' || sidebarView === 'gettingStarted' ? sidebarView : 'explorer',
     expandedItemIds: texts(raw.expandedItemIds),
+    expansionVersion: raw.expansionVersion === 2 ? 2 : null,
     expandedListIds: texts(raw.expandedListIds),
     collapsedEnvProjectIds: filterKnownIds(raw.collapsedEnvProjectIds, id => projectIds.has(id)),
     ...(Array.isArray(raw.expandedPullRequestIds) && {
@@ -61,8 +68,32 @@ export function restoreExplorer(
   }
 }
 
-/** Forgets what the explorer keeps of projects, groups, scripts and dashboards that no longer exist. */
-export function followAppData(explorer: ExplorerState, { projects, dashboards }: AppData): void {
+/** The rows that were closed in a record of before, which named these. */
+const closedKey = (id: string) => `closed:${id}`
+
+/** Opens what is new, and forgets what went with its project; a package that is missing for a moment stays as it was. */
+function followContainers(state: ExplorerAreaState, projects: readonly Project[]): void {
+  const { explorer, knownExplorerRows: known } = state
+  const rows = listScriptsContainers(projects)
+  const isConverted = explorer.expansionVersion === 2
+  const opens = (id: string) =>
+    isConverted ? known !== null && !known.has(id) : !explorer.expandedItemIds.includes(closedKey(id))
+  const isGone = (id: string) => {
+    const projectId = known?.get(id)
+    return !!projectId && !rows.has(projectId)
+  }
+  const opened = [...rows.keys()].filter(opens)
+  const kept = isConverted ? explorer.expandedItemIds.filter(id => !isGone(id)) : []
+  if (!isConverted || opened.length || kept.length < explorer.expandedItemIds.length)
+    explorer.expandedItemIds = [...new Set([...kept, ...opened])]
+  explorer.expansionVersion = 2
+  state.knownExplorerRows = new Map([...(known ?? []), ...rows].filter(([id]) => !isGone(id)))
+}
+
+/** Follows projects, packages, scripts and dashboards that come and go. */
+export function followAppData(state: ExplorerAreaState, { projects, dashboards }: AppData): void {
+  followContainers(state, projects)
+  const { explorer } = state
   const projectIds = projects.map(({ id }) => id)
   const groups = projects.flatMap(({ scriptGroups }) => scriptGroups)
   const groupIds = groups.map(({ id }) => id)
