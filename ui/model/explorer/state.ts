@@ -20,8 +20,8 @@ export interface ExplorerState {
   pinnedRailSizes: Record<string, number>
   /** The open rows of the Scripts tree. */
   expandedItemIds: string[]
-  /** Null for a record of before, which named the closed ones. */
-  expansionVersion: 2 | null
+  /** The closed ones; what is in neither list is new, and is opened. */
+  collapsedItemIds: string[]
   expandedListIds: string[]
   collapsedEnvProjectIds: string[]
   expandedPullRequestIds?: string[]
@@ -56,8 +56,8 @@ export interface ActivityState {
 export interface ExplorerAreaState {
   activity: ActivityState
   explorer: ExplorerState
-  /** What of the Scripts tree others lie in and was there at some time, with its project; null before the first data. */
-  knownExplorerRows: ReadonlyMap<string, string | null> | null
+  /** What of the Scripts tree others lie in and was there at some time, with its project. */
+  knownExplorerRows: ReadonlyMap<string, string | null>
   explorerPane: ExplorerPaneState
   envSidePane: { collapsed: boolean; width: number }
 }
@@ -70,7 +70,7 @@ export function defaultExplorerState(): ExplorerState {
     pinnedRailHidden: false,
     pinnedRailSizes: {},
     expandedItemIds: [],
-    expansionVersion: null,
+    collapsedItemIds: [],
     expandedListIds: [],
     collapsedEnvProjectIds: [],
     scrollTop: -1,
@@ -91,7 +91,7 @@ export function defaultExplorerAreaState(explorerPane: ExplorerPaneState): Explo
   return {
     activity: { items: [], loaded: false },
     explorer: defaultExplorerState(),
-    knownExplorerRows: null,
+    knownExplorerRows: new Map(),
     explorerPane,
     envSidePane: { collapsed: false, width: 220 },
   }

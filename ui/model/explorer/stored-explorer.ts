@@ -30,6 +30,19 @@ export function keepNewestTimestamps(raw: unknown): Record<string, string> {
   return Object.fromEntries(newestFirst.slice(0, MAX_TIMESTAMPS))
 }
 
+/** A record of before named what was closed, among what is open now. */
+const CLOSED_BEFORE = 'closed:'
+function restoreExpansion(
+  raw: Record<string, unknown>,
+): Pick<ExplorerState, 'expandedItemIds' | 'collapsedItemIds'> {
+  const stored = texts(raw.expandedItemIds)
+  const closed = stored.filter(id => id.startsWith(CLOSED_BEFORE))
+  return {
+    expandedItemIds: stored.filter(id => !closed.includes(id)),
+    collapsedItemIds: [...texts(raw.collapsedItemIds), ...closed.map(id => id.slice(CLOSED_BEFORE.length))],
+  }
+}
+
 /** A complete record, whatever was stored; what is missing or broken has its initial value. */
 export function restoreExplorer(
   raw: Record<string, unknown>,
@@ -41,8 +54,7 @@ export function restoreExplorer(
   return {
     ...normalizePinnedRailState(raw),
     sidebarView: sidebarView === 'ai' || sidebarView === 'gettingStarted' ? sidebarView : 'explorer',
-    expandedItemIds: texts(raw.expandedItemIds),
-    expansionVersion: raw.expansionVersion === 2 ? 2 : null,
+    ...restoreExpansion(raw),
     expandedListIds: texts(raw.expandedListIds),
     collapsedEnvProjectIds: filterKnownIds(raw.collapsedEnvProjectIds, id => projectIds.has(id)),
     ...(Array.isArray(raw.expandedPullRequestIds) && {
@@ -68,26 +80,21 @@ export function restoreExplorer(
   }
 }
 
-/** The rows that were closed in a record of before, which named these. */
-const closedKey = (id: string) => `closed:${id}`
-
 /** Opens what is new, and forgets what went with its project; a package that is missing for a moment stays as it was. */
 function followContainers(state: ExplorerAreaState, projects: readonly Project[]): void {
   const { explorer, knownExplorerRows: known } = state
   const rows = listScriptsContainers(projects)
-  const isConverted = explorer.expansionVersion === 2
-  const opens = (id: string) =>
-    isConverted ? known !== null && !known.has(id) : !explorer.expandedItemIds.includes(closedKey(id))
   const isGone = (id: string) => {
-    const projectId = known?.get(id)
+    const projectId = known.get(id)
     return !!projectId && !rows.has(projectId)
   }
-  const opened = [...rows.keys()].filter(opens)
-  const kept = isConverted ? explorer.expandedItemIds.filter(id => !isGone(id)) : []
-  if (!isConverted || opened.length || kept.length < explorer.expandedItemIds.length)
-    explorer.expandedItemIds = [...new Set([...kept, ...opened])]
-  explorer.expansionVersion = 2
-  state.knownExplorerRows = new Map([...(known ?? []), ...rows].filter(([id]) => !isGone(id)))
+  state.knownExplorerRows = new Map([...known, ...rows].filter(([id]) => !isGone(id)))
+  const { expandedItemIds: open, collapsedItemIds: closed } = explorer
+  const decided = new Set([...open, ...closed])
+  const opened = [...rows.keys()].filter(id => !decided.has(id))
+  if (opened.length || open.some(isGone))
+    explorer.expandedItemIds = [...open.filter(id => !isGone(id)), ...opened]
+  if (closed.some(isGone)) explorer.collapsedItemIds = closed.filter(id => !isGone(id))
 }
 
 /** Follows projects, packages, scripts and dashboards that come and go. */

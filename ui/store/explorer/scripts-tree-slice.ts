@@ -87,8 +87,11 @@ export function createScriptsTreeSlice(
         keys.map(key => (isShellPlace(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
       ),
     setExplorerRowsExpanded(ids, expanded) {
-      const others = explorer.expandedItemIds.filter(id => !ids.includes(id))
-      explorer.expandedItemIds = expanded ? [...others, ...ids] : others
+      const [to, from] = expanded
+        ? (['expandedItemIds', 'collapsedItemIds'] as const)
+        : (['collapsedItemIds', 'expandedItemIds'] as const)
+      explorer[from] = explorer[from].filter(id => !ids.includes(id))
+      explorer[to] = [...new Set([...explorer[to], ...ids])]
     },
     toggleExplorerList(id, isWhole = !explorer.expandedListIds.includes(id)) {
       explorer.expandedListIds = toggleListMember(explorer.expandedListIds, id, isWhole)
