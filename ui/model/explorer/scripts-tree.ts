@@ -2,10 +2,10 @@ import type { Project, ProjectScript, SavedDashboard, ScriptGroup } from '@share
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
-  applyShellLabel,
   createPackageShellBinding,
   createProjectShellBinding,
-} from '@shared/workspace/pane-bindings.ts'
+} from '@shared/workspace/pane-binding-factories.ts'
+import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey, getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { sortScriptGroups } from './script-group-order.ts'
 import type { ExplorerState } from './state.ts'
