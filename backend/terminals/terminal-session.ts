@@ -229,25 +229,14 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
-  /** Done when everything that it had started has ended. */
-  async stop(): Promise<void> {
-    await this.starting?.catch(() => {})
+  /** Done when everything that it had started has ended, which is forced after a while. */
+  async stop(patienceMs?: number): Promise<void> {
+    if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
     this.stopping = true
     const { exit } = this
-    await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM')
+    await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM', patienceMs)
     await exit
-  }
-
-  /** Ends it with the application, without waiting. */
-  hangUp(): void {
-    if (!this.pty) return
-    this.stopping = true
-    try {
-      process.kill(-this.pty.pid, 'SIGHUP')
-    } catch {
-      // Gone already.
-    }
   }
 
   /** Whether the command can be run again as it stands. */
@@ -291,8 +280,19 @@ export class TerminalSession {
     this.display = deriveDisplayStatus(this.kind, this.status, this.lastExitSuccess)
   }
   store(): StoredSession {
-    const { key, binding, cwd, status, exitCode, lastExitSuccess, epoch } = this
-    return { key, binding, cwd, status, exitCode, lastExitSuccess, epoch }
+    const { key, binding, cwd, exitCode, epoch } = this
+    // Only what is kept as running counts as lost at the next start.
+    const isLeaving = this.running && this.stopping
+    const status = isLeaving ? 'stopped' : this.status
+    return {
+      key,
+      binding,
+      cwd,
+      status,
+      exitCode,
+      lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
+      epoch,
+    }
   }
 
   paneState(paneId: string): TerminalPaneState {
