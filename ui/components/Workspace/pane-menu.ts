@@ -50,14 +50,14 @@ function moveToTabItem(tabId: string, paneId: string, kbds: Kbds): DropdownMenuI
 export function usePaneMenu(
   scope: PaneScope,
   own: () => DropdownMenuItem[],
-  { withRename = false } = {},
+  { withRename = (): boolean => false } = {},
 ): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
   const kbds = useShortcutKbds()
   return computed(() => {
     const { tabId, paneId, pane, fullscreen } = scope
     // A terminal offers it itself.
-    const canRename = withRename && pane.binding?.kind !== 'shell'
+    const canRename = withRename() && pane.binding?.kind !== 'shell'
     const first = canRename ? [...own(), renameItem(paneId, kbds)] : own()
     const layout: DropdownMenuItem[] = [
       fullscreenItem(fullscreen, kbds, () => store.togglePaneFullscreen(tabId, paneId)),
