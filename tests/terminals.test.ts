@@ -44,9 +44,9 @@ const received = (epoch: number) =>
   Buffer.concat(
     backend.events
       .filter(({ event }) => event === 'terminal:data')
-      .map(({ payload }) => payload as { epoch: number; dataBase64: string })
+      .map(({ payload }) => payload as { epoch: number; data: Uint8Array })
       .filter(chunk => chunk.epoch === epoch)
-      .map(chunk => Buffer.from(chunk.dataBase64, 'base64')),
+      .map(({ data }) => data),
   )
 
 test('not a byte is lost of programs that print much and end at once', async () => {
@@ -111,8 +111,11 @@ test('a program that asks its terminal is answered once, however many views ther
 
 test('a flood and a program that never reads leave the backend answering', async () => {
   await show('flood', run('yes'))
-  await show('deaf', run('sleep 100'))
-  await backend.invoke('start_terminal_panes', { paneIds: ['flood', 'deaf'] })
+  // A terminal that gathers lines throws away what is too long for one.
+  const { epoch } = await show('deaf', run('stty -icanon -echo; echo up; sleep 100'))
+  await backend.invoke('start_terminal_panes', { paneIds: ['deaf'] })
+  await expect.poll(() => received(epoch + 1).toString()).toContain('up')
+  await backend.invoke('start_terminal_panes', { paneIds: ['flood'] })
   let refused = 0
   for (let n = 0; n < 12; n++) {
     const { reason } = await type('deaf', 'x'.repeat(1_000_000))

@@ -62,7 +62,7 @@ export function createTerminalsService(backend: Backend): Service {
           sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
           epoch,
           offset,
-          dataBase64: bytes.toString('base64'),
+          data: bytes,
           blocks: null,
         }),
       )
@@ -101,14 +101,25 @@ export function createTerminalsService(backend: Backend): Service {
           else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
         },
         isDrawing: () => panesOf(key).some(paneId => paces.get(paneId)?.isDrawing),
+        statusChanged({ id }, status) {
+          if (id) backend.emit('session:status', { sessionId: id, status })
+        },
+        exited({ id, exitCode: code }) {
+          backend.emit('session:exit', { sessionId: id!, code, success: code === 0 })
+        },
+        commandExited({ id, exitCode: code }) {
+          backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
+        },
+        shellIntegration({ id }, kind, value) {
+          backend.emit('session:shell-integration', {
+            sessionId: id!,
+            kind,
+            ...(value !== undefined && { value }),
+          })
+        },
         ended(from) {
           // The last output of a shell that ends with the application is only its farewell.
           if (isKept(from) && !(isClosing && from.kind === 'shell')) void records.save(from)
-          backend.emit('session:exit', {
-            sessionId: from.id!,
-            code: from.exitCode,
-            success: from.exitCode === 0,
-          })
           const agentId = signInAgent(from)
           if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
         },

@@ -27,9 +27,9 @@ export function createPaneRuntimeRelease(
     },
     queuePaneDetach(gone) {
       const now = shown()
-      const paneIds = gone.filter(({ paneId, key }) => now.get(paneId) !== key).map(({ paneId }) => paneId)
-      if (paneIds.length)
-        sessions.detachRemovedPanes(paneIds).catch(error => recordError(state, 'workspace', error))
+      const left = gone.filter(({ paneId, key }) => now.get(paneId) !== key)
+      if (left.length)
+        sessions.detachRemovedPanes(left).catch(error => recordError(state, 'workspace', error))
     },
   }
 }

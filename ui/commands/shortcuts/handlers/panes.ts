@@ -1,6 +1,7 @@
 import { findStackOfPane } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { paneRenameHandles, type TerminalPaneHandle, terminalPaneHandles } from '../registries.ts'
+import { type TerminalSearchHandle, terminalSearchHandles } from '../terminal-search-handles.ts'
 import { handled, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the pane in which the person is. */
@@ -19,6 +20,8 @@ export const paneHandlers: ShortcutHandlerGroup = store => {
   }
   const onTerminal = (verb: keyof TerminalPaneHandle) => () =>
     terminalPaneHandles.get(store.activePaneId.value)?.[verb]() ?? false
+  const onSearch = (verb: keyof TerminalSearchHandle) => () =>
+    terminalSearchHandles.get(store.activePaneId.value)?.[verb]() ?? false
   const outOfStack = (zone: 'right' | 'bottom') => () => {
     const tab = store.activeTab.value
     const paneId = store.activePaneId.value
@@ -52,16 +55,16 @@ export const paneHandlers: ShortcutHandlerGroup = store => {
     switchStackTabLeft: () => store.switchStackTab('left'),
     switchStackTabRight: () => store.switchStackTab('right'),
 
-    openTerminalSearch: onTerminal('openSearch'),
+    openTerminalSearch: onSearch('open'),
     clearTerminal: onTerminal('clear'),
     openTerminalLinks: onTerminal('openLinks'),
     scrollTerminalToTop: onTerminal('scrollToTop'),
     scrollTerminalToBottom: onTerminal('scrollToBottom'),
     selectAllTerminal: onTerminal('selectAll'),
-    findNextTerminalMatch: onTerminal('findNext'),
-    findPreviousTerminalMatch: onTerminal('findPrevious'),
-    toggleTerminalSearchCase: onTerminal('toggleCaseSensitive'),
-    toggleTerminalSearchWholeWord: onTerminal('toggleWholeWord'),
+    findNextTerminalMatch: onSearch('findNext'),
+    findPreviousTerminalMatch: onSearch('findPrevious'),
+    toggleTerminalSearchCase: onSearch('toggleCaseSensitive'),
+    toggleTerminalSearchWholeWord: onSearch('toggleWholeWord'),
     copyTerminalSelection: onTerminal('copySelection'),
     pasteIntoTerminal: onTerminal('paste'),
   }
