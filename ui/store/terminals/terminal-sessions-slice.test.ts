@@ -96,9 +96,6 @@ test('closed panes are forgotten with their runtime, all of them even when one c
   const gone = (paneId: string, key = 'script:dev') => ({ paneId, key })
   await store.detachRemovedPanes([gone('a')]).catch(() => {})
   expect(store.state.scriptRuntime).toHaveProperty('script:dev')
-  // It shows something else by now.
-  await store.detachRemovedPanes([gone('b', 'script:build')])
-  expect(backend.countCalls('drop_terminal_pane')).toBe(1)
   await store.detachRemovedPanes([gone('b'), gone('unknown')])
   expect(store.state.scriptRuntime).toEqual({})
   expect(backend.countCalls('drop_terminal_pane')).toBe(3)

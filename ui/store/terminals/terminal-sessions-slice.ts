@@ -164,7 +164,8 @@ export function createTerminalSessionsSlice(
     async detachRemovedPanes(panes) {
       const gone = panes.filter(({ paneId, key }) => {
         const shown = state.terminalPanes[paneId]?.key
-        return shown === undefined || !key || scriptIdAliases(key).includes(shown)
+        const isSame = !shown || (key !== null && scriptIdAliases(key).includes(shown))
+        return isSame || !findPane(state, paneId)
       })
       for (const { paneId, key } of gone) forget(paneId, key)
       if (!gone.length) return

@@ -1,4 +1,5 @@
 import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
@@ -70,8 +71,10 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const byKey = new Map<string, PaneAddress[]>()
     for (const { id: tabId, root } of state.tabs)
       for (const { id: paneId, binding } of listLayoutPanes(root)) {
-        const key = getBindingRuntimeKey(binding, paneId)
-        if (key) byKey.set(key, [...(byKey.get(key) ?? []), { tabId, paneId }])
+        const own = getBindingRuntimeKey(binding, paneId)
+        const threads = binding?.kind === 'ai' ? paneThreadTabs(binding).map(id => `ai:${id}`) : []
+        for (const key of new Set([...(own ? [own] : []), ...threads]))
+          byKey.set(key, [...(byKey.get(key) ?? []), { tabId, paneId }])
       }
     return byKey
   })
