@@ -22,7 +22,7 @@ export function createDetachedPanes(context: WorkspaceContext): DetachedPanes {
 
   function adoptInNewTab(leaf: LayoutLeaf, activeEnvByProject: Record<string, string> | null): string {
     const tab = { ...createWorkspaceTab(), root: layoutValue(leaf), activeEnvByProject }
-    tab.name = workspaceTabTitle(state, tab, context.getScriptById)
+    tab.name = workspaceTabTitle(state, tab)
     context.pinNewTabToActiveSpace(tab)
     state.tabs.push(tab)
     return tab.id

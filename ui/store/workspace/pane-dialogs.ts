@@ -111,7 +111,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
         // A saved dashboard is opened with the names of the day: there is nothing to write.
         for (const tab of state.tabs) {
           tab.root = layoutValue(withShellLabels(tab.root, labels))
-          if (tab.kind === 'workspace') tab.name = workspaceTabTitle(state, tab, context.getScriptById)
+          if (tab.kind === 'workspace') tab.name = workspaceTabTitle(state, tab)
         }
       })
       cancelRenameShell()

@@ -1,12 +1,11 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
-import type { PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
+import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { findPaneShowing, showsPullRequest } from '@/model/workspace/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { OpenPaneRequest, OpenPaneVia } from './open-pane.ts'
 
-export type BindingOf<K extends PaneBindingKind> = Extract<PaneBinding, { kind: K }>
 export interface PaneOpening<K extends PaneBindingKind> {
   address: PaneAddress
   binding: BindingOf<K>

@@ -71,7 +71,7 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
         return leaf.id
       })
       return thenOrNow(placed, paneId => {
-        tab.name = workspaceTabTitle(state, tab, context.getScriptById)
+        tab.name = workspaceTabTitle(state, tab)
         state.tabs.push(tab)
         return { workspace: getTab(state, tab.id), paneId }
       })

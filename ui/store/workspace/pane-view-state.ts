@@ -6,6 +6,7 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import { normalizeTaskBinding } from '@shared/workspace/pane-binding-normalize.ts'
 import type {
+  BindingOf,
   GitBlameBinding,
   GitCommitGraphBinding,
   PaneBindingKind,
@@ -15,7 +16,6 @@ import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import { normalizeAiSubagentPane } from '@/model/workspace/ai-subagent-pane.ts'
 import { findPane } from '@/model/workspace/tab-lookup.ts'
 import { replaceLeaf } from './layout-changes.ts'
-import type { BindingOf } from './pane-kind-hooks.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 /** What a pull request's pane shows first. */

@@ -169,7 +169,7 @@ test('a dashboard opens with the names that its terminals got meanwhile', async 
   store.state.renameShellName = 'api'
   store.confirmRenameShell()
   store.openDashboard('d1')
-  expect(store.getPaneTitle(paneIds()[0]!)).toBe('api')
+  expect(store.getPaneBinding(paneIds()[0]!)).toMatchObject({ label: 'api' })
 })
 
 test('what is open already is shown instead of opened again', async () => {
