@@ -43,10 +43,10 @@ export class PacedOutput {
 
   /** Whether the view still draws what it was sent, so that more would only pile up. */
   get isDrawing(): boolean {
-    return this.sent - this.drawn >= this.window && performance.now() - this.lastDrawn < DRAWING_MS
+    return this.isAwake && !this.hasRoom()
   }
-  private get window(): number {
-    return Math.max(MIN_WINDOW, WINDOW / Math.max(1, countBusy()))
+  private get isAwake(): boolean {
+    return performance.now() - this.lastDrawn < DRAWING_MS
   }
 
   /** A view holds everything up to here. */
@@ -67,12 +67,16 @@ export class PacedOutput {
     if (epoch !== this.epoch || epoch !== stream.epoch) return
     this.drawn = Math.max(this.drawn, Math.min(offset, this.sent))
     this.lastDrawn = performance.now()
+    this.noteBusy()
     this.fill(stream)
   }
 
+  private noteBusy(): void {
+    if (this.sent - this.drawn > BUSY) busy.set(this, performance.now())
+  }
   private pass(offset: number, bytes: Buffer): void {
     this.sent += bytes.length
-    if (this.sent - this.drawn > BUSY) busy.set(this, performance.now())
+    this.noteBusy()
     this.send(this.epoch, offset, bytes)
   }
   private fill({ ring }: Stream): void {
@@ -88,6 +92,7 @@ export class PacedOutput {
     }
   }
   private hasRoom(): boolean {
-    return !this.missed && this.sent - this.drawn < this.window
+    const window = this.isAwake ? Math.max(MIN_WINDOW, WINDOW / Math.max(1, countBusy())) : MIN_WINDOW
+    return !this.missed && this.sent - this.drawn < window
   }
 }
