@@ -33,13 +33,8 @@ export interface TerminalPaneHandle {
   scrollToBottom: () => boolean
   selectAll: () => boolean
   openLinks: () => boolean
-  openSearch: () => boolean
   copySelection: () => boolean
   paste: () => boolean
-  findNext: () => boolean
-  findPrevious: () => boolean
-  toggleCaseSensitive: () => boolean
-  toggleWholeWord: () => boolean
 }
 export const terminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()

@@ -61,8 +61,9 @@ test('the list is read anew after a burst of news, once, and only while somebody
   const scope = effectScope()
   scope.run(() => useActivityRefresh(() => isSeen.value, store))
   const calls = () => backend.countCalls('list_activity')
+  const session = { id: 's', status: 'running', spec: { key: 'other', kind: 'shell' } }
   const burst = async () => {
-    for (let n = 0; n < 5; n++) backend.emit('session:registered', {})
+    for (let n = 0; n < 5; n++) backend.emit('session:registered', { session })
     await vi.advanceTimersByTimeAsync(300)
   }
   await burst()
