@@ -31,8 +31,6 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   backend = new FakeBackend()
   Object.assign(backend.answers, {
-    list_ai_thread_summaries: () => [],
-    list_active_ai_prompt_states: () => [],
     ensure_ai_session_view: () => viewOf(),
     get_ai_session_view: () => viewOf({ revision: 20, turns: [turn('a', 'assistant', 'whole')] }),
     send_ai_session_prompt: () => viewOf({ revision: 2, status: 'submitted' }),
