@@ -1,10 +1,13 @@
+import { findChangedLines } from './changed-lines.ts'
+
 export interface LineCounts {
   additions: number
   deletions: number
 }
 
-/** Beyond this many differing lines the exact count isn't worth its time. */
+/** Beyond this many differing lines, or characters in them, the exact count isn't worth its time. */
 const MAX_EDITS = 2000
+const MAX_LENGTH = 2_000_000
 
 function splitLines(text: string): string[] {
   if (!text) return []
@@ -36,16 +39,21 @@ function countEdits(from: string[], to: string[]): number {
   return from.length + to.length
 }
 
+function countLines(text: string): number {
+  let count = text && !text.endsWith('\n') ? 1 : 0
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++
+  return count
+}
+
 /** How many lines a change adds and removes; `oldText` is null for a new file. */
 export function countLineChanges(oldText: string | null, newText: string): LineCounts {
   if (oldText === newText) return { additions: 0, deletions: 0 }
-  const [from, to] = [splitLines(oldText ?? ''), splitLines(newText)]
-  let start = 0
-  while (start < from.length && start < to.length && from[start] === to[start]) start++
-  let end = 0
-  while (end < from.length - start && end < to.length - start && from.at(-1 - end) === to.at(-1 - end)) end++
-  const [removed, added] = [from.slice(start, from.length - end), to.slice(start, to.length - end)]
-  const edits = removed.length && added.length ? countEdits(removed, added) : removed.length + added.length
-  const additions = (edits + added.length - removed.length) / 2
+  const { start, oldEnd, newEnd } = findChangedLines(oldText ?? '', newText)
+  const [removed, added] = [(oldText ?? '').slice(start, oldEnd), newText.slice(start, newEnd)]
+  if (removed.length + added.length > MAX_LENGTH)
+    return { additions: countLines(added), deletions: countLines(removed) }
+  const [from, to] = [splitLines(removed), splitLines(added)]
+  const edits = from.length && to.length ? countEdits(from, to) : from.length + to.length
+  const additions = (edits + to.length - from.length) / 2
   return { additions, deletions: edits - additions }
 }
