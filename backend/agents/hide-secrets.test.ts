@@ -22,5 +22,5 @@ test('secrets among the arguments are found, and one that comes in pieces is hel
   )
   expect(filter.clean('first-secret second-secret serve-all')).toBe('••• ••• serve-all')
   expect(filter.countOpen('It is first-se')).toBe('first-se'.length)
-  expect(filter.countOpen('It is first-class')).toBe(0)
+  expect(filter.countOpen('It is first-rate')).toBe(0)
 })

@@ -1,5 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 
 export interface KeyedRegistry<T> {
   /** Until the surrounding component ends. A newer one under the same key goes first. */
@@ -42,8 +43,17 @@ export interface TerminalPaneHandle {
 export const terminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
+/** Scopes that a pane lends to keys pressed with the keyboard nowhere, while it is the active one. */
+export const paneExtraShortcutScopes = createKeyedRegistry<readonly ShortcutScopeName[]>()
+
+/** True while the editor of shortcuts listens for keys itself. */
+export const isCapturingShortcut = ref(false)
+
 /** The pane to which a key has just led, so that it can show itself; another object every time. */
 export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
+
+/** Asked for by the full-screen command while no pane is in full screen. */
+export const windowFullscreenRequested = ref(false)
 
 /** Counts up to ask the tab strip to let the active tab's name be edited. */
 export const tabRenameRequest = ref(0)

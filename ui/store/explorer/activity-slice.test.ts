@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { interruptsWork } from '@/model/explorer/activity-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
-import type { Velmora } from '../app/store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 const item = (key: string, fields: Partial<ActivityItem> = {}): ActivityItem => ({
   key,

@@ -9,7 +9,7 @@ import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
-import type { ProjectSpacesSlice } from './project-spaces-slice.ts'
+import type { SpaceTabs } from '../workspace/space-tabs.ts'
 
 export interface ActivitySlice {
   /** Of the chosen project, or of all. */
@@ -34,7 +34,7 @@ export function createActivitySlice(
     getProjectForBinding,
     getProjectForCwd,
   }: Pick<WorkspaceSelectors, 'getFirstOpenScriptPane' | 'getProjectForBinding' | 'getProjectForCwd'>,
-  { activeSpace }: Pick<ProjectSpacesSlice, 'activeSpace'>,
+  { activeSpace }: Pick<SpaceTabs, 'activeSpace'>,
 ): ActivitySlice {
   let refreshing: Promise<void> | null = null
   let isOutdated = false

@@ -2,7 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { type DropPosition, mergeOrder, moveListItem, toggleListMember } from '@/model/app/lists.ts'
 import { buildScriptsRows, closedKey, type ScriptsRow } from '@/model/explorer/scripts-tree.ts'
-import type { ProjectSpacesSlice } from './project-spaces-slice.ts'
+import type { SpaceTabs } from '../workspace/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
 
 type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
@@ -25,7 +25,7 @@ export interface ScriptsTreeSlice {
 export function createScriptsTreeSlice(
   state: AppState,
   { getDashboardProject }: Pick<WorkspaceSelectors, 'getDashboardProject'>,
-  { activeSpace }: Pick<ProjectSpacesSlice, 'activeSpace'>,
+  { activeSpace }: Pick<SpaceTabs, 'activeSpace'>,
 ): ScriptsTreeSlice {
   const { explorer } = state
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
-import type { Velmora } from '../app/store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 let backend: FakeBackend
 let store: Velmora
@@ -93,9 +93,9 @@ test('closed panes are forgotten with their runtime, all of them even when one c
   backend.answers.drop_terminal_pane = ({ paneId }: { paneId: string }) => {
     if (paneId === 'a') throw new Error('no')
   }
-  await store.detachRemovedPanes(['a']).catch(() => {})
+  await store.detachRemovedPanes([{ paneId: 'a', key: null }]).catch(() => {})
   expect(store.state.scriptRuntime).toHaveProperty('script:dev')
-  await store.detachRemovedPanes(['b', 'unknown'])
+  await store.detachRemovedPanes(['b', 'unknown'].map(paneId => ({ paneId, key: null })))
   expect(store.state.scriptRuntime).toEqual({})
   expect(backend.countCalls('drop_terminal_pane')).toBe(2)
 })

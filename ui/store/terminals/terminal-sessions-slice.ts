@@ -22,8 +22,8 @@ export interface TerminalSessionsSlice {
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
   clearTerminalPane: (paneId: string) => Promise<void>
-  /** Forgets panes that are gone for good; what runs in them runs on. */
-  detachRemovedPanes: (paneIds: readonly string[]) => Promise<void>
+  /** Forgets panes that are gone for good; what runs in them runs on. One that shows something else by now stays. */
+  detachRemovedPanes: (panes: readonly { paneId: string; key: string | null }[]) => Promise<void>
   /** For when the backend's process has been replaced. */
   markBackendRuntimesLost: (message: string) => void
 }
@@ -134,8 +134,11 @@ export function createTerminalSessionsSlice(state: AppState): TerminalSessionsSl
       const pane = await invokeBackend('clear_terminal_pane', { paneId })
       if (isCurrent()) apply(pane)
     },
-    async detachRemovedPanes(paneIds) {
-      const known = paneIds.filter(paneId => state.terminalPanes[paneId])
+    async detachRemovedPanes(panes) {
+      const known = panes.flatMap(({ paneId, key }) => {
+        const held = state.terminalPanes[paneId]
+        return held && (held.key === key || !findPane(state, paneId)) ? paneId : []
+      })
       known.forEach(forget)
       const results = await Promise.allSettled(
         known.map(paneId => invokeBackend('drop_terminal_pane', { paneId })),

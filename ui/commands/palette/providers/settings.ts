@@ -1,15 +1,14 @@
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import { listResettableSettingsEntries } from '@/settings/search/entry.ts'
+import { isOfferedSettingsEntry, listResettableSettingsEntries } from '@/settings/search/entry.ts'
 import { listSettingsSearchEntries } from '@/settings/search/registry.ts'
 import { settingsTabs } from '@/settings/settings-tabs.ts'
-import { isOfferedSetting } from '../../offered-settings.ts'
 import type { PaletteSource } from '../palette-groups.ts'
 import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
 
 /** Every setting, by its name, its place and its choices. */
 export function buildSettingsGroups({ store }: PaletteSource): PaletteGroup[] {
   const { settings } = store.state
-  const entries = listSettingsSearchEntries(settings).filter(isOfferedSetting)
+  const entries = listSettingsSearchEntries(settings).filter(isOfferedSettingsEntry)
   const changed = new Set(
     listResettableSettingsEntries(entries, settings, isRemoteControlClient()).map(({ id }) => id),
   )

@@ -1,4 +1,4 @@
-import { getGoToSpaceShortcutId } from '../../shortcuts/handlers/spaces.ts'
+import { getGoToSpaceShortcutId } from '@/settings/shortcuts/shortcut-commands.ts'
 import type { PaletteSource } from '../palette-groups.ts'
 import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
 
