@@ -138,6 +138,13 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => stack().getByRole('tab').count()).toBe(3)
 
+  // Out to a side of the pane that it is a tab of.
+  await tab('shop').click()
+  const { width, height } = (await pane('shop').boundingBox())!
+  await tab('shop').dragTo(pane('shop'), { targetPosition: { x: width - 20, y: height / 2 } })
+  await expect.poll(() => names(stack().getByRole('tab'))).toEqual(['hello', 'count'])
+  expect(await widthOf('shop')).toBeCloseTo(width / 2, -1)
+
   await tab('count').dragTo(page.getByRole('button', { name: 'New workspace' }))
   await expect.poll(() => names(tabs())).toEqual(['2 panes', 'count'])
   expect(errors).toEqual([])

@@ -2,6 +2,7 @@ import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import type { GitReply, GitRequest, GitTasks } from './git-tasks.ts'
+import type { WorktreeChange } from './worktree-leases.ts'
 
 /** The argument that makes our own program the git process. */
 export const GIT_PROCESS = 'git-process'
@@ -14,6 +15,8 @@ interface Waiting {
 
 /** Asks the git process, which is started when first needed and again when it ended. */
 export class GitClient {
+  /** Told what changes in the checkouts that are watched. */
+  onWorktreeChange: (change: WorktreeChange) => void = () => {}
   private child: Child | undefined
   private lastId = 0
   private readonly waiting = new Map<number, Waiting>()
@@ -53,6 +56,7 @@ export class GitClient {
     return (this.child = child)
   }
   private settle(reply: GitReply): void {
+    if ('changed' in reply) return this.onWorktreeChange(reply.changed)
     const waiting = this.waiting.get(reply.id)
     this.waiting.delete(reply.id)
     if ('error' in reply) waiting?.reject(new Error(reply.error))

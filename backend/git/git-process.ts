@@ -1,5 +1,5 @@
 import { LineSplitter } from '@shared/backend-frames.ts'
-import { type GitReply, type GitRequest, gitTasks } from './git-tasks.ts'
+import { type GitReply, type GitRequest, createGitTasks } from './git-tasks.ts'
 
 /**
  * A small process of its own for git: starting a program stops the one that starts it, the longer the more memory that
@@ -7,9 +7,10 @@ import { type GitReply, type GitRequest, gitTasks } from './git-tasks.ts'
  */
 export function serveGit(): void {
   const write = (reply: GitReply) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  const tasks = createGitTasks(changed => write({ changed }))
   const lines = new LineSplitter(line => {
     const { id, name, args } = JSON.parse(line) as GitRequest
-    const task = gitTasks[name] as (given: unknown) => Promise<unknown>
+    const task = tasks[name] as (given: unknown) => Promise<unknown>
     task(args).then(
       result => write({ id, result }),
       (error: Error) => write({ id, error: error.message }),

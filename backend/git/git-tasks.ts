@@ -1,13 +1,53 @@
-import { readStatus } from './status.ts'
+import { readBlame } from './blame.ts'
+import { readCommitGraph } from './commit-graph.ts'
+import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
+import { readFileHistory } from './file-history.ts'
+import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
+import { listBranches, listStashes, listTags } from './refs.ts'
+import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
+import { listTrackedFiles } from './tracked-files.ts'
+import { readStatus, readWorktree } from './worktree-changes.ts'
+import { type Lease, type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
 import { addWorktree, findUnsavedWork, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
 
 /** What the git process can do: plain data in, plain data out. */
-export const gitTasks = { addWorktree, findUnsavedWork, isDirty, listWorktrees, readStatus, removeWorktree }
+export function createGitTasks(report: (change: WorktreeChange) => void) {
+  const leases = new WorktreeLeases(report)
+  return {
+    addWorktree,
+    findUnsavedWork,
+    isDirty,
+    listBranches,
+    listStashes,
+    listTags,
+    listTrackedFiles,
+    listWorktrees,
+    readBlame,
+    readCommitDiff,
+    readCommitFile,
+    readCommitGraph,
+    readCommitStats,
+    readFileHistory,
+    readRefDiff,
+    readRefFile,
+    readRepoSnapshot: (request: ReadRepoSnapshot) =>
+      leases.whileReading(request.cwd, () => readRepoSnapshot(request)),
+    readStatus,
+    readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
+    readWorktreeFile,
+    removeWorktree,
+    unwatchWorktree: (lease: Lease) => leases.remove(lease),
+    watchWorktree: (lease: Lease) => leases.add(lease),
+  }
+}
 
-export type GitTasks = typeof gitTasks
+export type GitTasks = ReturnType<typeof createGitTasks>
 export interface GitRequest {
   id: number
   name: keyof GitTasks
   args: unknown
 }
-export type GitReply = { id: number; result: unknown } | { id: number; error: string }
+export type GitReply =
+  | { id: number; result: unknown }
+  | { id: number; error: string }
+  | { changed: WorktreeChange }

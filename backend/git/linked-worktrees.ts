@@ -36,7 +36,7 @@ export interface NewWorktree {
 export class LinkedWorktrees {
   constructor(private readonly backend: Backend) {}
 
-  private describe({ path, folder, branch, dirty, prunable }: Worktree): GitLinkedWorktree {
+  private describe({ path, folder, branch, head, dirty, prunable }: Worktree): GitLinkedWorktree {
     const details = this.backend.database.documents.get<Details>(KIND, path) ?? NO_DETAILS
     return {
       ...NO_DETAILS,
@@ -44,7 +44,9 @@ export class LinkedWorktrees {
       path,
       folder,
       branch,
+      headSha: head,
       dirty,
+      appManaged: branch?.startsWith(OWN_BRANCHES) ?? false,
       prunable,
       pullRequestPush: null,
       pullRequestBehind: false,

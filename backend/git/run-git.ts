@@ -1,29 +1,80 @@
-import { execFile } from 'node:child_process'
+import { type ExecFileException, execFile } from 'node:child_process'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
-export class GitError extends Error {}
+export class GitError extends Error {
+  constructor(
+    message: string,
+    readonly reason?: 'noProgram' | 'tooMuchOutput',
+    /** Everything that git wrote, for what explains more than one line can. */
+    readonly output = '',
+  ) {
+    super(message)
+  }
+}
 
-/** Runs git without a shell, a question or a translated word, and gives its output. */
-export function runGit(cwd: string, args: readonly string[], timeoutMs = 60_000): Promise<string> {
-  const env = { ...process.env, GIT_TERMINAL_PROMPT: '0', GIT_OPTIONAL_LOCKS: '0', LC_ALL: 'C.UTF-8' }
-  return new Promise((done, reject) =>
-    execFile(
+export interface GitOptions {
+  timeoutMs?: number
+  maxOutput?: number
+  /** Given to git as its input. */
+  input?: string
+  env?: Record<string, string>
+  /** Exit codes beside 0 that are no failure. */
+  goodCodes?: readonly number[]
+}
+
+/** Git's own variables would lead it elsewhere, as when we were started by a hook. */
+const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', 'GIT_COMMON_DIR']
+
+function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = {
+    ...process.env,
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_OPTIONAL_LOCKS: '0',
+    LC_ALL: 'C.UTF-8',
+    LANGUAGE: '',
+    ...extra,
+  }
+  for (const name of ELSEWHERE) if (!(name in extra)) delete env[name]
+  return env
+}
+
+function explain(error: ExecFileException, output: string): GitError {
+  if (error.code === 'ENOENT')
+    return new GitError(
+      'Git was not found, or the folder is gone. Install Git or check the folder.',
+      'noProgram',
+    )
+  if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
+    return new GitError('Git has more to say than can be shown.', 'tooMuchOutput')
+  if (error.killed) return new GitError('Git took too long and was stopped. Try again.')
+  const lines = output.split('\n').map(line => line.trim())
+  const said = lines.find(line => /^(fatal|error): /.test(line)) ?? lines.find(Boolean)
+  return new GitError(said?.replace(/^(fatal|error): /, '') ?? error.message, undefined, output)
+}
+
+/** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
+export function runGitBytes(
+  cwd: string,
+  args: readonly string[],
+  { timeoutMs = 60_000, maxOutput = MAX_OUTPUT, input, env, goodCodes = [] }: GitOptions = {},
+): Promise<Buffer> {
+  return new Promise((done, reject) => {
+    const child = execFile(
       'git',
       args,
-      { cwd, env, maxBuffer: MAX_OUTPUT, timeout: timeoutMs },
+      { cwd, env: gitEnvironment(env), maxBuffer: maxOutput, timeout: timeoutMs, encoding: 'buffer' },
       (error, stdout, stderr) => {
-        if (!error) return done(stdout)
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT')
-          return reject(
-            new GitError('Git was not found, or the folder is gone. Install Git or check the folder.'),
-          )
-        const reason = stderr
-          .split('\n')
-          .map(line => line.replace(/^(fatal|error): /, '').trim())
-          .find(Boolean)
-        reject(new GitError(reason ?? error.message))
+        if (!error || goodCodes.includes(error.code as number)) done(stdout)
+        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`))
       },
-    ),
-  )
+    )
+    // A program that reads none of it may be gone by now.
+    child.stdin?.on('error', () => {})
+    child.stdin?.end(input ?? '')
+  })
+}
+
+export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {
+  return (await runGitBytes(cwd, args, options)).toString()
 }

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { readStatus } from './status.ts'
+import { readStatus } from './worktree-changes.ts'
 import { addWorktree, findUnsavedWork, listWorktrees, parseWorktrees, removeWorktree } from './worktrees.ts'
 
 let folder: string

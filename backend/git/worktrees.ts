@@ -91,7 +91,7 @@ export async function addWorktree({ cwd, parent, name, start }: AddWorktree): Pr
   const path = join(parent, free)
   const branch = OWN_BRANCHES + free
   await mkdir(dirname(path), { recursive: true })
-  await runGit(cwd, ['worktree', 'add', '--no-track', '-b', branch, '--', path, base], 600_000)
+  await runGit(cwd, ['worktree', 'add', '--no-track', '-b', branch, '--', path, base], { timeoutMs: 600_000 })
   return { path, branch, head: commit.trim(), dirty: false, prunable: false, folder: join(path, prefix) }
 }
 

@@ -1,3 +1,4 @@
+import { isOffered } from './offered.ts'
 import { resolveSettingsSectionAlias } from './settings-section-alias.ts'
 
 export type SettingsTabGroup = 'workspace' | 'ai' | 'connections' | 'personal' | 'system'
@@ -56,9 +57,6 @@ export const SETTINGS_TAB_GROUPS: readonly { value: SettingsTabGroup; label: str
 ]
 export const REMOTE_HIDDEN_SETTINGS_TABS: readonly string[] = ['remote-control', 'disk-space', 'extensions']
 
-/** Those whose page exists; the others are known by name only, to links, files and the list of changes. */
-const TABS_WITH_PAGE: readonly string[] = ['general', 'terminal', 'appearance', 'shortcuts']
-
 export interface SettingsTabFlags {
   extensionsEnabled?: boolean
   diskSpaceEnabled?: boolean
@@ -67,7 +65,7 @@ export interface SettingsTabFlags {
 
 export function getVisibleSettingsTabs(flags: SettingsTabFlags): SettingsTab[] {
   return settingsTabs.filter(({ value }) => {
-    if (!TABS_WITH_PAGE.includes(value)) return false
+    if (!isOffered('page', value)) return false
     if (value === 'extensions' && flags.extensionsEnabled !== true) return false
     if (value === 'disk-space' && flags.diskSpaceEnabled !== true) return false
     return flags.isRemoteControlClient !== true || !REMOTE_HIDDEN_SETTINGS_TABS.includes(value)

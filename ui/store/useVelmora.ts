@@ -1,7 +1,7 @@
 import { effectScope } from 'vue'
-import { buildStore, type Velmora } from './app/store-slices.ts'
+import { buildStore, type Velmora } from './store-slices.ts'
 
-export type { Velmora } from './app/store-slices.ts'
+export type { Velmora } from './store-slices.ts'
 
 let store: Velmora | undefined
 

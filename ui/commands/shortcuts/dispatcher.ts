@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
-import { ref } from 'vue'
+import { offerCommands } from '@/settings/offered.ts'
+import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { emptyPaneHandlers } from './handlers/empty-pane.ts'
@@ -9,20 +10,26 @@ import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
 import { spaceHandlers } from './handlers/spaces.ts'
 import { tabHandlers } from './handlers/tabs.ts'
+import { terminalHandlers } from './handlers/terminals.ts'
 import type { ShortcutHandlers } from './handlers/types.ts'
+import { windowHandlers } from './handlers/window.ts'
 import {
   conflictsWithShellCtrlKeys,
   findShortcutActionsForEvent,
   loadKeyboardLayoutMap,
 } from './key-events.ts'
-import { keyboardFocusPulse } from './registries.ts'
-import { resolveShortcutScopes } from './scope-resolution.ts'
+import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
+import { isCapturingShortcut, keyboardFocusPulse, paneExtraShortcutScopes } from './registries.ts'
+import { isPageLevelTarget, resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
+import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 
 /** A feature adds its group. */
 const GROUPS = [
   globalHandlers,
+  windowHandlers,
   paneHandlers,
+  terminalHandlers,
   tabHandlers,
   explorerHandlers,
   environmentHandlers,
@@ -30,39 +37,41 @@ const GROUPS = [
   emptyPaneHandlers,
 ]
 
-/** The commands that lead to another pane. */
-const NAVIGATION =
-  /^(focusPane|switchStackTab|goTo|cycleRecent|navigate(Back|Forward)|(next|previous)WorkspaceTab)/
-
-let handlers: ShortcutHandlers | undefined
-const getHandlers = () => (handlers ??= Object.assign({}, ...GROUPS.map(group => group(useVelmora()))))
-
-/** True while the editor of shortcuts listens for keys itself. */
-export const isCapturingShortcut = ref(false)
-
-/** Whether a command exists here that a person could call. */
-export function hasShortcutHandler(id: string): boolean {
-  return Object.hasOwn(getHandlers(), id)
+let made: { handlers: ShortcutHandlers; target: ShortcutTarget } | undefined
+function getDispatcher(): NonNullable<typeof made> {
+  if (!made) {
+    const store = useVelmora()
+    const target = createShortcutTarget(store)
+    made = { target, handlers: Object.assign({}, ...GROUPS.map(group => group(store, target))) }
+  }
+  return made
 }
+
+/** Does what a command says, whatever its key and wherever the person is; false when there was nothing to do. */
 export function dispatchShortcutAction(id: string): boolean {
-  return getHandlers()[id]?.() ?? false
+  return getDispatcher().handlers[id]?.() ?? false
 }
 
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.repeat || event.isComposing) return false
-  const { state, activePaneId } = useVelmora()
-  const before = activePaneId.value
+  const { settings } = useVelmora().state
+  const { getActivePaneId } = getDispatcher().target
+  const before = getActivePaneId()
   const bindings = useShortcutBindings().value
-  const scopes = resolveShortcutScopes(event.target, { treatAsNonEditable: inTerminal })
-  const gating = getShortcutFeatureGates(state.settings)
-  for (const id of findShortcutActionsForEvent(event, bindings, scopes, gating)) {
-    const isForShell = inTerminal && state.settings.terminalShellCtrlKeys
+  const scopes = resolveShortcutScopes(event.target, {
+    treatAsNonEditable: inTerminal,
+    extraScopes: isPageLevelTarget(event.target) ? (paneExtraShortcutScopes.get(before) ?? []) : [],
+  })
+  for (const id of findShortcutActionsForEvent(event, bindings, scopes, getShortcutFeatureGates(settings))) {
+    const isForShell = inTerminal && settings.terminalShellCtrlKeys
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
+    // Its own component hears the key after us, and nothing further out may take it away.
+    if (isLocallyHandledShortcut(id)) return false
     if (!dispatchShortcutAction(id)) continue
     event.preventDefault()
-    const paneId = activePaneId.value
-    if (paneId && paneId !== before && NAVIGATION.test(id)) keyboardFocusPulse.value = { paneId }
+    const paneId = getActivePaneId()
+    if (paneId && paneId !== before && isFocusPulseShortcut(id)) keyboardFocusPulse.value = { paneId }
     return true
   }
   return false
@@ -71,6 +80,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
 /** Listens for the whole page. Terminals hand over their keys themselves, before their program gets them. */
 export function useShortcutDispatcher(): void {
   loadKeyboardLayoutMap()
+  offerCommands(Object.keys(getDispatcher().handlers))
   useEventListener(
     window,
     'keydown',
@@ -80,8 +90,11 @@ export function useShortcutDispatcher(): void {
     },
     { capture: true },
   )
-  useEventListener(window, 'mouseup', event => {
-    const id = { 3: 'navigateBack', 4: 'navigateForward' }[event.button]
-    if (id && dispatchShortcutAction(id)) event.preventDefault()
+  useEventListener(window, 'mouseup', event => handleNavigationMouseButton(event, dispatchShortcutAction), {
+    capture: true,
+  })
+  useEventListener(window, 'wheel', createAltWheelNavigation(dispatchShortcutAction), {
+    capture: true,
+    passive: false,
   })
 }

@@ -33,17 +33,24 @@ const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
 const NO_KEYS = new Set(['Dead', 'Unidentified', 'Process'])
 const MODIFIER_KEYS = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
-interface KeyboardInterface {
+/** Keys that are called the same wherever they lie. */
+const NAMED_CODE =
+  /^(Enter|Escape|Tab|Space|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right)|F\d{1,2})$/
+
+interface KeyboardInterface extends Partial<EventTarget> {
   getLayoutMap?: () => Promise<ReadonlyMap<string, string>>
 }
 const layoutMap = ref<ReadonlyMap<string, string> | null>(null)
 /** Which letter each key types, for keys that type something else with the modifiers held. */
 export function loadKeyboardLayoutMap(): void {
   const keyboard = (navigator as { keyboard?: KeyboardInterface }).keyboard
-  keyboard?.getLayoutMap?.().then(
-    map => (layoutMap.value = map),
-    () => {},
-  )
+  const load = () =>
+    keyboard?.getLayoutMap?.().then(
+      map => (layoutMap.value = map),
+      () => {},
+    )
+  void load()
+  keyboard?.addEventListener?.('layoutchange', () => void load())
 }
 
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
@@ -70,6 +77,7 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
   const symbol = typedSymbol(event, platform)
   const punctuation = PUNCTUATION[code]
   if (symbol) return shiftKey && punctuation?.[1] === symbol ? punctuation[0] : symbol
+  if (NAMED_CODE.test(code)) return code
   const mapped = normalizeShortcutKeyName(layoutMap.value?.get(code) ?? '')
   if (mapped && /^[!-~]$/.test(mapped)) return mapped
   if (/^Key[A-Z]$/.test(code)) return code.slice(3)

@@ -1,5 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import type { ExplorerRowVerb } from '@/model/explorer/row-verbs.ts'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 
 export interface KeyedRegistry<T> {
   /** Until the surrounding component ends. A newer one under the same key goes first. */
@@ -31,38 +33,35 @@ export interface TerminalPaneHandle {
   scrollToBottom: () => boolean
   selectAll: () => boolean
   openLinks: () => boolean
-  openSearch: () => boolean
   copySelection: () => boolean
   paste: () => boolean
-  findNext: () => boolean
-  findPrevious: () => boolean
-  toggleCaseSensitive: () => boolean
-  toggleWholeWord: () => boolean
 }
 export const terminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
+/** Scopes that a pane lends to keys pressed with the keyboard nowhere, while it is the active one. */
+export const paneExtraShortcutScopes = createKeyedRegistry<readonly ShortcutScopeName[]>()
+
+/** True while the editor of shortcuts listens for keys itself. */
+export const isCapturingShortcut = ref(false)
+
 /** The pane to which a key has just led, so that it can show itself; another object every time. */
 export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
+
+/** Asked for by the full-screen command while no pane is in full screen. */
+export const windowFullscreenRequested = ref(false)
 
 /** Counts up to ask the tab strip to let the active tab's name be edited. */
 export const tabRenameRequest = ref(0)
 
-export type ExplorerRowVerb =
-  | 'stop'
-  | 'rename'
-  | 'openInNewTab'
-  | 'openTerminal'
-  | 'togglePinned'
-  | 'moveProjectUp'
-  | 'moveProjectDown'
-  | 'delete'
 export interface ExplorerTree {
   focus: () => void
   /** Opens what the row of the focused pane lies in, and goes to it. */
   revealActive: () => void
   /** Does this with the row that has the keyboard. */
   actOnRow: (verb: ExplorerRowVerb) => boolean
+  /** Of the row that has the keyboard. */
+  focusedProjectId: () => string | null
   /** Reads anew what the panel lists; absent where nothing needs it. */
   refresh?: () => unknown
   /** Opens or closes all rows; none when there is nothing to open. */

@@ -1,12 +1,17 @@
 import { type ShortcutScope, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
+import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 
 const IMPLICIT = ['pane', 'paneNavigation', 'workspace', 'global'] as const
 const scopes: Readonly<Record<string, ShortcutScope | undefined>> = shortcutScopes
 const EDITABLE = 'input, textarea, select, [contenteditable="true"], [role="textbox"]'
 
-/** Whether a dialog covers the workspace, whose commands must then rest. */
-export function areShortcutsBlockedByModal(): boolean {
-  return document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
+/** Whether a person types there, so that plain keys are text. */
+export function isEditableElement(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(EDITABLE) !== null
+}
+/** Whether the keyboard is nowhere, so that an event belongs to the page as a whole. */
+export function isPageLevelTarget(target: EventTarget | null): boolean {
+  return !(target instanceof Element) || target === document.body || target === document.documentElement
 }
 
 function isDialogBoundary(element: Element): boolean {
@@ -45,7 +50,7 @@ export function resolveShortcutScopes(target: EventTarget | null, options: Resol
   // With the keyboard nowhere, as after a dialog whose opener has gone, the pane that is marked as active has it.
   const isNowhere = target === document.body
   const hasPane = !isCut && (inPane || isNowhere || candidates.some(name => scopes[name]!.inPane))
-  const isEditable = !treatAsNonEditable && target.closest(EDITABLE) !== null
+  const isEditable = !treatAsNonEditable && isEditableElement(target)
 
   const isAllowed = (name: string) => {
     const scope = scopes[name]!

@@ -1,9 +1,7 @@
-import { onScopeDispose, ref, watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
+import { windowFullscreenRequested } from '@/commands/shortcuts/registries.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
-
-/** Asked for by the full-screen command while no pane is in full screen. */
-export const windowFullscreenRequested = ref(false)
 
 /** A pane in full screen takes the whole screen; the window leaves full screen only if it was put there by us. */
 export function usePaneFullscreenWindowSync(state: Pick<AppState, 'fullscreenPane'>): void {

@@ -1,4 +1,5 @@
 import { conflictsWithShellCtrlKeys } from '@/commands/shortcuts/key-events.ts'
+import { isOffered } from '@/settings/offered.ts'
 import {
   getShortcutPlatform,
   normalizeShortcutBindingForPlatform,
@@ -36,7 +37,8 @@ export function listShellCtrlKeyConflicts(
   const byKey = new Map<string, ShellKeyConflict>()
   for (const command of shortcutCommands) {
     const own = bindings[command.id]
-    if (!own || !conflictsWithShellCtrlKeys(command.id, own, platform)) continue
+    if (!own || !isOffered('command', command.id) || !conflictsWithShellCtrlKeys(command.id, own, platform))
+      continue
     const binding = normalizeShortcutBindingForPlatform(own, platform) ?? own
     const key = parseShortcutBinding(binding)?.key ?? ''
     const conflict = byKey.get(binding) ?? { binding, shell: SHELL_MEANINGS[key] ?? null, actions: [] }

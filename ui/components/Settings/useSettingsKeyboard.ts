@@ -1,41 +1,35 @@
 import { useEventListener } from '@vueuse/core'
-import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
-import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { isCapturingShortcut } from '@/commands/shortcuts/dispatcher.ts'
+import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 
-type SettingsCommand =
-  | 'undoSettings'
-  | 'redoSettings'
-  | 'redoSettingsAlt'
-  | 'nextSettingsSection'
-  | 'previousSettingsSection'
-  | 'focusSettingsSearch'
-/** Works while a text field has the focus, which keeps its own undo. */
-const ANYWHERE: readonly string[] = ['nextSettingsSection', 'previousSettingsSection']
-const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
+interface SettingsCommands {
+  undoSettings: () => boolean
+  redoSettings: () => boolean
+  redoSettingsAlt: () => boolean
+  nextSettingsSection: () => boolean
+  previousSettingsSection: () => boolean
+  focusSettingsSearch: () => boolean
+}
 
 /** The settings' own keys. Each command answers whether there was anything to do. */
 export function useSettingsKeyboard(
   active: () => boolean,
   surface: () => HTMLElement | null,
-  commands: Record<SettingsCommand, () => boolean>,
+  { nextSettingsSection, previousSettingsSection, ...others }: SettingsCommands,
 ): void {
-  const bindings = useShortcutBindings()
+  const stepSections = useLocalShortcuts('settingsModal', { nextSettingsSection, previousSettingsSection })
+  const doOthers = useLocalShortcuts('settingsModal', others)
+  // The keyboard may be nowhere, as after a press of a button that is disabled now.
   useEventListener(
     window,
     'keydown',
     event => {
-      if (!active() || event.defaultPrevented || event.isComposing || event.repeat) return
-      if (isCapturingShortcut.value) return
-      const target = event.target instanceof Element ? event.target : null
-      const isInside = !target || target === document.body || surface()?.contains(target)
-      if (!isInside) return
-      const [id] = findShortcutActionsForEvent(event, bindings.value, ['settingsModal'])
-      if (!id || !Object.hasOwn(commands, id)) return
-      if (!ANYWHERE.includes(id) && target?.closest(EDITABLE)) return
-      if (!commands[id as SettingsCommand]()) return
-      event.preventDefault()
-      event.stopPropagation()
+      const { target } = event
+      const isInside = isPageLevelTarget(target) || surface()?.contains(target as Element)
+      if (!active() || !isInside) return
+      stepSections(event)
+      // A text field keeps its own undo.
+      if (!isEditableElement(target)) doOthers(event)
     },
     { capture: true },
   )

@@ -1,5 +1,4 @@
 import { computed, nextTick, reactive, ref, useId, watch } from 'vue'
-import { isOfferedSetting } from '@/commands/offered-settings.ts'
 import {
   EMPTY_SEARCH_RESULT,
   groupSettingsMatches,
@@ -9,7 +8,7 @@ import {
 } from '@/settings/search/matcher.ts'
 import type { SettingsSearchEntry } from '@/settings/search/entry.ts'
 import type { SettingsTab } from '@/settings/settings-tabs.ts'
-import { modifiedSettingsEntries, settingsEntries } from '@/store/settings/settings-entries.ts'
+import { modifiedSettingsEntries, offeredSettingsEntries } from '@/store/settings/settings-entries.ts'
 
 function listAll(entries: readonly SettingsSearchEntry[]): SettingsSearchResult {
   const countByTab: Record<string, number> = {}
@@ -36,9 +35,7 @@ export function useSettingsSearch(
   const searching = computed(() => term.value !== '' || changedOnly.value)
   const result = computed(() => {
     if (!searching.value) return EMPTY_SEARCH_RESULT
-    const source = (changedOnly.value ? modifiedSettingsEntries : settingsEntries).value.filter(
-      isOfferedSetting,
-    )
+    const source = (changedOnly.value ? modifiedSettingsEntries : offeredSettingsEntries).value
     const entries = tabs().flatMap(({ value }) => source.filter(({ tab }) => tab === value))
     if (!term.value) return listAll(entries)
     const tabLabels = Object.fromEntries(tabs().map(({ label, value }) => [value, label]))

@@ -1,7 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
-import { isOfferedShortcut } from '@/commands/offered-settings.ts'
-import { isCapturingShortcut } from '@/commands/shortcuts/dispatcher.ts'
+import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { captureShortcutKeyEvent } from '@/commands/shortcuts/key-events.ts'
 import {
   listShortcutActionGroups,
@@ -78,14 +77,7 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
     { capture: true },
   )
   return {
-    groups: computed(() =>
-      listShortcutActionGroups(environment.value.gating)
-        .map(group => ({
-          ...group,
-          actions: group.actions.filter(isOfferedShortcut),
-        }))
-        .filter(({ actions }) => actions.length),
-    ),
+    groups: computed(() => listShortcutActionGroups(environment.value.gating)),
     status,
     capture,
     foundBinding,

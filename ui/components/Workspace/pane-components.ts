@@ -3,15 +3,26 @@ import { type Component, defineAsyncComponent } from 'vue'
 import EmptyPane from './EmptyPane.vue'
 import UnavailablePane from './UnavailablePane.vue'
 
-const ScriptPane = defineAsyncComponent(() => import('./ScriptPane.vue'))
+type Loader = () => Promise<{ default: Component }>
+const loadScriptPane: Loader = () => import('./ScriptPane.vue')
 
-/** What each kind of pane is drawn by; a feature adds its line. */
-const components: Partial<Record<PaneBindingKind, Component>> = {
-  script: ScriptPane,
-  shell: ScriptPane,
-  customScript: ScriptPane,
+/**
+ * What each kind of pane is drawn by, loaded when one is first shown; a feature adds its line. Kinds with the same loader
+ * keep one instance when a pane goes from one to the other.
+ */
+export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
+  script: loadScriptPane,
+  shell: loadScriptPane,
+  customScript: loadScriptPane,
 }
 
+const loaded = new Map<Loader, Component>()
+
 export function paneComponent(binding: PaneBinding | null): Component {
-  return binding ? (components[binding.kind] ?? UnavailablePane) : EmptyPane
+  if (!binding) return EmptyPane
+  const load = paneComponents[binding.kind]
+  if (!load) return UnavailablePane
+  const component = loaded.get(load) ?? defineAsyncComponent(load)
+  loaded.set(load, component)
+  return component
 }

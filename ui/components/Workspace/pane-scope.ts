@@ -1,5 +1,6 @@
 import type { LayoutLeaf, LayoutStack } from '@shared/workspace/layout-types.ts'
 import { inject, type InjectionKey, provide } from 'vue'
+import type { PaneHost } from '@/model/workspace/pane-host.ts'
 
 /** The pane that a component is in. Its fields follow the pane, also to another tab. */
 export interface PaneScope {
@@ -12,6 +13,7 @@ export interface PaneScope {
   /** Takes the keyboard. */
   readonly active: boolean
   readonly fullscreen: boolean
+  readonly host: PaneHost
 }
 const KEY: InjectionKey<PaneScope> = Symbol('velmora-pane-scope')
 

@@ -1,7 +1,15 @@
+import type { AgentsAreaState } from '../agents/state.ts'
+import type { AiAreaState } from '../ai/state.ts'
+import type { AssistantAreaState } from '../assistant/state.ts'
+import type { AutomationsAreaState } from '../automations/state.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
 import type { GitAreaState } from '../git/state.ts'
+import type { InboxAreaState } from '../inbox/state.ts'
+import type { LibraryAreaState } from '../library/state.ts'
 import type { OnboardingAreaState } from '../onboarding/state.ts'
+import type { PullRequestsAreaState } from '../pull-requests/state.ts'
 import type { SettingsAreaState } from '../settings/state.ts'
+import type { TasksAreaState } from '../tasks/state.ts'
 import type { TerminalsAreaState } from '../terminals/state.ts'
 import type { WorkspaceAreaState } from '../workspace/state.ts'
 import type { AppAreaState } from './state.ts'
@@ -15,4 +23,12 @@ export interface AppState
     SettingsAreaState,
     ExplorerAreaState,
     OnboardingAreaState,
-    GitAreaState {}
+    AiAreaState,
+    AgentsAreaState,
+    GitAreaState,
+    TasksAreaState,
+    AutomationsAreaState,
+    PullRequestsAreaState,
+    InboxAreaState,
+    AssistantAreaState,
+    LibraryAreaState {}

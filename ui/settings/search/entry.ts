@@ -1,6 +1,7 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { supportsInterfaceZoom } from '../interface-zoom.ts'
+import { isOffered } from '../offered.ts'
 import {
   cloneSettingValue,
   normalizeSettings,
@@ -40,6 +41,10 @@ export interface SettingsSearchEntry {
   /** What of its keys belongs to the row, where that is less than all. */
   read?: (settings: AppSettings) => unknown
   reset?: (settings: AppSettings, defaults: AppSettings) => Partial<AppSettings>
+}
+/** Whether a person meets the row on a page. */
+export function isOfferedSettingsEntry({ command, id, tab }: SettingsSearchEntry): boolean {
+  return isOffered('page', tab) && isOffered('setting', id) && (!command || isOffered('command', command.id))
 }
 export type SettingTracker = Required<Pick<SettingsSearchEntry, 'keys' | 'read' | 'reset'>>
 

@@ -1,3 +1,4 @@
+import { isOffered } from '../offered.ts'
 import { normalizeShortcutBindingForPlatform } from './binding-text.ts'
 import { getShortcutCommandLabel, shortcutGroupLabels } from './command-labels.ts'
 import {
@@ -28,13 +29,19 @@ function effectiveShortcutGroup({ id, group }: ShortcutCommand): GroupId {
   return globalShortcutCommandIds.includes(id) ? 'app' : group
 }
 
-export function listShortcutActionGroups(gating: ShortcutFeatureGating): ShortcutActionGroup[] {
+export function listShortcutActionGroups(
+  gating: ShortcutFeatureGating,
+  isListed = (id: string) => isOffered('command', id),
+): ShortcutActionGroup[] {
   return (Object.keys(shortcutGroupLabels) as GroupId[])
     .map(id => ({
       id,
       label: shortcutGroupLabels[id],
       actions: shortcutCommands.filter(
-        command => effectiveShortcutGroup(command) === id && isShortcutFeatureEnabled(command.id, gating),
+        command =>
+          effectiveShortcutGroup(command) === id &&
+          isShortcutFeatureEnabled(command.id, gating) &&
+          isListed(command.id),
       ),
     }))
     .filter(({ actions }) => actions.length > 0)

@@ -19,6 +19,100 @@ export interface ShortcutCommand {
 }
 export const shortcutCommands = table as readonly ShortcutCommand[]
 
+export const shortcutCommandIds: readonly string[] = shortcutCommands.map(({ id }) => id)
+const commandsById = new Map(shortcutCommands.map(command => [command.id, command]))
+export function getShortcutScope(id: string): ShortcutScopeName | null {
+  return commandsById.get(id)?.scope ?? null
+}
+
+/** Their own component hears the keys of all commands in these scopes. */
+const LOCAL_SCOPES: readonly ShortcutScopeName[] = [
+  'inbox',
+  'settingsModal',
+  'glance',
+  'quickAiPrompt',
+  'aiPendingInput',
+  'gitCommitMessage',
+  'gitMergeMessage',
+  'pullRequestComposer',
+  'pullRequestDialog',
+  'taskBoard',
+  'taskComposer',
+  'taskDraft',
+  'taskPane',
+  'terminalPrompt',
+]
+const LOCAL_COMMANDS: readonly string[] = [
+  'undoAutomationGraph',
+  'redoAutomationGraph',
+  'redoAutomationGraphAlt',
+  'deleteAutomationNode',
+  'deleteAutomationNodeAlt',
+  'openAutomationAddNodePalette',
+  'modifyAutomationGraphWithAi',
+  'sendAiPrompt',
+  'newAiThreadInActivePane',
+  'stopAiGeneration',
+  'steerAiGeneration',
+  'steerNowAiGeneration',
+  'cycleAiPermissionMode',
+  'openAiAttachmentPicker',
+  'captureAiPromptScreenshot',
+  'openAiModelPicker',
+  'openAiSessionSettings',
+]
+/**
+ * Commands whose key the component that has the keyboard hears itself, so that everybody else leaves it alone. The keys of
+ * an empty pane, and those that copy and paste in a terminal, go the common way.
+ */
+export const locallyHandledShortcutIds: ReadonlySet<string> = new Set(
+  shortcutCommands
+    .filter(({ id, scope }) => LOCAL_SCOPES.includes(scope) || LOCAL_COMMANDS.includes(id))
+    .map(({ id }) => id),
+)
+export function isLocallyHandledShortcut(id: string): boolean {
+  return locallyHandledShortcutIds.has(id)
+}
+
+const NUMBERS = [1, 2, 3, 4, 5, 6, 7, 8]
+export const goToSpaceShortcutIds: readonly string[] = NUMBERS.map(n => `goToSpace${n}`)
+export const spaceShortcutIds: readonly string[] = [
+  ...goToSpaceShortcutIds,
+  'goToLastSpace',
+  'goToAllSpace',
+  'cycleRecentSpacesForward',
+  'cycleRecentSpacesBackward',
+]
+/** The command that goes to a space, if there is one for its place on the rail. */
+export function getGoToSpaceShortcutId(id: string | null, ids: readonly string[]): string | null {
+  if (id === null) return 'goToAllSpace'
+  const at = ids.indexOf(id)
+  return goToSpaceShortcutIds[at] ?? (at >= 0 && at === ids.length - 1 ? 'goToLastSpace' : null)
+}
+
+/** The commands that lead to another pane, which then shows itself for a moment. */
+const FOCUS_PULSE_SHORTCUTS: ReadonlySet<string> = new Set([
+  ...spaceShortcutIds,
+  ...['Left', 'Right', 'Up', 'Down'].map(direction => `focusPane${direction}`),
+  'switchStackTabLeft',
+  'switchStackTabRight',
+  'nextAiThreadTab',
+  'previousAiThreadTab',
+  'pullRequestNextTab',
+  'pullRequestPreviousTab',
+  'cycleRecentTabsForward',
+  'cycleRecentTabsBackward',
+  'navigateBack',
+  'navigateForward',
+  ...NUMBERS.map(n => `goToWorkspaceTab${n}`),
+  'goToLastWorkspaceTab',
+  'nextWorkspaceTab',
+  'previousWorkspaceTab',
+])
+export function isFocusPulseShortcut(id: string): boolean {
+  return FOCUS_PULSE_SHORTCUTS.has(id)
+}
+
 export type ShortcutBindings = Record<string, string | null>
 
 const mapCommands = <T>(valueOf: (command: ShortcutCommand) => T): Record<string, T> =>

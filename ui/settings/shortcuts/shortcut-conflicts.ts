@@ -1,3 +1,4 @@
+import { isOffered } from '../offered.ts'
 import {
   getShortcutPlatform,
   normalizeShortcutBindingForPlatform,
@@ -65,11 +66,14 @@ export function detectShortcutConflicts(
   return report
 }
 
+/** Between the commands that a person meets here. */
 export function findSettingsShortcutConflicts(
   keyboardShortcuts: unknown,
   { profile, systemManagedGlobalShortcuts, gating }: ShortcutEnvironment,
 ): ShortcutConflictReport {
   const bindings = resolveEffectiveShortcutBindings(keyboardShortcuts, profile)
   if (systemManagedGlobalShortcuts) for (const id of globalShortcutCommandIds) bindings[id] = null
+  // Nobody could free a key of a command that isn't listed.
+  for (const id of Object.keys(bindings)) if (!isOffered('command', id)) bindings[id] = null
   return detectShortcutConflicts(bindings, { gating, profile })
 }

@@ -7,7 +7,7 @@ import {
 import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { defaultAppData } from '@/model/workspace/state.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
-import type { Velmora } from './store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 type Answer = (payload: never) => unknown
 type Listener<T> = (payload: T) => void

@@ -1,8 +1,8 @@
 import type { AppLink } from '@shared/app-links.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { findTab } from '@/model/workspace/tab-lookup.ts'
-import type { Velmora } from './store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 /** The tab of the project that was used last, or else a terminal in its folder. */
 async function openProject(store: Velmora, projectId: string): Promise<void> {

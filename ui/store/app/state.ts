@@ -1,14 +1,22 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
 import { reactive } from 'vue'
+import { defaultAgentsAreaState } from '@/model/agents/state.ts'
+import { defaultAiAreaState } from '@/model/ai/state.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { defaultAppAreaState } from '@/model/app/state.ts'
 import { DEFAULT_PRIMARY_COLOR, primaryColorHex } from '@/model/app/theme-palettes.ts'
+import { defaultAssistantAreaState } from '@/model/assistant/state.ts'
+import { defaultAutomationsAreaState } from '@/model/automations/state.ts'
 import { defaultExplorerPaneState } from '@/model/explorer/explorer-pane.ts'
 import { defaultExplorerAreaState } from '@/model/explorer/state.ts'
 import { defaultGitAreaState } from '@/model/git/state.ts'
+import { defaultInboxAreaState } from '@/model/inbox/state.ts'
+import { defaultLibraryAreaState } from '@/model/library/state.ts'
 import { defaultOnboardingAreaState } from '@/model/onboarding/state.ts'
+import { defaultPullRequestsAreaState } from '@/model/pull-requests/state.ts'
 import { defaultSettingsAreaState } from '@/model/settings/state.ts'
+import { defaultTasksAreaState } from '@/model/tasks/state.ts'
 import { defaultTerminalsAreaState } from '@/model/terminals/state.ts'
 import { defaultWorkspaceAreaState } from '@/model/workspace/state.ts'
 import { createSettingsDefaults } from '@/settings/schema-engine.ts'
@@ -38,7 +46,15 @@ export function createAppState(): AppState {
     ),
     ...defaultExplorerAreaState(defaultExplorerPaneState()),
     ...defaultOnboardingAreaState(),
+    ...defaultAiAreaState(),
+    ...defaultAgentsAreaState(),
     ...defaultGitAreaState(),
+    ...defaultTasksAreaState(),
+    ...defaultAutomationsAreaState(),
+    ...defaultPullRequestsAreaState(),
+    ...defaultInboxAreaState(),
+    ...defaultAssistantAreaState(),
+    ...defaultLibraryAreaState(),
   }) as AppState
 }
 

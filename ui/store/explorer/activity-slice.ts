@@ -4,16 +4,16 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { type ActivityRow, buildActivityRows } from '@/model/explorer/activity-tree.ts'
+import { type ActivityGroupNode, buildActivityNodes } from '@/model/explorer/activity-tree.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
-import type { ProjectSpacesSlice } from './project-spaces-slice.ts'
+import type { SpaceTabs } from '../workspace/space-tabs.ts'
 
 export interface ActivitySlice {
   /** Of the chosen project, or of all. */
-  activityRows: ComputedRef<ActivityRow[]>
+  activityNodes: ComputedRef<ActivityGroupNode[]>
   /** Never fails: what was known stays. */
   refreshActivity: () => Promise<void>
   isUnknownActivityKey: (key: string) => boolean
@@ -34,7 +34,7 @@ export function createActivitySlice(
     getProjectForBinding,
     getProjectForCwd,
   }: Pick<WorkspaceSelectors, 'getFirstOpenScriptPane' | 'getProjectForBinding' | 'getProjectForCwd'>,
-  { activeSpace }: Pick<ProjectSpacesSlice, 'activeSpace'>,
+  { activeSpace }: Pick<SpaceTabs, 'activeSpace'>,
 ): ActivitySlice {
   let refreshing: Promise<void> | null = null
   let isOutdated = false
@@ -71,12 +71,11 @@ export function createActivitySlice(
 
   return {
     refreshActivity,
-    activityRows: computed(() =>
-      buildActivityRows({
+    activityNodes: computed(() =>
+      buildActivityNodes({
         items: state.activity.items.filter(
           ({ key }) => !activeSpace.value || projects.value.get(key)?.id === activeSpace.value,
         ),
-        closedIds: state.explorer.expandedItemIds,
         labelOf: ({ binding, label }) =>
           binding?.kind === 'shell' ? applyShellLabel(binding, state.explorer.shellLabels).label : label,
         statusOf: ({ key, displayStatus }) =>

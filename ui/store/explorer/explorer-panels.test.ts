@@ -2,7 +2,7 @@ import type { ExplorerTreeId, ExplorerTreeLayout } from '@shared/explorer-trees.
 import { beforeEach, expect, test } from 'vitest'
 import { effectScope, nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
-import type { Velmora } from '../app/store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 let backend: FakeBackend
 let store: Velmora

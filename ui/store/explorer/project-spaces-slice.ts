@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder, toggleListMember } from '@/model/app/lists.ts'
 import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
 
-export interface ProjectSpacesSlice extends Pick<WorkspaceSlice, 'activeSpace'> {
+export interface ProjectSpacesSlice {
   /** The projects on the rail, in the order of the explorer. */
   spaceProjects: ComputedRef<Project[]>
   hiddenSpaceProjects: ComputedRef<Project[]>
@@ -15,7 +15,7 @@ export interface ProjectSpacesSlice extends Pick<WorkspaceSlice, 'activeSpace'> 
 
 export function createProjectSpacesSlice(
   state: AppState,
-  { activeSpace, setActiveSpace }: Pick<WorkspaceSlice, 'activeSpace' | 'setActiveSpace'>,
+  { setActiveSpace }: Pick<WorkspaceSlice, 'setActiveSpace'>,
 ): ProjectSpacesSlice {
   const ordered = computed(() => {
     const projects = new Map(state.data.projects.map(project => [project.id, project]))
@@ -23,7 +23,6 @@ export function createProjectSpacesSlice(
   })
   const isHidden = ({ id }: Project) => state.projectSpaces.hidden.includes(id)
   return {
-    activeSpace,
     spaceProjects: computed(() => ordered.value.filter(project => !isHidden(project))),
     hiddenSpaceProjects: computed(() => ordered.value.filter(isHidden)),
     openSpace(projectId) {

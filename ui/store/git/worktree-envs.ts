@@ -5,7 +5,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
-import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
+import type { Velmora } from '../store-slices.ts'
 
 export interface WorktreeEnvsSlice {
   /** Reads a project's worktrees and where its own checkout stands. */
@@ -31,7 +31,7 @@ const UNVERIFIED: ConfirmationOptions = {
 
 export function createWorktreeEnvsSlice(
   state: AppState,
-  { getProjectById, getProjectEnvs, leaveRemovedEnvs }: WorkspaceSlice,
+  store: Pick<Velmora, 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'>,
 ): WorktreeEnvsSlice {
   const { git } = state
   const fail = (error: unknown) => recordError(state, 'git', error)
@@ -40,9 +40,9 @@ export function createWorktreeEnvsSlice(
   const changes = new Map<string, number>()
 
   function publish(projectId: string, worktrees: GitLinkedWorktree[]): void {
-    const former = getProjectEnvs(projectId)
+    const former = store.getProjectEnvs(projectId)
     git.linkedWorktrees[projectId] = worktrees
-    leaveRemovedEnvs(projectId, former)
+    store.leaveRemovedEnvs(projectId, former)
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
     changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
@@ -58,14 +58,14 @@ export function createWorktreeEnvsSlice(
   }
 
   async function read(projectId: string): Promise<void> {
-    const cwd = getProjectById(projectId)?.path
+    const cwd = store.getProjectById(projectId)?.path
     if (!cwd || state.missingProjectIds.includes(projectId)) return
     const isCurrent = createStaleResultGuard(state)
     const before = changes.get(projectId)
     try {
       const checkout = await invokeBackend('get_git_status', { cwd })
       const worktrees = checkout && (await invokeBackend('list_git_worktrees', { cwd }))
-      if (!isCurrent() || changes.get(projectId) !== before || !getProjectById(projectId)) return
+      if (!isCurrent() || changes.get(projectId) !== before || !store.getProjectById(projectId)) return
       git.checkouts[projectId] = checkout
       // A read that failed must not look as if every worktree had been removed.
       if (worktrees) publish(projectId, worktrees)
@@ -96,7 +96,7 @@ export function createWorktreeEnvsSlice(
       for (const projectId of used) await refreshProjectEnvs(projectId)
     },
     async createEnvWorktree(projectId, name) {
-      const cwd = getProjectById(projectId)?.path
+      const cwd = store.getProjectById(projectId)?.path
       if (!cwd) return null
       try {
         const worktree = await invokeBackend('create_git_worktree', {
@@ -113,7 +113,7 @@ export function createWorktreeEnvsSlice(
       }
     },
     async renameEnvWorktree(projectId, worktreePath, name) {
-      const projectCwd = getProjectById(projectId)?.path
+      const projectCwd = store.getProjectById(projectId)?.path
       if (!projectCwd) return false
       try {
         const request = { projectCwd, worktreePath, name, onlyIfUnnamed: false }
@@ -126,7 +126,7 @@ export function createWorktreeEnvsSlice(
       }
     },
     async deleteGitWorktree(projectId, worktreePath) {
-      const projectCwd = getProjectById(projectId)?.path
+      const projectCwd = store.getProjectById(projectId)?.path
       if (!projectCwd) return false
       const request = { projectCwd, worktreePath }
       const envId = worktreeEnvId(worktreePath)

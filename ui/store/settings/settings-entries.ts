@@ -3,6 +3,7 @@ import { computed } from 'vue'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import {
   createSettingsSearchContext,
+  isOfferedSettingsEntry,
   listResettableSettingsEntries,
   resetSettingsEntries,
   type SettingsSearchEntry,
@@ -21,9 +22,11 @@ export const settingsEntries = computed(() =>
 export const settingsEntriesById = computed(
   () => new Map(settingsEntries.value.map(entry => [entry.id, entry])),
 )
+/** Those that a person meets on a page. */
+export const offeredSettingsEntries = computed(() => settingsEntries.value.filter(isOfferedSettingsEntry))
 /** Everything that is not as it came, and may be changed here. */
 export const modifiedSettingsEntries = computed(() =>
-  listResettableSettingsEntries(settingsEntries.value, state.settingsDraft, isRemoteControlClient()),
+  listResettableSettingsEntries(offeredSettingsEntries.value, state.settingsDraft, isRemoteControlClient()),
 )
 export const modifiedSettingsCountByTab = computed(() => {
   const counts: Record<string, number> = {}

@@ -4,6 +4,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
+import { offerCommands } from '@/settings/offered.ts'
 import { buildSettingsUndoPatch, cloneSettings, normalizeAppSettings } from '@/settings/settings-snapshots.ts'
 import { createAppState } from '../app/state.ts'
 import { createSettingsSlice } from './settings-slice.ts'
@@ -89,6 +90,7 @@ test('what is edited while a save runs survives its answer', async () => {
 })
 
 test('an invalid or clashing draft is held back, and all of it is saved once it is mended', async () => {
+  offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
   const { slice, draft } = open()
   draft().statusColors.idle = 'no colour'
   draft().tabRailCollapsed = true
@@ -99,7 +101,8 @@ test('an invalid or clashing draft is held back, and all of it is saved once it 
   await wait(1000)
   expect(slice.settingsSaveStatus.value).toBe('blocked')
   expect(requests).toHaveLength(0)
-  draft().keyboardShortcuts = {}
+  // The key of a command that nobody is offered is free.
+  draft().keyboardShortcuts = { renameWorkspaceTab: 'Mod+Shift+A' }
   await wait(1000)
   expect(requests.map(({ settings }) => settings.tabRailCollapsed)).toEqual([true])
 })

@@ -2,7 +2,7 @@ import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { shallowRef } from 'vue'
 
-/** What is being dragged through the workspace. */
+/** What is being dragged through the workspace; a line for each thing. */
 export type WorkspaceDrag =
   | { kind: 'tab'; tabId: string }
   /** A pane, or with the id of a stack all its panes. */
@@ -14,21 +14,52 @@ export type WorkspaceDrag =
 // Only this window's own drags count: nothing from outside can name a command to run.
 export const workspaceDrag = shallowRef<WorkspaceDrag | null>(null)
 
-export function startWorkspaceDrag(event: DragEvent, drag: WorkspaceDrag): void {
-  if (!event.dataTransfer) return
-  event.dataTransfer.effectAllowed = drag.kind === 'binding' ? 'copy' : 'move'
-  // Without data some systems don't begin a drag.
-  event.dataTransfer.setData('application/x-velmora-drag', drag.kind)
-  // The page may change with the drag, which must not end it in the same breath.
-  setTimeout(() => (workspaceDrag.value = drag))
-  const end = () => {
-    workspaceDrag.value = null
-    window.removeEventListener('dragend', end, true)
-  }
-  window.addEventListener('dragend', end, true)
+let source: Element | null = null
+/** Whether the drag began within the element. */
+export function isDraggedFrom(element: Element): boolean {
+  return element.contains(source)
 }
 
-const HEADER_PX = 36
+/** While something is dragged the page gets neither of the last two: then the end went by unseen, its source having gone. */
+const ENDS = ['dragend', 'drop', 'pointerdown', 'pointermove'] as const
+let end = (): void => {}
+
+/** Without an event for what a list of its own drags. */
+export function startWorkspaceDrag(
+  event: DragEvent | null,
+  drag: WorkspaceDrag,
+  from = event?.target as Element | null,
+): void {
+  if (event) {
+    if (!event.dataTransfer) return
+    event.dataTransfer.effectAllowed = drag.kind === 'binding' ? 'copy' : 'move'
+    // Without data some systems don't begin a drag.
+    event.dataTransfer.setData('application/x-velmora-drag', drag.kind)
+  }
+  end()
+  source = from
+  const remove = () => ENDS.forEach(name => window.removeEventListener(name, handleEnd, true))
+  // The page may change with the drag, which must not end it in the same breath.
+  const begin = setTimeout(() => {
+    workspaceDrag.value = drag
+    for (const name of ENDS) window.addEventListener(name, handleEnd, true)
+  })
+  window.addEventListener('dragend', handleEnd, true)
+  end = () => {
+    clearTimeout(begin)
+    remove()
+    workspaceDrag.value = null
+    source = null
+    end = () => {}
+  }
+  // Who takes the drop still asks what it is.
+  function handleEnd({ type }: Event): void {
+    if (type === 'drop') setTimeout(end)
+    else end()
+  }
+}
+
+export const PANE_HEADER_PX = 36
 
 /** What a pane can be dropped on: an empty place, a pane, or the content under the tabs of a stack. */
 export type DropPlace = 'empty' | 'pane' | 'stack'
@@ -40,7 +71,7 @@ export function dropZoneAt(
   place: DropPlace,
 ): DropZone {
   if (place === 'empty') return 'center'
-  if (place === 'pane' && clientY - target.top < HEADER_PX) return 'header'
+  if (place === 'pane' && clientY - target.top < PANE_HEADER_PX) return 'header'
   const x = (clientX - target.left) / target.width
   const y = (clientY - target.top) / target.height
   const sides: [DropZone, number][] = [

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
-import type { Velmora } from '../app/store-slices.ts'
+import type { Velmora } from '../store-slices.ts'
 
 const [SHOP, BLOG] = ['id:/shop', 'id:/blog']
 let store: Velmora

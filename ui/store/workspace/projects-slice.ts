@@ -13,14 +13,10 @@ import { normalizeAppSettings, settingsEqual } from '@/settings/settings-snapsho
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
-import type { UiStateSlice } from '../app/ui-state-slice.ts'
-import type { ProjectSettingsPanelsSlice } from '../settings/project-settings-panels-slice.ts'
-import type { SettingsSlice } from '../settings/settings-slice.ts'
+import type { Velmora } from '../store-slices.ts'
 import { applyAppData, changeAppData } from './app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
 import { findRuns, stopRuns } from './project-scripts-slice.ts'
-import type { ProjectSetupSlice } from './project-setup.ts'
-import type { WorkspaceSlice } from './workspace-slice.ts'
 
 export type AddProjectResult =
   | { kind: 'cancelled' }
@@ -47,11 +43,16 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
-type Others = Pick<WorkspaceSlice, 'syncDashboardTabs' | 'pruneProjectSpaces'> &
-  UiStateSlice &
-  SettingsSlice &
-  ProjectSettingsPanelsSlice &
-  ProjectSetupSlice
+type Others = Pick<
+  Velmora,
+  | 'applyCommittedSettings'
+  | 'closeProjectPanelsOf'
+  | 'followProject'
+  | 'pruneProjectSpaces'
+  | 'queueProjectSetupPrompt'
+  | 'restorePersistedState'
+  | 'syncDashboardTabs'
+>
 
 export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
   const folders = createFolderWatch(state)
@@ -79,7 +80,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     if (!isCurrent()) return false
     state.settingsHydrated = true
     state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
-    followAppData(state.explorer, state.data)
+    followAppData(state, state.data)
     void folders.check()
     const dashboards = repairDashboardLayouts(state.data.dashboards, state.tabs)
     if (dashboards) await change(invokeBackend('save_dashboards', { dashboards }))
@@ -149,6 +150,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         onRegistered?.(projectId)
         if (existed) return { kind: 'existing', projectId }
         await scan(projectId)
+        await others.followProject({ kind: 'added', projectId })
         if (state.addProject.host !== 'setup') await others.queueProjectSetupPrompt(projectId, 'folder')
         return { kind: 'added', projectId }
       } catch (error) {
@@ -164,6 +166,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         try {
           const { projectId } = await register(path)
           await scan(projectId)
+          await others.followProject({ kind: 'added', projectId })
           added.push(projectId)
         } catch (error) {
           failed.push({ path, message: toErrorMessage(error) })
@@ -174,6 +177,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     async scanProject(projectId) {
       try {
         await scan(projectId)
+        await others.followProject({ kind: 'scanned', projectId })
         return true
       } catch (error) {
         recordError(state, 'projects', error)
@@ -188,6 +192,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         others.closeProjectPanelsOf(projectId)
         dropUnresolvedPanes(projectId)
         others.pruneProjectSpaces()
+        if (project) await others.followProject({ kind: 'removed', projectId, project })
       } catch (error) {
         recordError(state, 'projects', error)
       }
@@ -200,6 +205,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         if (!chosen) return { ok: false, cancelled: true }
         await change(invokeBackend('relocate_project', { projectId, path: chosen }))
         state.missingProjectIds = state.missingProjectIds.filter(id => id !== projectId)
+        await others.followProject({ kind: 'relocated', projectId })
         return { ok: true, path: findProject(projectId)?.path ?? chosen }
       } catch (error) {
         return { ok: false, error: toErrorMessage(error) }

@@ -4,23 +4,26 @@ import {
   quickPaneTypes,
   runQuickPaneType,
 } from '@/commands/palette/pane-palette.ts'
+import { isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What fills the empty pane, or the empty tab, in which the person is. */
-export const emptyPaneHandlers: ShortcutHandlerGroup = store => {
-  const onEmpty = (act: (target: PaneTarget) => boolean) => () => {
-    const target = { tabId: store.state.activeTabId, paneId: store.activePaneId.value ?? undefined }
-    return isPaneTargetOpen(store, target) && act(target)
+export const emptyPaneHandlers: ShortcutHandlerGroup = (store, target) => {
+  const onEmpty = (act: (place: PaneTarget) => boolean) => () => {
+    const tab = target.getShortcutTargetTab()
+    if (!tab || isTransientTabId(tab.id)) return false
+    const place = { tabId: tab.id, paneId: target.getVisiblePane()?.paneId }
+    return isPaneTargetOpen(store, place) && act(place)
   }
   const quick = quickPaneTypes.map(type => [
     type.command,
-    onEmpty(target => runQuickPaneType(store, target, type)),
+    onEmpty(place => runQuickPaneType(store, place, type)),
   ])
   return {
     ...Object.fromEntries(quick),
-    openAddPanePalette: onEmpty(target => {
-      panePalette.openFor(target)
+    openAddPanePalette: onEmpty(place => {
+      panePalette.openFor(place)
       return true
     }),
   }

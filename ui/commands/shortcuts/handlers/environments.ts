@@ -1,7 +1,8 @@
 import { envsShowInSidePane } from '@shared/project-envs.ts'
+import { isGlanceTabId } from '@/model/workspace/tab-lookup.ts'
 import { handled, type ShortcutHandlerGroup } from './types.ts'
 
-export const environmentHandlers: ShortcutHandlerGroup = store => {
+export const environmentHandlers: ShortcutHandlerGroup = (store, target) => {
   const { state } = store
   return {
     toggleEnvSidePane() {
@@ -11,12 +12,12 @@ export const environmentHandlers: ShortcutHandlerGroup = store => {
     },
     /** Makes a worktree of the project in the active pane, in which the tab then works. */
     createWorktreeEnv() {
-      const tab = store.activeTab.value
-      const project = store.getProjectForBinding(store.getPaneBinding(store.activePaneId.value ?? ''))
-      if (!tab || !project) return false
+      const tab = target.getShortcutTargetTab()
+      const projectId = target.getActivePaneProjectId()
+      if (!tab || !projectId || isGlanceTabId(tab.id)) return false
       return handled(store, async () => {
-        const envId = await store.createEnvWorktree(project.id, '')
-        if (envId) store.setActiveEnv(tab.id, project.id, envId)
+        const envId = await store.createEnvWorktree(projectId, '')
+        if (envId) store.setActiveEnv(tab.id, projectId, envId)
       })()
     },
   }

@@ -1,37 +1,24 @@
-import { findStackOfPane } from '@shared/workspace/layout-tree.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { paneRenameHandles, type TerminalPaneHandle, terminalPaneHandles } from '../registries.ts'
+import { movePaneOutOfStack } from '../pane-actions.ts'
+import { paneRenameHandles, terminalPaneHandles } from '../registries.ts'
 import { handled, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the pane in which the person is. */
-export const paneHandlers: ShortcutHandlerGroup = store => {
+export const paneHandlers: ShortcutHandlerGroup = (store, target) => {
   const onPane = (act: (tabId: string, paneId: string) => unknown) => () => {
-    const paneId = store.activePaneId.value
-    const tab = store.activeTab.value
-    return !!tab && !!paneId && handled(store, () => act(tab.id, paneId))()
+    const pane = target.getWorkspacePane()
+    return !!pane && handled(store, () => act(pane.tab.id, pane.paneId))()
   }
-  const onScript = (when: 'running' | 'idle', act: (paneId: string) => Promise<void>) => () => {
-    const paneId = store.activePaneId.value
-    const binding = paneId && store.getPaneBinding(paneId)
-    if (!binding || (binding.kind !== 'script' && binding.kind !== 'customScript')) return false
-    const isRunning = store.getScriptDisplayStatus(getBindingRuntimeKey(binding, paneId)) === 'running'
-    return isRunning === (when === 'running') && handled(store, () => act(paneId))()
-  }
-  const onTerminal = (verb: keyof TerminalPaneHandle) => () =>
-    terminalPaneHandles.get(store.activePaneId.value)?.[verb]() ?? false
+  const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>
+    target.withPaneScriptAction(action, paneId => handled(store, () => act(paneId))())
   const outOfStack = (zone: 'right' | 'bottom') => () => {
-    const tab = store.activeTab.value
-    const paneId = store.activePaneId.value
-    const other = tab && paneId && findStackOfPane(tab.root, paneId)?.panes.find(({ id }) => id !== paneId)
-    if (!other) return false
-    store.movePaneOnTab(tab.id, paneId, other.id, zone)
-    return true
+    const pane = target.getWorkspacePane()
+    return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
   }
 
   return {
-    runCurrentPane: onScript('idle', store.runScript),
-    restartCurrentPane: onScript('running', store.restartScript),
-    stopCurrentPane: onScript('running', store.stopScript),
+    runCurrentPane: onScript('run', store.runScript),
+    restartCurrentPane: onScript('restart', store.restartScript),
+    stopCurrentPane: onScript('stop', store.stopScript),
     runAllInActiveTab: handled(store, store.runAllInActiveTab),
     restartAllInActiveTab: handled(store, store.restartAllInActiveTab),
     stopAllInActiveTab: handled(store, store.stopAllInActiveTab),
@@ -42,27 +29,19 @@ export const paneHandlers: ShortcutHandlerGroup = store => {
     movePaneToNewWorkspace: onPane((tabId, paneId) => store.movePaneToNewTab(tabId, paneId)),
     moveOutOfStackRight: outOfStack('right'),
     moveOutOfStackDown: outOfStack('bottom'),
-    closeCurrentPane: onPane((tabId, paneId) => store.closeTabPane(tabId, paneId)),
+    closeCurrentPane() {
+      const pane = target.getVisiblePane()
+      return !!pane && handled(store, () => store.closeTabPane(pane.tab.id, pane.paneId))()
+    },
     renameCurrentPane: () =>
-      paneRenameHandles.get(store.activePaneId.value)?.rename() || onTerminal('edit')(),
+      target.withActivePane(
+        paneId => paneRenameHandles.get(paneId)?.rename() || !!terminalPaneHandles.get(paneId)?.edit(),
+      ),
     focusPaneLeft: () => store.focusPaneInDirection('left'),
     focusPaneRight: () => store.focusPaneInDirection('right'),
     focusPaneUp: () => store.focusPaneInDirection('up'),
     focusPaneDown: () => store.focusPaneInDirection('down'),
     switchStackTabLeft: () => store.switchStackTab('left'),
     switchStackTabRight: () => store.switchStackTab('right'),
-
-    openTerminalSearch: onTerminal('openSearch'),
-    clearTerminal: onTerminal('clear'),
-    openTerminalLinks: onTerminal('openLinks'),
-    scrollTerminalToTop: onTerminal('scrollToTop'),
-    scrollTerminalToBottom: onTerminal('scrollToBottom'),
-    selectAllTerminal: onTerminal('selectAll'),
-    findNextTerminalMatch: onTerminal('findNext'),
-    findPreviousTerminalMatch: onTerminal('findPrevious'),
-    toggleTerminalSearchCase: onTerminal('toggleCaseSensitive'),
-    toggleTerminalSearchWholeWord: onTerminal('toggleWholeWord'),
-    copyTerminalSelection: onTerminal('copySelection'),
-    pasteIntoTerminal: onTerminal('paste'),
   }
 }

@@ -1,33 +1,36 @@
+import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
 import { tabRenameRequest } from '../registries.ts'
 import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './types.ts'
-
-const NUMBERED = 8
 
 export const tabHandlers: ShortcutHandlerGroup = store => {
   const { state, visibleTabs: tabs } = store
   const activeIndex = () => tabs.value.findIndex(({ id }) => id === state.activeTabId)
 
-  const goTo = (position: () => number) => () => {
-    const tab = tabs.value.at(position())
+  const goTo = (place: number) => () => {
+    const tab = tabs.value.at(place)
     if (!tab || tab.id === state.activeTabId) return false
     store.activateTab(tab.id)
     return true
   }
-  const move = (step: 1 | -1) => () => {
+  const step = (by: 1 | -1) => () => {
     const index = activeIndex()
-    const neighbour = index + step < 0 ? undefined : tabs.value[index + step]
+    return index >= 0 && goTo((index + by) % tabs.value.length)()
+  }
+  const move = (by: 1 | -1) => () => {
+    const index = activeIndex()
+    const neighbour = index < 0 || index + by < 0 ? undefined : tabs.value[index + by]
     if (!neighbour) return false
-    store.reorderTabs(state.activeTabId, neighbour.id, step > 0 ? 'after' : 'before')
+    store.reorderTabs(state.activeTabId, neighbour.id, by > 0 ? 'after' : 'before')
     return true
   }
   const numbered: ShortcutHandlers = {}
-  for (let n = 0; n < NUMBERED; n++) numbered[`goToWorkspaceTab${n + 1}`] = goTo(() => n)
+  for (let n = 0; n < 8; n++) numbered[`goToWorkspaceTab${n + 1}`] = goTo(n)
 
   return {
     ...numbered,
-    goToLastWorkspaceTab: goTo(() => -1),
-    nextWorkspaceTab: goTo(() => (activeIndex() + 1) % tabs.value.length),
-    previousWorkspaceTab: goTo(() => activeIndex() - 1),
+    goToLastWorkspaceTab: goTo(-1),
+    nextWorkspaceTab: step(1),
+    previousWorkspaceTab: step(-1),
     moveWorkspaceTabLeft: move(-1),
     moveWorkspaceTabRight: move(1),
     cycleRecentTabsForward: handled(store, () => store.cycleRecentTabs('forward')),
@@ -41,11 +44,12 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     duplicateWorkspaceTab: () =>
-      !!store.activeTab.value?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
+      !!tabs.value[activeIndex()]?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
     closeOtherWorkspaceTabs: () =>
-      tabs.value.length > 1 && handled(store, () => store.closeOtherTabs(state.activeTabId))(),
+      otherTabIds(tabs.value, state.activeTabId).length > 0 &&
+      handled(store, () => store.closeOtherTabs(state.activeTabId))(),
     closeWorkspaceTabsToRight: () =>
-      activeIndex() < tabs.value.length - 1 &&
+      tabIdsToTheRight(tabs.value, state.activeTabId).length > 0 &&
       handled(store, () => store.closeTabsToTheRight(state.activeTabId))(),
     toggleWorkspaceTabRail() {
       if (state.settings.tabStripPosition === 'top') return false

@@ -1,10 +1,11 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import type { ShortcutTarget } from '../shortcut-target.ts'
 
 /** Answers whether it acted; else the next command on the same key has its turn. */
 export type ShortcutHandler = () => boolean
 export type ShortcutHandlers = Record<string, ShortcutHandler>
-export type ShortcutHandlerGroup = (store: Velmora) => ShortcutHandlers
+export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlers
 
 /** For what always has something to do; a failure is told by the page. */
 export function handled(store: Velmora, act: () => unknown): ShortcutHandler {

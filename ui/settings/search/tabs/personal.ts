@@ -129,8 +129,9 @@ export function appearanceEntries(context: SettingsSearchContext): SettingsSearc
   ]
 }
 
+/** Also those of commands that nobody is offered, which a file of settings may name. */
 export const shortcutsEntries = ({ shortcutGating }: SettingsSearchContext): SettingsSearchEntry[] =>
-  listShortcutActionGroups(shortcutGating).flatMap(group =>
+  listShortcutActionGroups(shortcutGating, () => true).flatMap(group =>
     group.actions.map(action => ({
       id: makeSettingsFieldId('shortcuts', action.id),
       tab: 'shortcuts',

@@ -1,0 +1,76 @@
+import type { GitLogCommit } from '@shared/contract/git.ts'
+import { findCommit } from './repository.ts'
+import { runGit } from './run-git.ts'
+
+/** Begins each commit in an output that holds other things too. */
+export const COMMIT_MARK = '\x01'
+const FIELDS = ['%H', '%h', '%P', '%an', '%cI', '%D', '%s', '%B']
+export const COMMIT_FIELDS = FIELDS.length
+/** Asked for with `-z`; every field ends with a NUL. */
+export const COMMIT_FORMAT = `--format=%x01${FIELDS.join('%x00')}%x00`
+export const LOG_OPTIONS = ['-z', '--no-color', '--no-show-signature', '--decorate=full', COMMIT_FORMAT]
+
+/** A long message is told in part: hundreds of commits ride in one answer. */
+const MAX_MESSAGE = 4000
+
+export interface DescribedCommit extends GitLogCommit {
+  /** Whole names of the refs that point at it, without HEAD. */
+  refs: string[]
+}
+
+export function parseCommit(fields: readonly string[]): DescribedCommit {
+  const [sha = '', shortSha = '', parents = '', author = '', committedAt = '', names = ''] = fields
+  const [subject = '', body = ''] = fields.slice(6)
+  const head = /(^|, )HEAD\b/.test(names)
+  const refs = names
+    .split(', ')
+    .map(name => name.replace(/^(HEAD -> |tag: )/, ''))
+    .filter(name => name.startsWith('refs/'))
+  const message = body.trimEnd().slice(0, MAX_MESSAGE)
+  return {
+    sha: sha.replace(/^\s*\x01/, ''),
+    shortSha,
+    subject,
+    message,
+    messagePreview: subject,
+    messageTooltip: message,
+    author,
+    committedAt,
+    head,
+    parents: parents.split(' ').filter(Boolean),
+    tags: refs.filter(ref => ref.startsWith('refs/tags/')).map(ref => ref.slice('refs/tags/'.length)),
+    refs,
+  }
+}
+
+/** Reads a log of nothing but commits. */
+export function parseLog(output: string): DescribedCommit[] {
+  const items = output.split('\0')
+  const commits: DescribedCommit[] = []
+  // Between two commits stands one more NUL.
+  for (let i = 0; i < items.length; i++) {
+    if (!items[i]!.startsWith(COMMIT_MARK)) continue
+    commits.push(parseCommit(items.slice(i, i + COMMIT_FIELDS)))
+    i += COMMIT_FIELDS - 1
+  }
+  return commits
+}
+
+export function withoutRefs({ refs: _, ...commit }: DescribedCommit): GitLogCommit {
+  return commit
+}
+
+/** The newest commits that the given ones lead back to. */
+export async function readLog(
+  cwd: string,
+  starts: readonly string[],
+  limit: number,
+): Promise<DescribedCommit[]> {
+  if (!starts.length) return []
+  return parseLog(await runGit(cwd, ['log', ...LOG_OPTIONS, `--max-count=${limit}`, ...starts, '--']))
+}
+
+export async function readRecentCommits(cwd: string, limit: number): Promise<GitLogCommit[]> {
+  const head = await findCommit(cwd, 'HEAD')
+  return head ? (await readLog(cwd, [head], limit)).map(withoutRefs) : []
+}

@@ -1,0 +1,47 @@
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitOperation } from '@shared/contract/git.ts'
+
+const read = (...path: string[]) =>
+  readFile(join(...path), 'utf8').then(
+    text => text.trim(),
+    () => null,
+  )
+const exists = (...path: string[]) =>
+  stat(join(...path)).then(
+    () => true,
+    () => false,
+  )
+
+const shortName = (ref: string | null) => ref?.replace(/^refs\/(heads|remotes)\//, '')
+const count = (text: string | null) => (text && Number(text) ? Number(text) : undefined)
+
+/** What was begun in a checkout and waits for the person. */
+export async function readOperation(gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> {
+  for (const folder of ['rebase-merge', 'rebase-apply']) {
+    if (!(await exists(gitDir, folder))) continue
+    const [step, total] = folder === 'rebase-merge' ? ['msgnum', 'end'] : ['next', 'last']
+    const [onto, head, done, all] = await Promise.all(
+      ['onto', 'head-name', step!, total!].map(name => read(gitDir, folder, name)),
+    )
+    return {
+      kind: 'rebase',
+      conflictedPaths,
+      ...(onto && { onto: onto.slice(0, 8) }),
+      ...(head && { headName: shortName(head) }),
+      ...(count(done!) && { step: count(done!) }),
+      ...(count(all!) && { total: count(all!) }),
+    }
+  }
+  const marks = [
+    ['CHERRY_PICK_HEAD', 'cherryPick'],
+    ['REVERT_HEAD', 'revert'],
+    ['MERGE_HEAD', 'merge'],
+    ['BISECT_LOG', 'bisect'],
+  ] as const
+  for (const [mark, kind] of marks) if (await exists(gitDir, mark)) return { kind, conflictedPaths }
+  // Between two commits of a sequence neither has a mark of its own.
+  const next = await read(gitDir, 'sequencer', 'todo')
+  if (next) return { kind: next.startsWith('revert') ? 'revert' : 'cherryPick', conflictedPaths }
+  return null
+}

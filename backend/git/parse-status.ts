@@ -1,0 +1,104 @@
+import type { GitChangeKind, GitConflictStatus } from '@shared/contract/git.ts'
+
+export interface StatusEntry {
+  path: string
+  previousPath: string | null
+  stagedKind: GitChangeKind | null
+  unstagedKind: GitChangeKind | null
+  conflictStatus: GitConflictStatus | null
+  /** The contents in the last commit and in the index. */
+  headId: string
+  indexId: string
+}
+
+export interface Status {
+  /** Null before the first commit. */
+  headSha: string | null
+  branch: string | null
+  upstream: string | null
+  ahead: number
+  behind: number
+  entries: StatusEntry[]
+}
+
+const KINDS: Record<string, GitChangeKind> = {
+  A: 'added',
+  C: 'copied',
+  D: 'deleted',
+  M: 'modified',
+  R: 'renamed',
+  T: 'typeChanged',
+  U: 'unmerged',
+}
+const CONFLICTS: Record<string, GitConflictStatus> = {
+  DD: 'bothDeleted',
+  AU: 'addedByUs',
+  UD: 'deletedByThem',
+  UA: 'addedByThem',
+  DU: 'deletedByUs',
+  AA: 'bothAdded',
+  UU: 'bothModified',
+}
+
+export const changeKind = (letter: string): GitChangeKind => KINDS[letter[0]!] ?? 'modified'
+const kindOrNone = (letter: string) => (letter === '.' ? null : changeKind(letter))
+
+/** Cuts off so many fields at blanks; what is left may hold blanks itself. */
+function cutFields(line: string, count: number): string[] {
+  const fields: string[] = []
+  let start = 0
+  for (let i = 0; i < count; i++) {
+    const end = line.indexOf(' ', start)
+    fields.push(line.slice(start, end))
+    start = end + 1
+  }
+  return [...fields, line.slice(start)]
+}
+
+/** Reads `git status --porcelain=v2 -z --branch`. */
+export function parseStatus(output: string): Status {
+  const status: Status = { headSha: null, branch: null, upstream: null, ahead: 0, behind: 0, entries: [] }
+  const items = output.split('\0')
+  for (let i = 0; i < items.length; i++) {
+    const item = items[i]!
+    if (item.startsWith('# ')) readHeader(status, item)
+    else if (item.startsWith('? ')) {
+      const kinds = { stagedKind: null, unstagedKind: 'untracked', conflictStatus: null } as const
+      status.entries.push({ path: item.slice(2), previousPath: null, ...kinds, headId: '', indexId: '' })
+    } else if (item.startsWith('1 ') || item.startsWith('2 ')) {
+      const moved = item.startsWith('2 ')
+      const [, xy = '..', , , , , headId = '', indexId = '', ...rest] = cutFields(item, moved ? 9 : 8)
+      status.entries.push({
+        path: rest.at(-1)!,
+        previousPath: moved ? items[++i]! : null,
+        stagedKind: kindOrNone(xy[0]!),
+        unstagedKind: kindOrNone(xy[1]!),
+        conflictStatus: null,
+        headId,
+        indexId,
+      })
+    } else if (item.startsWith('u ')) {
+      const fields = cutFields(item, 10)
+      status.entries.push({
+        path: fields.at(-1)!,
+        previousPath: null,
+        stagedKind: null,
+        unstagedKind: 'unmerged',
+        conflictStatus: CONFLICTS[fields[1]!] ?? 'bothModified',
+        headId: fields[8]!,
+        indexId: fields[9]!,
+      })
+    }
+  }
+  return status
+}
+
+function readHeader(status: Status, line: string): void {
+  const [, name, value = ''] = cutFields(line, 2)
+  if (name === 'branch.oid') status.headSha = value === '(initial)' ? null : value
+  if (name === 'branch.head') status.branch = value === '(detached)' ? null : value
+  if (name === 'branch.upstream') status.upstream = value
+  if (name !== 'branch.ab') return
+  const [ahead = 0, behind = 0] = value.split(' ').map(count => Math.abs(Number(count)))
+  Object.assign(status, { ahead, behind })
+}

@@ -1,0 +1,95 @@
+import type { GitBranch, GitStash, GitTag } from '@shared/contract/git.ts'
+import { findRepository } from './repository.ts'
+import { runGit } from './run-git.ts'
+
+const splitLines = (output: string) => output.split('\n').filter(Boolean)
+const format = (fields: readonly string[]) => `--format=${fields.join('%00')}`
+
+const BRANCH_FIELDS = [
+  '%(refname)',
+  '%(symref)',
+  '%(HEAD)',
+  '%(upstream:short)',
+  '%(upstream:track,nobracket)',
+  '%(committerdate:iso-strict)',
+  '%(objectname:short)',
+  '%(authorname)',
+  '%(contents:subject)',
+]
+
+function parseBranch(line: string): GitBranch | null {
+  const [
+    name = '',
+    link,
+    head,
+    upstream,
+    track = '',
+    updatedAt = '',
+    shortSha = '',
+    author = '',
+    subject = '',
+  ] = line.split('\0')
+  // A remote's HEAD only points at one of the others.
+  if (link) return null
+  const kind = name.startsWith('refs/remotes/') ? 'remote' : 'local'
+  const shortName = name.replace(/^refs\/(heads|remotes)\//, '')
+  const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0)
+  return {
+    name,
+    shortName,
+    kind,
+    current: head === '*',
+    ...(kind === 'remote' && { remote: shortName.split('/')[0]! }),
+    upstream: upstream || null,
+    gone: track === 'gone',
+    ahead: count('ahead'),
+    behind: count('behind'),
+    updatedAt,
+    shortSha,
+    subject,
+    author,
+  }
+}
+
+/** Own branches first, each kind from the last changed on. */
+export async function listBranches({ cwd }: { cwd: string }): Promise<GitBranch[]> {
+  if (!(await findRepository(cwd))) return []
+  const list = (place: string) =>
+    runGit(cwd, ['for-each-ref', '--sort=-committerdate', format(BRANCH_FIELDS), place])
+  const outputs = await Promise.all([list('refs/heads'), list('refs/remotes')])
+  return outputs.flatMap(splitLines).flatMap(line => parseBranch(line) ?? [])
+}
+
+export async function listTags({ cwd }: { cwd: string }): Promise<GitTag[]> {
+  if (!(await findRepository(cwd))) return []
+  const fields = ['%(refname:strip=2)', '%(objectname)', '%(*objectname)', '%(creatordate:iso-strict)']
+  const output = await runGit(cwd, [
+    'for-each-ref',
+    '--sort=-creatordate',
+    format([...fields, '%(contents:subject)']),
+    'refs/tags',
+  ])
+  return splitLines(output).map(line => {
+    const [name = '', object = '', target = '', createdAt = '', subject = ''] = line.split('\0')
+    return { name, targetSha: target || object, annotated: target !== '', subject, createdAt }
+  })
+}
+
+export async function listStashes({ cwd }: { cwd: string }): Promise<GitStash[]> {
+  if (!(await findRepository(cwd))) return []
+  const output = await runGit(cwd, ['stash', 'list', '-z', '--format=%H%x00%h%x00%cI%x00%gs'])
+  const items = output.split('\0')
+  const stashes: GitStash[] = []
+  for (let i = 0; i + 3 < items.length; i += 4) {
+    const [id = '', shortSha = '', committedAt = '', text = ''] = items.slice(i, i + 4)
+    const [, branchName, message] = /^(?:WIP on|On) ([^:]+): ([^]*)$/.exec(text) ?? []
+    stashes.push({
+      id,
+      shortSha,
+      committedAt,
+      message: message ?? text,
+      branchName: branchName && branchName !== '(no branch)' ? branchName : null,
+    })
+  }
+  return stashes
+}

@@ -1,0 +1,51 @@
+import { existsSync } from 'node:fs'
+import { GitError, runGit } from './run-git.ts'
+
+export interface Repository {
+  /** The top folder of the checkout. */
+  root: string
+  /** Where this checkout's own state lies, such as its index. */
+  gitDir: string
+  /** Where the branches lie; all checkouts of the repository share it. */
+  commonDir: string
+}
+
+/** The checkout around a folder; null outside of one. */
+export async function findRepository(cwd: string): Promise<Repository | null> {
+  if (!existsSync(cwd)) return null
+  const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
+  try {
+    const output = await runGit(cwd, ['rev-parse', ...places])
+    const [root = cwd, gitDir = cwd, commonDir = gitDir] = output.split(/\r?\n/)
+    return { root, gitDir, commonDir }
+  } catch (error) {
+    const { reason, message } = error as GitError
+    if (reason === 'noProgram' || /not a git repository|must be run in a work tree/.test(message)) return null
+    throw error
+  }
+}
+
+export async function requireRepository(cwd: string): Promise<Repository> {
+  const repository = await findRepository(cwd)
+  if (!repository) throw new GitError(`${cwd} is not in a Git repository.`)
+  return repository
+}
+
+/**
+ * The id of the commit that a name stands for; null when there is none. Names come from saved layouts, links and
+ * agents: one that looks like an option must not become one, so only ids go into other commands.
+ */
+export async function findCommit(cwd: string, name: string): Promise<string | null> {
+  if (!name || name.includes('\0')) return null
+  const args = ['rev-parse', '--verify', '--quiet', '--end-of-options', `${name}^{commit}`]
+  return (await runGit(cwd, args, { goodCodes: [1, 128] })).trim() || null
+}
+
+export async function requireCommit(cwd: string, name: string): Promise<string> {
+  const sha = await findCommit(cwd, name)
+  if (!sha) throw new GitError(`There is no commit ${name} here.`)
+  return sha
+}
+
+/** Names exactly one path, whatever signs it holds, from the repository's root. */
+export const exactPath = (path: string) => `:(top,literal)${path}`

@@ -1,0 +1,35 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+
+/** A repository of a test, in a folder that goes with it. */
+export class TestRepository {
+  readonly folder = mkdtempSync(join(tmpdir(), 'orvo-git-'))
+  readonly cwd = join(this.folder, 'repo')
+
+  constructor() {
+    mkdirSync(this.cwd)
+    this.git('init', '-q', '-b', 'main')
+    this.git('config', 'user.name', 'Test')
+    this.git('config', 'user.email', 'test@example.com')
+  }
+  git(...args: string[]): string {
+    return execFileSync('git', args, { cwd: this.cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })
+  }
+  write(path: string, content: string | Uint8Array): void {
+    mkdirSync(dirname(join(this.cwd, path)), { recursive: true })
+    writeFileSync(join(this.cwd, path), content)
+  }
+  /** Commits all that is there and gives the commit's id. */
+  commit(message: string): string {
+    this.git('add', '--all')
+    this.git('commit', '-q', '--allow-empty', '-m', message)
+    return this.git('rev-parse', 'HEAD').trim()
+  }
+  /** Git may still tidy up in the background. */
+  async remove(): Promise<void> {
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
+  }
+}

@@ -1,0 +1,66 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { incrementModalOpenCount } from './modal-tracker.ts'
+import { useLocalShortcuts } from './local-shortcuts.ts'
+import { createAltWheelNavigation } from './navigation-input.ts'
+import { resolveShortcutScopes } from './scope-resolution.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+function press(selector: string, init: KeyboardEventInit): KeyboardEvent {
+  const event = new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true })
+  document.querySelector(selector)!.dispatchEvent(event)
+  return event
+}
+
+it('a component does what the key means to it, and leaves the other keys alone', () => {
+  document.body.innerHTML = `
+    <div data-shortcut-pane data-shortcut-scope="gitPane">
+      <div id="list" data-shortcut-scope="gitChangeList"><textarea data-shortcut-scope="gitCommitMessage"></textarea></div>
+    </div>`
+  const commit = vi.fn(() => true)
+  const declined = vi.fn(() => false)
+  const listener = useLocalShortcuts('gitCommitMessage', {
+    commitGitChanges: commit,
+    generateGitCommitMessage: declined,
+  })
+  document.querySelector('textarea')!.addEventListener('keydown', listener)
+  expect(press('textarea', { key: 'Enter', code: 'Enter', ctrlKey: true }).defaultPrevented).toBe(true)
+  expect(press('textarea', { key: 'i', code: 'KeyI', ctrlKey: true }).defaultPrevented).toBe(false)
+  expect(press('textarea', { key: 'k', code: 'KeyK', ctrlKey: true }).defaultPrevented).toBe(false)
+  expect(
+    press('textarea', { key: 'Enter', code: 'Enter', ctrlKey: true, repeat: true }).defaultPrevented,
+  ).toBe(false)
+  expect([commit, declined].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+})
+
+it('a dialog keeps the keys of the workspace from everything but the panes', () => {
+  document.body.innerHTML = '<div data-shortcut-pane><button></button></div>'
+  const scopes = (target: Element) => resolveShortcutScopes(target)
+  const pane = document.querySelector('button')!
+  const release = [incrementModalOpenCount({ blocksShortcuts: false }), incrementModalOpenCount()]
+  expect(scopes(document.body)).toEqual(['global'])
+  expect(scopes(pane)).toEqual(['pane', 'paneNavigation', 'workspace', 'global'])
+  release[1]!()
+  release[1]!()
+  expect(scopes(document.body)).toContain('workspace')
+  release[0]!()
+})
+
+it('Alt with the wheel steps once a gesture', () => {
+  const steps: string[] = []
+  const onWheel = createAltWheelNavigation(id => steps.push(id) > 0)
+  const turn = (timeStamp: number, deltaY: number, altKey = true) => {
+    const event = new WheelEvent('wheel', { deltaY, cancelable: true })
+    Object.defineProperties(event, { timeStamp: { value: timeStamp }, altKey: { value: altKey } })
+    onWheel(event)
+    return event.defaultPrevented
+  }
+  expect([turn(0, 30), turn(20, 30), turn(40, 90)]).toEqual([false, true, true])
+  expect([turn(900, 30), turn(920, -30), turn(940, -30), turn(2000, -90, false)]).toEqual([
+    false,
+    false,
+    true,
+    false,
+  ])
+  expect(steps).toEqual(['navigateForward', 'navigateBack'])
+})

@@ -1,0 +1,37 @@
+import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
+import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
+import { findShortcutActionsForEvent } from './key-events.ts'
+import { isCapturingShortcut } from './registries.ts'
+import { resolveShortcutScopes } from './scope-resolution.ts'
+import { useShortcutBindings } from './shortcut-labels.ts'
+
+/** The command that a key means where it was pressed, if it is one of these. */
+export function matchShortcutEvent(
+  event: KeyboardEvent,
+  ids: readonly string[],
+  bindings: ShortcutBindings,
+  { extraScopes }: { extraScopes?: readonly string[] } = {},
+): string | null {
+  const scopes = resolveShortcutScopes(event.target, { extraScopes })
+  const [best] = findShortcutActionsForEvent(event, bindings, scopes)
+  return best && ids.includes(best) ? best : null
+}
+
+/**
+ * For a component that hears its own keys: does what the key means to it, and leaves every other key alone. Each command
+ * answers whether there was anything to do.
+ */
+export function useLocalShortcuts(
+  scope: ShortcutScopeName,
+  commands: Readonly<Record<string, () => boolean>>,
+): (event: KeyboardEvent) => void {
+  const bindings = useShortcutBindings()
+  const ids = Object.keys(commands)
+  return event => {
+    if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing || event.repeat) return
+    const id = matchShortcutEvent(event, ids, bindings.value, { extraScopes: [scope] })
+    if (!id || !commands[id]!()) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+}

@@ -1,0 +1,59 @@
+import { computed, type ComputedRef, type MaybeRefOrGetter, onScopeDispose, ref, toValue, watch } from 'vue'
+
+interface ModalOptions {
+  /** False for what lies over the page without taking it over, such as a hover card. */
+  blocksShortcuts?: boolean
+}
+
+const openCount = ref(0)
+const blockingCount = ref(0)
+
+/** Counts one more until the answer is called. */
+export function incrementModalOpenCount({ blocksShortcuts = true }: ModalOptions = {}): () => void {
+  let counts = true
+  const add = (by: 1 | -1) => {
+    openCount.value += by
+    if (blocksShortcuts) blockingCount.value += by
+  }
+  add(1)
+  return () => {
+    if (counts) add(-1)
+    counts = false
+  }
+}
+
+export interface ModalOpenTracker {
+  isModalOpen: ComputedRef<boolean>
+  modalOpenCount: ComputedRef<number>
+  increment: typeof incrementModalOpenCount
+}
+/** Counts what is open among the dialogs of the page while it is, or only reads how many there are. */
+export function useModalOpenTracker(
+  isOpen?: MaybeRefOrGetter<boolean>,
+  options?: ModalOptions,
+): ModalOpenTracker {
+  if (isOpen !== undefined) {
+    let release: (() => void) | null = null
+    const follow = (open: boolean) => {
+      if (open) release ??= incrementModalOpenCount(options)
+      else {
+        release?.()
+        release = null
+      }
+    }
+    watch(() => toValue(isOpen), follow, { immediate: true })
+    onScopeDispose(() => follow(false))
+  }
+  return {
+    isModalOpen: computed(() => openCount.value > 0),
+    modalOpenCount: computed(() => openCount.value),
+    increment: incrementModalOpenCount,
+  }
+}
+
+/** Whether a dialog covers the workspace, whose commands must then rest. The kit's own dialogs tell it by their backdrop. */
+export function areShortcutsBlockedByModal(): boolean {
+  return (
+    blockingCount.value > 0 || document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
+  )
+}

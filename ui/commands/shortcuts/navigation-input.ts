@@ -1,0 +1,49 @@
+import { resolveShortcutScopes } from './scope-resolution.ts'
+
+type Dispatch = (id: 'navigateBack' | 'navigateForward') => boolean
+
+/** Not in a dialog, nor where the program in a terminal hears the mouse itself. */
+function isOverWorkspace(target: EventTarget | null): boolean {
+  if (target instanceof Element && target.closest('.xterm.enable-mouse-events')) return false
+  return resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
+}
+
+/** The buttons on a mouse's side. */
+export function handleNavigationMouseButton(event: MouseEvent, dispatch: Dispatch): boolean {
+  const id = event.button === 3 ? 'navigateBack' : event.button === 4 ? 'navigateForward' : null
+  if (!id || event.defaultPrevented || !isOverWorkspace(event.target) || !dispatch(id)) return false
+  event.preventDefault()
+  return true
+}
+
+const PIXELS_OF_MODE = [1, 16, 800]
+const GESTURE_PAUSE_MS = 300
+const STEP_PIXELS = 40
+
+/** Alt with the wheel steps back or forward, once a gesture. */
+export function createAltWheelNavigation(dispatch: Dispatch): (event: WheelEvent) => void {
+  let lastTime = -Infinity
+  let hasStepped = false
+  let sum = 0
+
+  return event => {
+    const { altKey, ctrlKey, deltaMode, deltaX, deltaY, metaKey, shiftKey, timeStamp } = event
+    if (!altKey || ctrlKey || metaKey || shiftKey || event.defaultPrevented) return
+    const delta = (Math.abs(deltaX) > Math.abs(deltaY) ? deltaX : deltaY) * PIXELS_OF_MODE[deltaMode]!
+    if (!delta || !isOverWorkspace(event.target)) return
+    if (timeStamp - lastTime > GESTURE_PAUSE_MS) {
+      hasStepped = false
+      sum = 0
+    }
+    lastTime = timeStamp
+    if (!hasStepped) {
+      sum = Math.sign(delta) === Math.sign(sum) ? sum + delta : delta
+      if (Math.abs(sum) < STEP_PIXELS) return
+      hasStepped = dispatch(sum < 0 ? 'navigateBack' : 'navigateForward')
+      sum = 0
+    }
+    if (!hasStepped) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+}

@@ -1,0 +1,76 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findLeaf, listLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { findTab, isTransientTabId, topGlance } from '@/model/workspace/tab-lookup.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+
+export interface VisiblePane {
+  tab: WorkspaceTab
+  paneId: string
+}
+
+/** What commands act on, wherever the person is: in the workspace, in a glance over it or in the inbox. */
+export interface ShortcutTarget {
+  getShortcutTargetTab: () => WorkspaceTab | null
+  getActivePaneId: () => string | null
+  /** The pane on screen that stands for the active one: in a stack its shown member. */
+  getVisiblePane: () => VisiblePane | null
+  /** The same, but only in the workspace itself, whose panes alone can be arranged. */
+  getWorkspacePane: () => VisiblePane | null
+  /** False without a pane. */
+  withActivePane: (act: (paneId: string) => boolean) => boolean
+  /** False as well when the action makes no sense now, such as stopping what doesn't run. */
+  withPaneScriptAction: (action: 'run' | 'restart' | 'stop', act: (paneId: string) => boolean) => boolean
+  getActiveBinding: () => PaneBinding | null
+  getActivePaneProjectId: () => string | null
+}
+
+export function createShortcutTarget(store: Velmora): ShortcutTarget {
+  const { state } = store
+
+  function getShortcutTargetTab(): WorkspaceTab | null {
+    const transient = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
+    return transient || topGlance(state)?.tab || findTab(state, state.activeTabId) || null
+  }
+  function getActivePaneId(): string | null {
+    const tab = getShortcutTargetTab()
+    if (!tab) return null
+    return state.focusedPaneByTab[tab.id] ?? listLayoutPanes(tab.root)[0]?.id ?? null
+  }
+  function getVisiblePane(): VisiblePane | null {
+    const tab = getShortcutTargetTab()
+    const paneId = tab && resolveVisiblePaneId(tab.root, getActivePaneId())
+    return paneId ? { tab, paneId } : null
+  }
+  function getActiveBinding(): PaneBinding | null {
+    const pane = getVisiblePane()
+    return (pane && findLeaf(pane.tab.root, pane.paneId)?.binding) ?? null
+  }
+  const withActivePane: ShortcutTarget['withActivePane'] = act => {
+    const paneId = getVisiblePane()?.paneId
+    return !!paneId && act(paneId)
+  }
+
+  return {
+    getShortcutTargetTab,
+    getActivePaneId,
+    getVisiblePane,
+    getWorkspacePane() {
+      const pane = getVisiblePane()
+      return pane && !isTransientTabId(pane.tab.id) ? pane : null
+    },
+    withActivePane,
+    withPaneScriptAction: (action, act) =>
+      withActivePane(paneId => {
+        const binding = getActiveBinding()
+        if (binding?.kind !== 'script' && binding?.kind !== 'customScript') return false
+        const key = getBindingRuntimeKey(binding, paneId)
+        const isRunning = store.getScriptDisplayStatus(key) === 'running'
+        if (isRunning === (action === 'run')) return false
+        return (action !== 'stop' || !!state.terminalPanes[paneId]) && act(paneId)
+      }),
+    getActiveBinding,
+    getActivePaneProjectId: () => store.getProjectForBinding(getActiveBinding())?.id ?? null,
+  }
+}

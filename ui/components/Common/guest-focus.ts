@@ -1,0 +1,42 @@
+/** The page isn't told when the keyboard goes from one frame into another, so it looks this often while one has it. */
+const LOOK_MS = 250
+
+const guests = new Map<HTMLElement, () => void>()
+let holder: Element | null = null
+let timer: ReturnType<typeof setInterval> | undefined
+
+function look(): void {
+  const now = document.activeElement
+  if (now === holder) return
+  holder = now
+  for (const [surface, enter] of guests) if (surface.contains(now)) enter()
+}
+function startLooking(): void {
+  // Only after the window has lost the keyboard does the frame have it.
+  setTimeout(look)
+  clearInterval(timer)
+  timer = setInterval(look, LOOK_MS)
+}
+function stopLooking(): void {
+  clearInterval(timer)
+  holder = null
+}
+
+/**
+ * Calls `enter` when the person goes into a frame within `surface`, by a press or a key: the page itself gets neither.
+ * Gives back what ends it.
+ */
+export function watchGuestFocus(surface: HTMLElement, enter: () => void): () => void {
+  if (!guests.size) {
+    window.addEventListener('blur', startLooking)
+    window.addEventListener('focus', stopLooking)
+  }
+  guests.set(surface, enter)
+  return () => {
+    guests.delete(surface)
+    if (guests.size) return
+    stopLooking()
+    window.removeEventListener('blur', startLooking)
+    window.removeEventListener('focus', stopLooking)
+  }
+}

@@ -1,0 +1,27 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { inject, type InjectionKey, provide } from 'vue'
+
+/** What the frame of a pane does for everything that lies in it. */
+export interface PaneShellHandle {
+  readonly paneElement: HTMLElement | null
+  /** The person is at the pane. What only its toolbar says needs no work before. */
+  readonly showToolbar: boolean
+  /** Something is dragged over the pane that it would take. */
+  readonly hasDrop: boolean
+  focusPaneElement: () => boolean
+  /** Keeps the toolbar while a menu is open that doesn't hang on one of its buttons. */
+  setToolbarDropdownOpen: (key: string, open: boolean) => void
+  /** Adds to the pane's menu until the caller's scope ends. */
+  registerExtraItems: (read: () => DropdownMenuItem[]) => void
+  /** Lets a press into a frame or another page focus the pane; gives back what ends it. */
+  bindGuestSurface: (element: HTMLElement) => () => void
+}
+const KEY: InjectionKey<PaneShellHandle> = Symbol('pane-shell')
+
+export function providePaneShell(handle: PaneShellHandle): void {
+  provide(KEY, handle)
+}
+/** Null outside of a pane's frame. */
+export function usePaneShell(): PaneShellHandle | null {
+  return inject(KEY, null)
+}

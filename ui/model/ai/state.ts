@@ -1,0 +1,6 @@
+/** Threads with AI agents. */
+export interface AiAreaState {}
+
+export function defaultAiAreaState(): AiAreaState {
+  return {}
+}

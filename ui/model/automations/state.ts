@@ -1,0 +1,6 @@
+/** Automations and their runs. */
+export interface AutomationsAreaState {}
+
+export function defaultAutomationsAreaState(): AutomationsAreaState {
+  return {}
+}

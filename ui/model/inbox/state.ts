@@ -1,0 +1,6 @@
+/** What waits for the person. */
+export interface InboxAreaState {}
+
+export function defaultInboxAreaState(): InboxAreaState {
+  return {}
+}

@@ -1,0 +1,6 @@
+/** Content and extensions that the person keeps. */
+export interface LibraryAreaState {}
+
+export function defaultLibraryAreaState(): LibraryAreaState {
+  return {}
+}

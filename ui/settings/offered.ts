@@ -1,0 +1,107 @@
+import { shallowRef } from 'vue'
+import { getShortcutScope, isLocallyHandledShortcut } from './shortcuts/shortcut-commands.ts'
+import type { ShortcutScopeName } from './shortcuts/shortcut-scopes.ts'
+
+interface Missing {
+  /** Rows of the settings, by the id of their field. */
+  settings?: readonly string[]
+  /** Pages of the settings, by the value of their tab. */
+  pages?: readonly string[]
+  /** Scopes that no part of the page marks, so that nobody there hears a key. */
+  scopes?: readonly ShortcutScopeName[]
+  /** Commands that act on something which isn't there yet. */
+  commands?: readonly string[]
+}
+
+/**
+ * What this version doesn't have, so that no switch, key or row does nothing. All of it is still known by name to stored
+ * settings, files and links. A feature that comes takes its line away.
+ */
+const MISSING: Readonly<Record<string, Missing>> = {
+  launchAtLogin: { settings: ['general.launch-at-login'] },
+  glances: {
+    settings: ['general.glance-enabled', 'general.glance-click', 'general.glance-expand'],
+    scopes: ['glance'],
+  },
+  library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
+  blockTerminal: {
+    settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
+    scopes: ['terminalPrompt'],
+  },
+  tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
+  windowTexture: { settings: ['appearance.window-texture-opacity'] },
+  pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
+  activePaneAnimation: { settings: ['appearance.active-pane-border-animation'] },
+  aiAnimations: { settings: ['appearance.ai-animations'] },
+  inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
+  notifications: { pages: ['notifications'] },
+  gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
+  builds: { settings: ['appearance.rail-buttons.ci'] },
+  deployments: { settings: ['appearance.rail-buttons.cd'] },
+  aiRail: { settings: ['appearance.rail-buttons.ai'] },
+  aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
+  aiComposer: { scopes: ['aiPanePrompt', 'aiPendingInput', 'quickAiPrompt'] },
+  aiThreads: { pages: ['threads', 'archived-threads', 'default-models'] },
+  agents: { pages: ['agents', 'runtimes', 'skills-mcp'] },
+  monitors: { pages: ['monitors'] },
+  browser: { pages: ['browser'] },
+  git: {
+    pages: ['git'],
+    scopes: ['gitCommitMessage', 'gitMergeMessage'],
+    commands: [
+      'runGitProjectRemoteAction',
+      'checkoutExplorerGitBranch',
+      'createGitBranchFromRow',
+      'deleteExplorerGitBranch',
+      'copyExplorerRowReference',
+    ],
+  },
+  pullRequests: {
+    pages: ['integrations'],
+    scopes: ['pullRequestComposer', 'pullRequestDialog'],
+    commands: [
+      'openPullRequestChanges',
+      'checkoutPullRequestRow',
+      'checkoutPullRequestRowEnv',
+      'markExplorerRowRead',
+      'openExplorerRowInBrowser',
+      'focusExplorerTreeFilter',
+    ],
+  },
+  tasks: { pages: ['tasks'], scopes: ['taskBoard', 'taskComposer', 'taskDraft', 'taskPane'] },
+  automations: {
+    scopes: ['automationPane'],
+    commands: ['runExplorerAutomationTrigger', 'newExplorerProjectItem'],
+  },
+  templates: { pages: ['templates'] },
+  globalVariables: { pages: ['global-variables'] },
+  diskSpace: { pages: ['disk-space'] },
+  remoteControl: { pages: ['remote-control'] },
+  extensions: { pages: ['extensions'] },
+  account: { pages: ['account'] },
+  labs: { pages: ['labs'] },
+  updates: { pages: ['updates'] },
+  logs: { pages: ['logs'] },
+}
+
+const missing = (kind: keyof Missing) =>
+  new Set<string>(Object.values(MISSING).flatMap(one => one[kind] ?? []))
+const missingSettings = missing('settings')
+const missingPages = missing('pages')
+const missingScopes = missing('scopes')
+const missingCommands = missing('commands')
+
+/** The commands that something acts on, whoever presses their key. */
+const handledCommands = shallowRef<ReadonlySet<string>>(new Set())
+export function offerCommands(ids: readonly string[]): void {
+  handledCommands.value = new Set(ids)
+}
+
+/** Whether a person meets this here at all: a row or a page of the settings by its id, or a command. */
+export function isOffered(kind: 'setting' | 'page' | 'command', id: string): boolean {
+  if (kind === 'setting') return !missingSettings.has(id)
+  if (kind === 'page') return !missingPages.has(id)
+  if (missingCommands.has(id)) return false
+  const isHeardWhereItIs = isLocallyHandledShortcut(id) && !missingScopes.has(getShortcutScope(id) ?? '')
+  return isHeardWhereItIs || handledCommands.value.has(id)
+}

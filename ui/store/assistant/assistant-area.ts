@@ -1,0 +1,8 @@
+import type { StoreArea } from '../app/store-area.ts'
+
+/** The assistant over the workspace. */
+export interface AssistantOperations {}
+
+export function createAssistantArea(): StoreArea<AssistantOperations> {
+  return { operations: {} }
+}

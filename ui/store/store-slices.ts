@@ -1,0 +1,66 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { type AgentsOperations, createAgentsArea } from './agents/agents-area.ts'
+import { type AiOperations, createAiArea } from './ai/ai-area.ts'
+import { wireBackendEvents } from './app/backend-events.ts'
+import { state } from './app/state.ts'
+import { type AssistantOperations, createAssistantArea } from './assistant/assistant-area.ts'
+import { type AutomationsOperations, createAutomationsArea } from './automations/automations-area.ts'
+import { createGitArea, type GitOperations } from './git/git-area.ts'
+import { createInboxArea, type InboxOperations } from './inbox/inbox-area.ts'
+import { joinOperations } from './join-areas.ts'
+import { lateStore } from './late-store.ts'
+import { createLibraryArea, type LibraryOperations } from './library/library-area.ts'
+import { createPullRequestsArea, type PullRequestsOperations } from './pull-requests/pull-requests-area.ts'
+import { createStart, type StartSlice } from './store-startup.ts'
+import { createTasksArea, type TasksOperations } from './tasks/tasks-area.ts'
+import { createTerminalsArea, type TerminalsOperations } from './terminals/terminals-area.ts'
+import { createWorkbenchArea, type WorkbenchOperations } from './workbench-area.ts'
+
+/** The page's one store; an area adds its line here and in `createAreas`. */
+export interface Velmora
+  extends
+    StartSlice,
+    WorkbenchOperations,
+    TerminalsOperations,
+    AiOperations,
+    AgentsOperations,
+    GitOperations,
+    TasksOperations,
+    AutomationsOperations,
+    PullRequestsOperations,
+    InboxOperations,
+    AssistantOperations,
+    LibraryOperations {
+  state: AppState
+}
+
+/** What one feature puts before operations of others: it gives only those that it takes over, and calls `inner`. */
+export type StoreLayer = (inner: Velmora, state: AppState) => Partial<Velmora>
+
+/** From the inside out. */
+const LAYERS: readonly StoreLayer[] = []
+
+const createAreas = (store: Velmora) =>
+  [
+    createWorkbenchArea(state, store),
+    createTerminalsArea(state),
+    createAiArea(state),
+    createAgentsArea(),
+    createGitArea(state, store),
+    createTasksArea(),
+    createAutomationsArea(),
+    createPullRequestsArea(),
+    createInboxArea(),
+    createAssistantArea(),
+    createLibraryArea(),
+  ] as const
+
+export function buildStore(): Velmora {
+  const { store, fill } = lateStore()
+  const areas = createAreas(store)
+  const joined: Velmora = { state, ...joinOperations(areas), ...createStart(state, areas, store) }
+  const whole = LAYERS.reduce((inner, layer) => ({ ...inner, ...layer(inner, state) }), joined)
+  fill(whole)
+  wireBackendEvents(areas)
+  return whole
+}

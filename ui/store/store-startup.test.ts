@@ -1,0 +1,145 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FakeBackend } from './app/fake-adapter.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const settle = () => vi.advanceTimersByTimeAsync(1000)
+const names = ({ state }: { state: { data: { projects: { name: string }[] } } }) =>
+  state.data.projects.map(({ name }) => name)
+
+test('two callers share one start', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const store = await backend.openPage()
+  await Promise.all([store.init(), store.init()])
+  expect(backend.countCalls('get_app_state')).toBe(1)
+  expect(names(store)).toEqual(['/shop'])
+  expect(store.state).toMatchObject({ ready: true, initializing: false, error: '' })
+})
+
+test('says that there is no backend, and starts by itself once there is one', async () => {
+  const backend = new FakeBackend('starting')
+  const store = await backend.openPage()
+  const started = store.init()
+  expect(store.state.initializing).toBe(true)
+  await vi.advanceTimersByTimeAsync(8000)
+  await started
+  expect(store.state).toMatchObject({
+    ready: false,
+    initializing: false,
+    error: 'Backend is unavailable. Waiting for it to recover.',
+  })
+  backend.report('ready')
+  await settle()
+  expect(store.state).toMatchObject({ ready: true, error: '' })
+})
+
+test('a start that failed is tried again when the backend next reports', async () => {
+  const backend = new FakeBackend()
+  const { get_app_state } = backend.answers
+  backend.answers.get_app_state = () => {
+    throw new Error('The records are locked.')
+  }
+  const store = await backend.openPage()
+  await store.init()
+  expect(store.state).toMatchObject({ ready: false, error: 'The records are locked.' })
+  backend.answers.get_app_state = get_app_state!
+  backend.report('ready')
+  await settle()
+  expect(store.state).toMatchObject({ ready: true, error: '' })
+})
+
+test('the answer of a backend that was replaced meanwhile never lands', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/old')
+  const release = backend.hold('get_app_state')
+  const store = await backend.openPage()
+  const started = store.init()
+  await settle()
+  backend.setProjects([])
+  backend.addProject('/new')
+  backend.report('restarting')
+  backend.report('ready', 2)
+  release()
+  await started
+  expect(names(store)).toEqual([])
+  await settle()
+  expect(names(store)).toEqual(['/new'])
+  expect(store.state).toMatchObject({ ready: true, backendRecoveredGeneration: 2 })
+})
+
+test('loads anew from each new backend process, once, and keeps what is on screen', async () => {
+  const backend = new FakeBackend()
+  const store = await backend.openPage()
+  await store.init()
+  await settle()
+  backend.addProject('/shop')
+  const release = backend.hold('get_app_state')
+  backend.report('restarting', 2)
+  store.state.explorerPane.size = 40
+  store.state.settingsDraft.neutralTone = 'warm'
+  await settle()
+  backend.report('ready', 2)
+  backend.report('ready', 2)
+  expect(store.state.backendRecovering).toBe(true)
+  release()
+  await settle()
+  expect(store.state).toMatchObject({ backendRecovering: false, backendRecoveredGeneration: 2, error: '' })
+  expect(backend.countCalls('get_app_state')).toBe(2)
+  expect(names(store)).toEqual(['/shop'])
+  // Changed while nobody could save it.
+  expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 40 } })
+  expect(backend.stored.settings).toMatchObject({ neutralTone: 'warm' })
+  expect(store.state.settings.neutralTone).toBe('warm')
+  expect(store.state.logs.map(({ message }) => message)).toContain('Backend recovered.')
+})
+
+test('a failed recovery is told once and left to the next process', async () => {
+  const backend = new FakeBackend()
+  const store = await backend.openPage()
+  await store.init()
+  const { get_app_state } = backend.answers
+  backend.answers.get_app_state = () => {
+    throw new Error('The records are locked.')
+  }
+  backend.report('ready', 2)
+  await settle()
+  expect(store.state).toMatchObject({ error: 'The records are locked.', backendRecovering: false })
+  store.state.error = ''
+  backend.report('ready', 2)
+  await settle()
+  expect(store.state.error).toBe('')
+  backend.answers.get_app_state = get_app_state!
+  backend.report('ready', 3)
+  await settle()
+  expect(store.state.backendRecoveredGeneration).toBe(3)
+})
+
+test('a reset cuts off the start, empties the state in place, and the next start loads again', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const store = await backend.openPage()
+  await store.init()
+  const { tabs, scanningProjectIds } = store.state
+  const { id } = tabs[0]!
+  scanningProjectIds.add('x')
+  await store.reset()
+  expect(store.state).toMatchObject({ ready: false, settingsHydrated: false })
+  expect(names(store)).toEqual([])
+  expect(store.state.tabs).toBe(tabs)
+  expect(store.state.tabs.map(tab => tab.name)).toEqual(['Workspace'])
+  expect(tabs[0]!.id).not.toBe(id)
+  expect(store.state.activeTabId).toBe(tabs[0]!.id)
+  expect(scanningProjectIds.size).toBe(0)
+
+  const release = backend.hold('get_app_state')
+  const cutOff = store.init()
+  await settle()
+  const ended = store.reset()
+  release()
+  await Promise.all([cutOff, ended])
+  expect(store.state).toMatchObject({ ready: false, initializing: false })
+  await store.init()
+  expect(names(store)).toEqual(['/shop'])
+})

@@ -1,0 +1,104 @@
+import { watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { recordError } from './app/app-log.ts'
+import { followBackendHealth, type HealthFollower } from './app/backend-health-follower.ts'
+import { type BackendLoadContext, type LoadStage, runBackendLoads } from './app/backend-loads.ts'
+import { createStaleResultGuard } from './app/stale-results.ts'
+import { resetAppState } from './app/state-reset.ts'
+import type { ProjectChange, StoreArea } from './app/store-area.ts'
+import type { ProjectsSlice } from './workspace/projects-slice.ts'
+
+export interface StartSlice {
+  /** Waits for the backend and loads the first data; called again while it runs, it joins in. Never rejects. */
+  init: () => Promise<void>
+  /** Empties the state and cuts off a start that is running; ends when that one has. */
+  reset: () => Promise<void>
+  /** Lets every area follow what happened to a project. Never rejects: a failure is told. */
+  followProject: (change: ProjectChange) => Promise<void>
+}
+
+export function createStart(
+  state: AppState,
+  areas: readonly StoreArea[],
+  store: Pick<ProjectsSlice, 'refreshFromBackend'>,
+): StartSlice {
+  let follower: HealthFollower | undefined
+  let running: Promise<void> | null = null
+  let resets = 0
+  let tried = 0
+
+  const loadsOf = (stage: LoadStage) => areas.flatMap(({ loads }) => loads?.[stage] ?? [])
+
+  function recover(isCurrent: () => boolean): Promise<void> {
+    const appData = [() => store.refreshFromBackend()]
+    const stages = [loadsOf('declare'), appData, loadsOf('load'), loadsOf('refresh')]
+    return runBackendLoads(stages, { reason: 'restart', isCurrent })
+  }
+
+  async function start(): Promise<void> {
+    const before = resets
+    const isWanted = () => resets === before
+    state.initializing = true
+    state.error = ''
+    try {
+      follower ??= followBackendHealth(state, {
+        initialize: init,
+        recover,
+        markLiveWorkLost: message => areas.forEach(area => area.markLiveWorkLost?.(message)),
+      })
+      follower.install()
+      const ready = await follower.waitForReady()
+      if (!isWanted()) return
+      if (!ready) {
+        state.error = 'Backend is unavailable. Waiting for it to recover.'
+        return
+      }
+      tried = state.backendHealth.generation
+      const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
+      // What can't be declared is told, but keeps nobody from the projects.
+      await runBackendLoads([loadsOf('declare')], context).catch((error: unknown) =>
+        recordError(state, 'backend', error),
+      )
+      if (!(await store.refreshFromBackend()) || !context.isCurrent()) return
+      state.ready = true
+      follower.markRecovered()
+      await runBackendLoads([loadsOf('load'), loadsOf('refresh')], context)
+    } catch (error) {
+      if (isWanted()) recordError(state, 'backend', error)
+    } finally {
+      if (isWanted()) state.initializing = false
+    }
+  }
+  function init(): Promise<void> {
+    if (state.ready) return running ?? Promise.resolve()
+    if (running) return running
+    const run = start().finally(() => {
+      if (running !== run) return
+      running = null
+      // A failed start is tried again when the backend next reports; one that it was replaced under, at once.
+      if (state.backendHealth.generation !== tried) follower?.catchUp()
+    })
+    return (running = run)
+  }
+  // Until the settings come anew from a new backend, its reports of them are no edits of the person.
+  watch(
+    () => state.backendHealth.generation,
+    () => (state.settingsHydrated = false),
+    { flush: 'sync' },
+  )
+  return {
+    init,
+    async reset() {
+      resets++
+      const abandoned = running
+      running = null
+      resetAppState()
+      await abandoned
+    },
+    async followProject(change) {
+      const results = await Promise.allSettled(areas.map(async area => area.followProject?.(change)))
+      for (const result of results)
+        if (result.status === 'rejected') recordError(state, 'projects', result.reason)
+    },
+  }
+}

@@ -1,0 +1,85 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { onAppStateReset } from './app/state-reset.ts'
+import type { StoreArea } from './app/store-area.ts'
+import { createUiStateSlice, type UiStateSlice } from './app/ui-state-slice.ts'
+import { createUpdatesSlice, type UpdatesSlice } from './app/updates-slice.ts'
+import { type ActivitySlice, createActivitySlice } from './explorer/activity-slice.ts'
+import { createExplorerPanelsSlice, type ExplorerPanelsSlice } from './explorer/explorer-panels-slice.ts'
+import { createProjectSpacesSlice, type ProjectSpacesSlice } from './explorer/project-spaces-slice.ts'
+import { createScriptsTreeSlice, type ScriptsTreeSlice } from './explorer/scripts-tree-slice.ts'
+import { createSidebarViewsSlice, type SidebarViewsSlice } from './explorer/sidebar-views-slice.ts'
+import { type AddProjectSlice, createAddProjectSlice } from './onboarding/add-project-slice.ts'
+import { type ChecklistSlice, createChecklistSlice } from './onboarding/checklist-slice.ts'
+import {
+  createProjectSettingsPanelsSlice,
+  type ProjectSettingsPanelsSlice,
+} from './settings/project-settings-panels-slice.ts'
+import { createSettingsDialogSlice, type SettingsDialogSlice } from './settings/settings-dialog-slice.ts'
+import { createSettingsSlice, type SettingsSlice } from './settings/settings-slice.ts'
+import type { Velmora } from './store-slices.ts'
+import { createProjectScriptsSlice, type ProjectScriptsSlice } from './workspace/project-scripts-slice.ts'
+import { createProjectSetupSlice, type ProjectSetupSlice } from './workspace/project-setup.ts'
+import { createProjectsSlice, type ProjectsSlice } from './workspace/projects-slice.ts'
+import { loadBuiltinWorkspaceTemplates } from './workspace/template-calls.ts'
+import { createWorkspaceSlice, type WorkspaceSlice } from './workspace/workspace-slice.ts'
+
+/** The window itself: settings, projects, tabs with their panes, and the explorer. */
+export interface WorkbenchOperations
+  extends
+    UiStateSlice,
+    UpdatesSlice,
+    SettingsSlice,
+    SettingsDialogSlice,
+    ProjectSettingsPanelsSlice,
+    SidebarViewsSlice,
+    ProjectSpacesSlice,
+    ExplorerPanelsSlice,
+    ScriptsTreeSlice,
+    ActivitySlice,
+    ProjectScriptsSlice,
+    ProjectsSlice,
+    ProjectSetupSlice,
+    AddProjectSlice,
+    ChecklistSlice,
+    WorkspaceSlice {}
+
+export function createWorkbenchArea(state: AppState, store: Velmora): StoreArea<WorkbenchOperations> {
+  const ui = createUiStateSlice(state)
+  const updates = createUpdatesSlice(state)
+  const settings = createSettingsSlice(state)
+  const panels = createProjectSettingsPanelsSlice(state, settings)
+  const workspace = createWorkspaceSlice(state, store)
+  onAppStateReset(state, settings.resetSettingsSession, { detached: true })
+  return {
+    operations: {
+      ...ui,
+      ...updates,
+      ...settings,
+      ...panels,
+      ...createProjectSetupSlice(state),
+      ...createSettingsDialogSlice(state, settings),
+      ...createSidebarViewsSlice(state),
+      ...createProjectsSlice(state, store),
+      ...createAddProjectSlice(state),
+      ...createChecklistSlice(state),
+      ...workspace,
+      ...createProjectSpacesSlice(state, workspace),
+      ...createExplorerPanelsSlice(state, settings, workspace),
+      ...createScriptsTreeSlice(state, workspace, workspace),
+      ...createActivitySlice(state, workspace, workspace),
+      ...createProjectScriptsSlice(state),
+    },
+    events: {
+      'settings:changed': next =>
+        settings.applyCommittedSettings(next, { recordHistory: state.settingsHydrated }),
+    },
+    loads: {
+      load: [
+        () => loadBuiltinWorkspaceTemplates(state),
+        // What was changed while the backend was away.
+        ui.flushUiState,
+        () => void updates.checkForUpdates({ silent: true }),
+      ],
+    },
+  }
+}
