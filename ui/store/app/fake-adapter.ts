@@ -119,7 +119,7 @@ export class FakeBackend {
         },
       },
       dialog: { openFolder: async () => this.pickedFolder },
-      window: { onFocusChanged: () => () => {} },
+      window: { isFocused: async () => true, onFocusChanged: () => () => {} },
       updater: { supported: false, check: async () => null },
       opener: {},
     } as unknown as PlatformAdapter)
