@@ -26,15 +26,17 @@ export function formatCompactCount(count: number): string {
   return count < 1_000_000 ? `${Math.round(count / 1000)}k` : `${tenths(1_000_000)}M`
 }
 
+// Made once: finding out how the locale writes takes longer than writing.
+const clockTime = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+const dateTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+
 export function formatClockTime(ms: number | null | undefined): string {
   if (ms === null || ms === undefined || !Number.isFinite(ms)) return ''
-  return new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  return clockTime.format(ms)
 }
 export function formatDateTime(text: string | null | undefined): string {
   const date = new Date(text || NaN)
-  return Number.isNaN(date.getTime())
-    ? ''
-    : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+  return Number.isNaN(date.getTime()) ? '' : dateTime.format(date)
 }
 
 /** "planReady" as "plan ready". */
@@ -48,3 +50,13 @@ export function humanizeIdentifier(identifier: string): string {
 
 /** Every character with a meaning in a pattern; replaced by `\$&` a text stands for itself. */
 export const escapeRegExp = /[.*+?^${}()|[\]\\]/g
+
+/** How long ago something was, for narrow places: "now", "5m", "3h", "2d", then the date. */
+export function formatShortAge(time: string, now: number): string {
+  const minutes = (now - Date.parse(time)) / 60_000
+  if (Number.isNaN(minutes)) return ''
+  if (minutes < 1) return 'now'
+  if (minutes < 60) return `${Math.floor(minutes)}m`
+  if (minutes < 1440) return `${Math.floor(minutes / 60)}h`
+  return minutes < 30 * 1440 ? `${Math.floor(minutes / 1440)}d` : new Date(time).toLocaleDateString()
+}
