@@ -2,7 +2,7 @@
 
 import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { ComputedRef, InjectionKey, Ref } from 'vue'
-import type { PageAiSession } from '@/model/ai/state.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
 
 /** The keys drawn beside "copy" and "undo": only the message that a shortcut would take has some. */
 export interface TranscriptShortcutKbds {

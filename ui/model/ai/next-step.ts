@@ -1,5 +1,5 @@
 import type { AiNextStep } from '@shared/ai/thread-work.ts'
-import type { PageAiSession } from './state.ts'
+import type { PageAiSession } from './page-session.ts'
 import { isLiveStatus } from './transcript-runs.ts'
 
 export type AiNextStepAction = NonNullable<AiNextStep['actions']>[number]

@@ -1,24 +1,31 @@
-import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
+import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { AiSessionHistoryEntry, AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import type { OptimisticSubmittedTurn } from './optimistic-turn.ts'
-
-/** A session as the page holds it, also before the backend has told anything of it. */
-export type PageAiSession = AiSession &
-  Partial<AiSessionView> & {
-    optimisticSubmittedTurn?: OptimisticSubmittedTurn | null
-    /** What a retry does: get the session's view again, or send the prompt again. */
-    errorRecovery?: 'ensure' | 'resend' | null
-  }
+import type { PageAiSession } from './page-session.ts'
 
 /** Threads with AI agents. */
 export interface AiAreaState {
-  /** By session key. */
+  /** What the page shows or drives, by session key. Held by `holdSession` alone. */
   aiSessions: Record<string, PageAiSession>
-  /** By thread. */
+  /** Every thread, by its id. */
   aiThreadSummaries: Record<string, AiThreadSummary>
   aiSessionHistory: AiSessionHistoryEntry[]
+  /** What each agent was last heard to offer, by its id. */
+  agentConfigOptions: Record<string, AgentConfigOption[]>
+  agentAvailableCommands: Record<string, AvailableCommand[]>
+  /** Agents that are being asked what they offer. */
+  agentProbing: Record<string, true>
+  agentProbeErrors: Record<string, string>
 }
 
-export function defaultAiAreaState(): AiAreaState {
-  return { aiSessions: {}, aiThreadSummaries: {}, aiSessionHistory: [] }
+export function defaultAiAreaState(
+  known: Pick<AiAreaState, 'agentConfigOptions' | 'agentAvailableCommands'>,
+): AiAreaState {
+  return {
+    aiSessions: {},
+    aiThreadSummaries: {},
+    aiSessionHistory: [],
+    ...known,
+    agentProbing: {},
+    agentProbeErrors: {},
+  }
 }

@@ -1,24 +1,39 @@
 import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiAreaState } from './state.ts'
 
-const MAX_TITLE = 80
+const TITLE_LENGTH = 80
 
-/** What a thread is called: by its generated title, else by its task, else by its first prompt. */
-export function threadDisplayTitle(
-  entry: Pick<AiSessionHistoryEntry, 'id' | 'label' | 'generatedTitle' | 'firstPrompt' | 'link'>,
-): string {
-  const [title, label, prompt] = [entry.generatedTitle, entry.label, entry.firstPrompt].map(
-    text => text?.trim() ?? '',
-  ) as [string, string, string]
-  if (title) return title
-  if (entry.link?.kind === 'task' && label) return label
-  const short = prompt.length > MAX_TITLE ? `${prompt.slice(0, MAX_TITLE).trimEnd()}…` : prompt
-  return short || label || entry.id
+type Titled = Pick<AiSessionHistoryEntry, 'id' | 'label' | 'generatedTitle' | 'firstPrompt' | 'link'>
+
+export function threadDisplayTitle({ id, label, generatedTitle, firstPrompt, link }: Titled): string {
+  const generated = generatedTitle?.trim()
+  if (generated) return generated
+  const own = label.trim()
+  if (own && link?.kind === 'task') return own
+  const prompt = firstPrompt?.trim()
+  if (!prompt) return own || id
+  return prompt.length > TITLE_LENGTH ? `${prompt.slice(0, TITLE_LENGTH).trimEnd()}…` : prompt
 }
 
-type Threads = Pick<AiAreaState, 'aiThreadSummaries' | 'aiSessionHistory'>
+const MINUTE = 60_000
+
+export function formatShortAge(isoTime: string, now: number): string {
+  const time = Date.parse(isoTime)
+  if (Number.isNaN(time)) return ''
+  const minutes = Math.floor((now - time) / MINUTE)
+  if (minutes < 1) return 'now'
+  if (minutes < 60) return `${minutes}m`
+  const hours = Math.floor(minutes / 60)
+  if (hours < 24) return `${hours}h`
+  const days = Math.floor(hours / 24)
+  return days < 30 ? `${days}d` : new Date(time).toLocaleDateString()
+}
+
 /** A thread as lists know it; the newest news first. */
-export function resolveAiThreadEntry(state: Threads, threadId: string): AiSessionHistoryEntry | null {
+export function resolveAiThreadEntry(
+  state: Pick<AiAreaState, 'aiThreadSummaries' | 'aiSessionHistory'>,
+  threadId: string,
+): AiSessionHistoryEntry | null {
   const summary = state.aiThreadSummaries[threadId]
   if (summary) return threadSummaryToHistoryEntry(summary)
   return state.aiSessionHistory.find(({ id }) => id === threadId) ?? null

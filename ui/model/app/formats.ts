@@ -50,13 +50,3 @@ export function humanizeIdentifier(identifier: string): string {
 
 /** Every character with a meaning in a pattern; replaced by `\$&` a text stands for itself. */
 export const escapeRegExp = /[.*+?^${}()|[\]\\]/g
-
-/** How long ago something was, for narrow places: "now", "5m", "3h", "2d", then the date. */
-export function formatShortAge(time: string, now: number): string {
-  const minutes = (now - Date.parse(time)) / 60_000
-  if (Number.isNaN(minutes)) return ''
-  if (minutes < 1) return 'now'
-  if (minutes < 60) return `${Math.floor(minutes)}m`
-  if (minutes < 1440) return `${Math.floor(minutes / 60)}h`
-  return minutes < 30 * 1440 ? `${Math.floor(minutes / 1440)}d` : new Date(time).toLocaleDateString()
-}

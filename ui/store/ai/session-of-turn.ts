@@ -1,5 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import type { PageAiSession } from '@/model/ai/state.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
 
 /** The session that holds one of these turns, also one that was only just sent. */
 export function findSessionOfTurns(
