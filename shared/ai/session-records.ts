@@ -65,7 +65,13 @@ export type AiTurnItem =
   | { kind: 'tool'; call: AiToolCall }
   | {
       kind: 'session-message'
-      message: { direction: string; segment: TextSegment; [detail: string]: unknown }
+      /** Exchanged between a thread and one of its subagents; the peer is the other end. */
+      message: {
+        messageId?: string
+        peerSessionId?: string
+        direction: 'sent' | 'received'
+        segment: TextSegment
+      }
     }
   | { kind: 'plan-snapshot'; snapshot: { id: string; entries: PlanEntry[] } }
   | { kind: 'agent-runs'; runIds: string[] }
