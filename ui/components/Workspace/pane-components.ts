@@ -14,6 +14,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   script: loadScriptPane,
   shell: loadScriptPane,
   customScript: loadScriptPane,
+  ai: () => import('../AiPane/AiPane.vue'),
 }
 
 const loaded = new Map<Loader, Component>()

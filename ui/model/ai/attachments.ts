@@ -42,7 +42,12 @@ export function attachmentKindOf({ type, name }: Pick<File, 'type' | 'name'>): A
 export const mimeTypeForName = (name: string, kind: AttachmentKind): string =>
   MIME_TYPES[extensionOf(name)] ?? USUAL_TYPES[kind]
 
-const PASTED_ENDINGS: Record<AttachmentKind, string> = { image: '.png', video: '.mp4', audio: '.mp3', file: '' }
+const PASTED_ENDINGS: Record<AttachmentKind, string> = {
+  image: '.png',
+  video: '.mp4',
+  audio: '.mp3',
+  file: '',
+}
 export const pastedFileName = (kind: AttachmentKind, now = new Date()): string =>
   `pasted-${now.toISOString().replace(/[:.]/g, '-')}${PASTED_ENDINGS[kind]}`
 

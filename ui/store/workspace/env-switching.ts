@@ -12,7 +12,12 @@ import type { WorkspaceContext } from './workspace-context.ts'
 
 export interface EnvSwitching {
   /** Lets the tab show the project in another environment. What runs in the one before runs on. */
-  setActiveEnv: (tabId: string, projectId: string, envId: string) => void
+  setActiveEnv: (
+    tabId: string,
+    projectId: string,
+    envId: string,
+    options?: { /** A thread stays where it works; the tab only follows it. */ keepAiPanes?: boolean },
+  ) => void
   /** Brings panes home whose worktree is gone; `former` are the environments known before. */
   leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
 }
@@ -74,7 +79,7 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
   )
 
   return {
-    setActiveEnv(tabId, projectId, envId) {
+    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false } = {}) {
       const tab = findTab(state, tabId)
       const envs = getProjectEnvs(projectId)
       const env = findEnv(envs, envId)
@@ -84,7 +89,9 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
       context.commitHistoryMutation(() => {
         chooseEnv(tab, projectId, env.id)
         editPanes(tab, leaf =>
-          leaf.pinnedEnvId || getProjectForBinding(leaf.binding)?.id !== projectId
+          leaf.pinnedEnvId ||
+          (keepAiPanes && leaf.binding?.kind === 'ai') ||
+          getProjectForBinding(leaf.binding)?.id !== projectId
             ? leaf
             : switchLeafEnv(leaf, from, env, roots),
         )

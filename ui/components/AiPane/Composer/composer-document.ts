@@ -19,7 +19,11 @@ export const composerText = (editor: Editor): string => editor.getText({ blockSe
 
 /** Puts text or a document in without taking it for something that the person has typed. */
 export function applyComposerContent(editor: Editor, content: JSONContent | PromptNode): void {
-  editor.chain().setContent(content as JSONContent, { emitUpdate: false }).focus('end').run()
+  editor
+    .chain()
+    .setContent(content as JSONContent, { emitUpdate: false })
+    .focus('end')
+    .run()
 }
 
 const MAX_DEPTH = 50

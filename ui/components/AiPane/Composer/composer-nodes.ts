@@ -28,7 +28,11 @@ export const mentionNode = Node.create({
   atom: true,
   selectable: false,
   addAttributes: () => ({
-    target: { default: null, parseHTML: readTarget, renderHTML: ({ target }) => ({ 'data-target': JSON.stringify(target) }) },
+    target: {
+      default: null,
+      parseHTML: readTarget,
+      renderHTML: ({ target }) => ({ 'data-target': JSON.stringify(target) }),
+    },
     label: { default: '' },
     id: { default: null },
   }),

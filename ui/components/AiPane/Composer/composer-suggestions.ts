@@ -44,7 +44,10 @@ export function createMentionRows(
     const { threadId } = context()
     return store.aiThreadSummaryList.value
       .filter(({ threadId: id, archived, purpose }) => id !== threadId && !archived && purpose === 'default')
-      .map(summary => ({ id: summary.threadId, title: threadDisplayTitle(threadSummaryToHistoryEntry(summary)) }))
+      .map(summary => ({
+        id: summary.threadId,
+        title: threadDisplayTitle(threadSummaryToHistoryEntry(summary)),
+      }))
       .filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
       .slice(0, MAX_THREADS)
       .map(({ id, title }) => row('Threads', 'i-lucide-message-square', { thread: id }, title))
@@ -53,7 +56,9 @@ export function createMentionRows(
     const { cwd } = context()
     if (!cwd || !hasBackend()) return []
     // Without an answer there is nothing to offer.
-    const found = await invokeBackend('search_project_files', { cwd, query, limit: MAX_FILES }).catch(() => [])
+    const found = await invokeBackend('search_project_files', { cwd, query, limit: MAX_FILES }).catch(
+      () => [],
+    )
     return found.map(({ path, basename, dirname }) => ({
       ...row('Files', 'i-lucide-file', { file: path }, basename, dirname),
       isCode: true,
@@ -99,7 +104,11 @@ export const createCommandRows =
           description,
           isCode: true,
           pick: (editor: Editor, range: Range) => {
-            editor.chain().focus().insertContentAt(range, { type: 'text', text: `/${name} ` }).run()
+            editor
+              .chain()
+              .focus()
+              .insertContentAt(range, { type: 'text', text: `/${name} ` })
+              .run()
           },
         })),
     ]

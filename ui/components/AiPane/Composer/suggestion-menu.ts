@@ -30,7 +30,13 @@ export function createSuggestionMenu(options: {
   startOfLine?: boolean
   rows: (query: string) => readonly SuggestionRow[] | Promise<readonly SuggestionRow[]>
 }): { extension: Extension; menu: SuggestionMenu } {
-  const menu: SuggestionMenu = shallowReactive({ open: false, rows: [], active: 0, caret: null, pick: () => {} })
+  const menu: SuggestionMenu = shallowReactive({
+    open: false,
+    rows: [],
+    active: 0,
+    caret: null,
+    pick: () => {},
+  })
   const close = () => Object.assign(menu, { open: false, rows: [] })
 
   const extension = Extension.create({

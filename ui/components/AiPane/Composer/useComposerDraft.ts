@@ -2,7 +2,12 @@ import type { Editor } from '@tiptap/core'
 import { onScopeDispose, watch } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { applyComposerContent, composerDocument, composerText, restoreComposerDocument } from './composer-document.ts'
+import {
+  applyComposerContent,
+  composerDocument,
+  composerText,
+  restoreComposerDocument,
+} from './composer-document.ts'
 
 const SAVE_DELAY_MS = 250
 

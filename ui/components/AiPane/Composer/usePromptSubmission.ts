@@ -87,7 +87,11 @@ export function usePromptSubmission(options: {
     const others = session?.pendingAttachments ?? []
     const editor = options.editor()
     if (!editor || editor.isDestroyed || sessionKey !== options.sessionKey()) {
-      const saved = { text, document: { version: 1, content: document }, attachments: [...attachments, ...others] }
+      const saved = {
+        text,
+        document: { version: 1, content: document },
+        attachments: [...attachments, ...others],
+      }
       store.updateAiSessionComposer(sessionKey, saved)
       return
     }
