@@ -1,0 +1,182 @@
+export interface DiffLine {
+  kind: 'context' | 'removed' | 'added'
+  /** Without its line feed; a carriage return stays. */
+  text: string
+  /** Counted from 1; null on the side that doesn't have the line. */
+  oldNumber: number | null
+  newNumber: number | null
+}
+export interface LineCounts {
+  additions: number
+  deletions: number
+}
+/** Runs of lines, in order: so many kept, then so many removed, then so many added. */
+interface Run {
+  kept: number
+  removed: number
+  added: number
+}
+
+/** Steps after which two texts count as wholly different. A thousand changed lines take a tenth of it. */
+const MAX_STEPS = 5_000_000
+
+/** A text's lines, without the empty one that a last line feed would leave. */
+export function splitLines(text: string): string[] {
+  const lines = text.split('\n')
+  if (lines.at(-1) === '') lines.pop()
+  return lines
+}
+/** The same with their line feeds: a last line without one is another line. */
+function splitWhole(text: string): string[] {
+  return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
+}
+
+/** Where a part of the new lines stands among the old: pairs of positions in ascending order. */
+type Pairs = [oldIndex: number, newIndex: number][]
+
+/**
+ * The longest common subsequence by the linear-space form of Myers' algorithm: find the middle of a shortest edit
+ * path from both ends, then solve the two halves. False when it takes more than `budget` steps.
+ */
+function matchLines(from: Int32Array, to: Int32Array, report: (from: number, to: number) => void): boolean {
+  let steps = 0
+  const size = from.length + to.length + 3
+  const [forward, backward] = [new Int32Array(2 * size), new Int32Array(2 * size)]
+  /** Stretches still to be compared; the leftmost is on top. */
+  const open: [number, number, number, number][] = [[0, from.length, 0, to.length]]
+
+  while (open.length) {
+    let [fromStart, fromEnd, toStart, toEnd] = open.pop()!
+    while (fromStart < fromEnd && toStart < toEnd && from[fromStart] === to[toStart])
+      report(fromStart++, toStart++)
+    let tail = 0
+    while (fromStart < fromEnd && toStart < toEnd && from[fromEnd - 1] === to[toEnd - 1]) {
+      fromEnd--
+      toEnd--
+      tail++
+    }
+    // What ends alike is reported after what lies before it.
+    if (tail && fromStart < fromEnd && toStart < toEnd)
+      open.push([fromEnd, fromEnd + tail, toEnd, toEnd + tail])
+    else for (let i = 0; i < tail; i++) report(fromEnd + i, toEnd + i)
+    if (fromStart === fromEnd || toStart === toEnd) continue
+
+    const split = findMiddle(fromStart, fromEnd, toStart, toEnd)
+    if (!split) return false
+    const [x, y] = split
+    open.push([x, fromEnd, y, toEnd], [fromStart, x, toStart, y])
+  }
+  return true
+
+  function findMiddle(fromStart: number, fromEnd: number, toStart: number, toEnd: number) {
+    const [n, m] = [fromEnd - fromStart, toEnd - toStart]
+    const delta = n - m
+    const middle = size
+    forward[middle + 1] = 0
+    backward[middle + 1] = 0
+    for (let edits = 0; ; edits++) {
+      steps += 2 * edits + 2
+      if (steps > MAX_STEPS) return null
+      for (let k = -edits; k <= edits; k += 2) {
+        const down = k === -edits || (k !== edits && forward[middle + k - 1]! < forward[middle + k + 1]!)
+        let x = down ? forward[middle + k + 1]! : forward[middle + k - 1]! + 1
+        while (x < n && x - k < m && x - k >= 0 && from[fromStart + x] === to[toStart + x - k]) x++
+        forward[middle + k] = x
+        const meets = delta - k
+        if (delta % 2 && Math.abs(meets) < edits && x + backward[middle + meets]! >= n)
+          return [fromStart + x, toStart + x - k] as const
+      }
+      for (let k = -edits; k <= edits; k += 2) {
+        const down = k === -edits || (k !== edits && backward[middle + k - 1]! < backward[middle + k + 1]!)
+        let x = down ? backward[middle + k + 1]! : backward[middle + k - 1]! + 1
+        while (x < n && x - k < m && x - k >= 0 && from[fromEnd - 1 - x] === to[toEnd - 1 - x + k]) x++
+        backward[middle + k] = x
+        const meets = delta - k
+        if (delta % 2 === 0 && Math.abs(meets) <= edits && x + forward[middle + meets]! >= n)
+          return [fromEnd - x, toEnd - x + k] as const
+      }
+    }
+  }
+}
+
+function compareLines(from: readonly string[], to: readonly string[]): Run[] {
+  const ids = new Map<string, number>()
+  const idOf = (line: string) => ids.get(line) ?? (ids.set(line, ids.size), ids.size - 1)
+  const [fromIds, toIds] = [from.map(idOf), to.map(idOf)]
+  // A line that only one side has can't be kept; most lines of a rewritten file fall out here.
+  const [inFrom, inTo] = [new Set(fromIds), new Set(toIds)]
+  const shared = (own: number[], other: Set<number>) => own.flatMap((id, i) => (other.has(id) ? [i] : []))
+  const [fromAt, toAt] = [shared(fromIds, inTo), shared(toIds, inFrom)]
+
+  const pairs: Pairs = []
+  const isWhole = matchLines(
+    Int32Array.from(fromAt, i => fromIds[i]!),
+    Int32Array.from(toAt, i => toIds[i]!),
+    (i, j) => pairs.push([fromAt[i]!, toAt[j]!]),
+  )
+  if (!isWhole) return [{ kept: 0, removed: from.length, added: to.length }]
+
+  const runs: Run[] = []
+  let [i, j] = [0, 0]
+  for (const [oldIndex, newIndex] of [...pairs, [from.length, to.length] as const]) {
+    const [removed, added] = [oldIndex - i, newIndex - j]
+    const last = runs.at(-1)
+    if (removed || added) {
+      if (last && !last.removed && !last.added) Object.assign(last, { removed, added })
+      else runs.push({ kept: 0, removed, added })
+    }
+    if (oldIndex === from.length && newIndex === to.length) break
+    const open = runs.at(-1)
+    if (open && !open.removed && !open.added) open.kept++
+    else runs.push({ kept: 1, removed: 0, added: 0 })
+    ;[i, j] = [oldIndex + 1, newIndex + 1]
+  }
+  return runs
+}
+
+/** What was compared last: a view asks for counts and lines of the same texts again and again. */
+const recent = new Map<string, { oldText: string; runs: Run[] }>()
+const MAX_RECENT = 64
+
+function compareTexts(oldText: string, newText: string): Run[] {
+  const known = recent.get(newText)
+  if (known?.oldText === oldText) return known.runs
+  const runs = compareLines(splitWhole(oldText), splitWhole(newText))
+  recent.delete(newText)
+  recent.set(newText, { oldText, runs })
+  if (recent.size > MAX_RECENT) recent.delete(recent.keys().next().value!)
+  return runs
+}
+
+/** How many lines a change adds and removes; `oldText` is null for a new file. */
+export function countLineChanges(oldText: string | null, newText: string): LineCounts {
+  if (oldText === newText) return { additions: 0, deletions: 0 }
+  if (!oldText) return { additions: splitLines(newText).length, deletions: 0 }
+  if (!newText) return { additions: 0, deletions: splitLines(oldText).length }
+  const counts = { additions: 0, deletions: 0 }
+  for (const { added, removed } of compareTexts(oldText, newText)) {
+    counts.additions += added
+    counts.deletions += removed
+  }
+  return counts
+}
+
+/** Both texts as one list of lines. Texts that would take too long to compare are all removed and all added. */
+export function diffTextLines(oldText: string | null, newText: string): DiffLine[] {
+  const [from, to] = [splitLines(oldText ?? ''), splitLines(newText)]
+  const runs =
+    oldText && newText
+      ? compareTexts(oldText, newText)
+      : [{ kept: 0, removed: from.length, added: to.length }]
+  const lines: DiffLine[] = []
+  let [i, j] = [0, 0]
+  for (const { added, kept, removed } of runs) {
+    for (let n = 0; n < kept; n++)
+      lines.push({ kind: 'context', text: to[j]!, oldNumber: ++i, newNumber: ++j })
+    for (let n = 0; n < removed; n++)
+      lines.push({ kind: 'removed', text: from[i]!, oldNumber: ++i, newNumber: null })
+    for (let n = 0; n < added; n++)
+      lines.push({ kind: 'added', text: to[j]!, oldNumber: null, newNumber: ++j })
+  }
+  return lines
+}
