@@ -1,6 +1,16 @@
 /** The agent that is used when none is chosen. */
 export const DEFAULT_AGENT_ID = 'claude-acp'
 export const BUILTIN_AGENTS = [{ id: 'omp', name: 'Oh My Pi', icon: null, iconSvg: null }] as const
+export interface NamedAgent {
+  id: string
+  name: string
+}
+export function findBuiltinAgent(id: string): (typeof BUILTIN_AGENTS)[number] | null {
+  return BUILTIN_AGENTS.find(agent => agent.id === id) ?? null
+}
+export function agentDisplayName(id: string, agents: readonly NamedAgent[]): string {
+  return agents.find(agent => agent.id === id)?.name ?? findBuiltinAgent(id)?.name ?? id
+}
 
 const SLUG = /^(?=.{1,32}$)[a-z0-9]+(-[a-z0-9]+)*$/
 

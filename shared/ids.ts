@@ -2,3 +2,13 @@
 export function createLayoutNodeId(prefix: string): string {
   return `${prefix}-${Math.random().toString(36).slice(2, 10)}`
 }
+
+/** Also for pages that come without encryption, where the platform makes no ids. */
+export function createPrefixedId(prefix: string): string {
+  const unique = globalThis.crypto?.randomUUID?.()
+  return unique ? `${prefix}-${unique}` : createLayoutNodeId(`${prefix}-${Date.now().toString(36)}`)
+}
+/** For a new thread of an agent, and for a further terminal at the same place. */
+export function createThreadId(): string {
+  return globalThis.crypto?.randomUUID?.() ?? createPrefixedId('thread')
+}

@@ -13,6 +13,8 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'terminals-'))
   vi.stubEnv('ORVO_DATA', folder)
   vi.stubEnv('SHELL', '/bin/bash')
+  // Not the start-up files of whoever runs the tests: they may take longer than a test.
+  vi.stubEnv('HOME', folder)
   const backend = openBackend(() => {})
   const service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>

@@ -1,55 +1,26 @@
-import { isPlainRecord } from '../value-coercers.ts'
+import { pruneThreadTabContexts } from '../ai/thread-tabs.ts'
 import { createLayoutNodeId } from '../ids.ts'
+import { isPlainRecord, mapRecord, trimmedOrAbsent } from '../value-coercers.ts'
 import { clampStackIndex } from './layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from './layout-types.ts'
-import type { PaneBinding } from './pane-binding-types.ts'
+import { normalizePaneBinding } from './pane-binding-normalize.ts'
+import { getBindingScriptId } from './pane-bindings.ts'
 
-const KINDS: ReadonlySet<string> = new Set<PaneBinding['kind']>([
-  'script',
-  'shell',
-  'customScript',
-  'ai',
-  'gitCommit',
-  'gitCommitDiff',
-  'gitCommitGraph',
-  'gitRefDiff',
-  'gitFileHistory',
-  'gitBlame',
-  'gitWorktree',
-  'automation',
-  'libraryContent',
-  'pullRequest',
-  'pullRequestDiff',
-  'task',
-  'taskBoard',
-  'browser',
-  'artifact',
-  'extension',
-  'unresolvedBinding',
-])
-
-function binding(raw: unknown): PaneBinding | null {
-  return isPlainRecord(raw) && KINDS.has(String(raw.kind)) ? (raw as unknown as PaneBinding) : null
-}
 function leaf(raw: Record<string, unknown>): LayoutLeaf {
-  const scriptId = typeof raw.scriptId === 'string' && raw.scriptId ? raw.scriptId : null
-  // The oldest layouts name a script alone.
-  const bound = binding(raw.binding) ?? (scriptId ? { kind: 'script' as const, scriptId } : null)
-  const parked = Object.entries(isPlainRecord(raw.envBindings) ? raw.envBindings : {}).flatMap(
-    ([id, value]) => {
-      const kept = id ? binding(value) : null
-      return kept ? [[id, kept] as const] : []
-    },
-  )
+  const stored = normalizePaneBinding(raw.binding) ?? normalizePaneBinding(raw.scriptId)
+  const kept = mapRecord(raw.envBindings, value => normalizePaneBinding(value) ?? undefined)
+  const { binding, parked } =
+    stored?.kind === 'ai' ? pruneThreadTabContexts(stored, kept) : { binding: stored, parked: kept }
   return {
     ...raw,
     kind: 'terminal',
     id: typeof raw.id === 'string' ? raw.id : createLayoutNodeId('terminal'),
-    binding: bound,
-    scriptId: bound?.kind === 'script' ? bound.scriptId : null,
+    binding,
+    scriptId: getBindingScriptId(binding),
     titleOverride: typeof raw.titleOverride === 'string' ? raw.titleOverride : null,
-    envBindings: parked.length ? Object.fromEntries(parked) : null,
-    pinnedEnvId: typeof raw.pinnedEnvId === 'string' && raw.pinnedEnvId ? raw.pinnedEnvId : null,
+    envBindings: parked && Object.keys(parked).length ? parked : null,
+    // A thread stays where it works.
+    pinnedEnvId: (binding?.kind !== 'ai' && trimmedOrAbsent(raw.pinnedEnvId)) || null,
   }
 }
 

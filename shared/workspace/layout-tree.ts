@@ -73,6 +73,13 @@ export function listLayoutPanes(root: Root): LayoutLeaf[] {
   if (root.kind === 'split') return [...listLayoutPanes(root.first), ...listLayoutPanes(root.second)]
   return root.kind === 'stack' ? root.panes : [root]
 }
+/** What the pane shows, then what it keeps for other environments. */
+export function listLeafBindings({ binding, envBindings }: LayoutLeaf): PaneBinding[] {
+  return [...(binding ? [binding] : []), ...Object.values(envBindings ?? {})]
+}
+export function hasBoundPane(root: Root): boolean {
+  return listLayoutPanes(root).some(({ binding }) => binding)
+}
 export function shownPane({ panes, activeIndex }: LayoutStack): LayoutLeaf | undefined {
   return panes[activeIndex] ?? panes[0]
 }

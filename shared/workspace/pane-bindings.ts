@@ -1,33 +1,31 @@
-import type { Project, ProjectScript, ScriptGroup } from '../contract/workspace.ts'
-import type { PaneBinding, ShellBinding, UnresolvedBinding } from './pane-binding-types.ts'
+import { agentDisplayName, type NamedAgent } from '../agent-ids.ts'
+import type { ProjectScript } from '../contract/workspace.ts'
+import {
+  getBrowserPaneDescription,
+  getBrowserPaneTitle,
+  getMissingBindingReason,
+  getMissingBindingTitle,
+  getTaskBoardKindLabel,
+  getTaskBoardPaneTitle,
+  getTaskPaneKindLabel,
+  getTaskPaneTitle,
+} from './pane-binding-texts.ts'
+import type { CustomScriptBinding, PaneBinding, ScriptBinding, ShellBinding } from './pane-binding-types.ts'
 import { getShellLocationKey } from './runtime-keys.ts'
 
 type FindScript = (
   id: string,
 ) => Pick<ProjectScript, 'label' | 'command' | 'cwd' | 'sourceName' | 'scriptContent'> | null
 
-export function createProjectShellBinding(project: Pick<Project, 'id' | 'name' | 'path'>): ShellBinding {
-  const { id, name, path } = project
-  return { kind: 'shell', scope: 'project', projectId: id, groupId: null, label: name, cwd: path }
+/** What the person called the place of the shell, or else what the shell is called. */
+export function getShellLabel(binding: ShellBinding, labels: Readonly<Record<string, string>>): string {
+  return labels[getShellLocationKey(binding)]?.trim() || binding.label
 }
-export function createPackageShellBinding(
-  project: Pick<Project, 'id'>,
-  group: Pick<ScriptGroup, 'id' | 'label' | 'path'>,
-): ShellBinding {
-  const { id, label, path } = group
-  return { kind: 'shell', scope: 'package', projectId: project.id, groupId: id, label, cwd: path }
-}
-/** A separate terminal at the same place. */
-export function createShellBindingInstance(binding: ShellBinding): ShellBinding {
-  const { scope, projectId, groupId, label, cwd } = binding
-  return { kind: 'shell', scope, projectId, groupId, label, cwd, instanceId: crypto.randomUUID() }
-}
-/** The shell under the name that the person gave its place. */
 export function applyShellLabel(
   binding: ShellBinding,
   labels: Readonly<Record<string, string>>,
 ): ShellBinding {
-  const label = labels[getShellLocationKey(binding)]?.trim() || binding.label
+  const label = getShellLabel(binding, labels)
   return label === binding.label ? binding : { ...binding, label }
 }
 
@@ -39,6 +37,18 @@ export function isTerminalBinding(binding: PaneBinding | null): boolean {
   return binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
 }
 
+export function isShellBinding(binding: PaneBinding | null): binding is ShellBinding {
+  return binding?.kind === 'shell'
+}
+export function isNonScriptBinding(
+  binding: PaneBinding | null,
+): binding is Exclude<PaneBinding, ScriptBinding | CustomScriptBinding> {
+  return binding !== null && binding.kind !== 'script' && binding.kind !== 'customScript'
+}
+export function getBindingScriptId(binding: PaneBinding | null): string | null {
+  return binding?.kind === 'script' ? binding.scriptId : null
+}
+
 /** Where the pane works, if its kind works in a folder. */
 export function getBindingCwd(binding: PaneBinding | null, findScript: FindScript): string | null {
   if (binding?.kind === 'script') return findScript(binding.scriptId)?.cwd ?? null
@@ -46,9 +56,6 @@ export function getBindingCwd(binding: PaneBinding | null, findScript: FindScrip
   return binding && 'cwd' in binding ? binding.cwd : null
 }
 
-function missingTitle({ hint, originalKind }: UnresolvedBinding): string {
-  return `Missing: ${hint.scriptName || hint.label || hint.automationName || originalKind}`
-}
 export function getBindingTitle(binding: PaneBinding | null, findScript: FindScript): string {
   if (!binding) return 'Empty pane'
   switch (binding.kind) {
@@ -57,17 +64,17 @@ export function getBindingTitle(binding: PaneBinding | null, findScript: FindScr
     case 'customScript':
       return binding.name || 'Custom script'
     case 'task':
-      return binding.label || (binding.taskId === null ? 'New task' : 'Task')
+      return getTaskPaneTitle(binding)
     case 'taskBoard':
-      return binding.label || 'Tasks'
+      return getTaskBoardPaneTitle(binding)
     case 'browser':
-      return binding.label || binding.url || 'Browser'
+      return getBrowserPaneTitle(binding)
     case 'extension':
       return binding.paneId
     case 'artifact':
       return binding.label || 'Artifact'
     case 'unresolvedBinding':
-      return missingTitle(binding)
+      return getMissingBindingTitle(binding)
     default:
       return binding.label
   }
@@ -77,7 +84,7 @@ export function getBindingTitle(binding: PaneBinding | null, findScript: FindScr
 export function getBindingDescription(
   binding: PaneBinding | null,
   findScript: FindScript,
-  agentName: (id: string) => string = id => id,
+  agents: readonly NamedAgent[] = [],
 ): string {
   switch (binding?.kind) {
     case undefined:
@@ -92,7 +99,7 @@ export function getBindingDescription(
     case 'customScript':
       return `Custom script · ${binding.command}`
     case 'ai':
-      return `AI Agent · ${agentName(binding.provider)} · ${binding.cwd}`
+      return `AI Agent · ${agentDisplayName(binding.provider, agents)} · ${binding.cwd}`
     case 'gitCommit':
       return `Git commit · ${binding.cwd}`
     case 'gitCommitDiff':
@@ -116,16 +123,16 @@ export function getBindingDescription(
     case 'pullRequestDiff':
       return `Pull request diff · ${binding.repoFullName}#${binding.number}`
     case 'task':
-      return binding.taskId === null ? 'Draft task' : 'Task'
+      return getTaskPaneKindLabel(binding)
     case 'taskBoard':
-      return 'Task board'
+      return getTaskBoardKindLabel()
     case 'browser':
-      return binding.url ? `Browser · ${binding.url}` : 'Browser'
+      return getBrowserPaneDescription(binding)
     case 'artifact':
       return binding.label ? `Artifact · ${binding.label}` : 'Artifact'
     case 'extension':
       return binding.extensionId
     case 'unresolvedBinding':
-      return `${missingTitle(binding)} was not found in this project`
+      return getMissingBindingReason(binding)
   }
 }

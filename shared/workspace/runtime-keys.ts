@@ -1,21 +1,46 @@
-import type { ForgeRef } from '../forge-refs.ts'
+import type { Project } from '../contract/workspace.ts'
+import { forgeItemKey } from '../forge-refs.ts'
 import { envScopedKey } from '../project-envs.ts'
-import type { CustomScriptBinding, PaneBinding, ShellBinding } from './pane-binding-types.ts'
+import { createPackageShellBinding, createProjectShellBinding } from './pane-binding-factories.ts'
+import type {
+  BrowserBinding,
+  CustomScriptBinding,
+  PaneBinding,
+  ShellBinding,
+  TaskBinding,
+  TaskBoardBinding,
+} from './pane-binding-types.ts'
 
 /** The place where a shell opens; several terminals may share it. */
 export function getShellLocationKey({ scope, projectId, groupId }: ShellBinding): string {
   return scope === 'project' ? `shell:project:${projectId}` : `shell:group:${groupId ?? projectId}`
 }
-function shellKey(binding: ShellBinding): string {
+/** The same for one of those terminals. */
+export function getShellInstanceKey(binding: ShellBinding): string {
   const instance = binding.instanceId?.trim()
   return getShellLocationKey(binding) + (instance ? `:instance:${instance}` : '')
+}
+/** The places for terminals that projects have: their own folder, then those of their packages. */
+export function listProjectShellKeys(projects: readonly Project[]): string[] {
+  return projects.flatMap(project =>
+    [
+      createProjectShellBinding(project),
+      ...project.scriptGroups.map(group => createPackageShellBinding(project, group)),
+    ].map(getShellLocationKey),
+  )
+}
+export function getTaskBindingKey({ taskId, draftId }: TaskBinding): string {
+  return taskId === null ? `task-draft:${draftId ?? ''}` : `task:${taskId}`
+}
+export function getTaskBoardBindingKey({ projectId }: TaskBoardBinding): string {
+  return `task-board:${projectId}`
+}
+export function getBrowserBindingKey({ browserId }: BrowserBinding): string {
+  return `browser:${browserId}`
 }
 function commandKey({ purpose, program, args, command }: CustomScriptBinding): string {
   if (purpose?.kind === 'agentLogin') return `agentLogin:${purpose.agentId}:${purpose.methodId}`
   return program ? `program:${JSON.stringify([program, args ?? []])}` : command
-}
-function forgePrefix({ forge, instance }: Partial<ForgeRef>): string {
-  return forge ? `${forge}:${instance ?? ''}/` : ''
 }
 
 /** What a pane's runtime and status are stored by: panes with the same key show the same thing. */
@@ -28,7 +53,7 @@ export function getBindingRuntimeKey(binding: PaneBinding | null, paneId: string
     case 'script':
       return envScopedKey(`script:${binding.scriptId}`, binding.envId)
     case 'shell':
-      return envScopedKey(shellKey(binding), binding.envId)
+      return envScopedKey(getShellInstanceKey(binding), binding.envId)
     case 'customScript':
       return envScopedKey(`customScript:${binding.cwd}:${commandKey(binding)}`, binding.envId)
     case 'ai':
@@ -51,15 +76,15 @@ export function getBindingRuntimeKey(binding: PaneBinding | null, paneId: string
     case 'libraryContent':
       return `libraryContent:${binding.projectId ?? 'none'}:${binding.filter.type}`
     case 'pullRequest':
-      return `pr:${forgePrefix(binding)}${binding.repoFullName}#${binding.number}`
+      return forgeItemKey('pr', binding)
     case 'pullRequestDiff':
-      return `pr-diff:${forgePrefix(binding)}${binding.repoFullName}#${binding.number}`
+      return forgeItemKey('pr-diff', binding)
     case 'task':
-      return binding.taskId === null ? `task-draft:${binding.draftId ?? ''}` : `task:${binding.taskId}`
+      return getTaskBindingKey(binding)
     case 'taskBoard':
-      return `task-board:${binding.projectId}`
+      return getTaskBoardBindingKey(binding)
     case 'browser':
-      return `browser:${binding.browserId}`
+      return getBrowserBindingKey(binding)
     case 'extension':
       return `extension:${binding.instanceId}`
     case 'artifact':

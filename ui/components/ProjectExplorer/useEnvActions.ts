@@ -1,7 +1,10 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { createProjectShellBinding, createShellBindingInstance } from '@shared/workspace/pane-bindings.ts'
+import {
+  createProjectShellBinding,
+  createShellBindingInstance,
+} from '@shared/workspace/pane-binding-factories.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { placeBindingInEnv } from '@/model/workspace/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'

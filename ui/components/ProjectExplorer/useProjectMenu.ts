@@ -1,7 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'

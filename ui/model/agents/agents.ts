@@ -1,9 +1,14 @@
-import { BUILTIN_AGENTS, baseAgentId, DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import {
+  agentDisplayName,
+  baseAgentId,
+  type BUILTIN_AGENTS,
+  DEFAULT_AGENT_ID,
+  findBuiltinAgent,
+  type NamedAgent,
+} from '@shared/agent-ids.ts'
 
 /** An agent as the backend lists it, as far as the page names and offers it. */
-export interface ListedAgent {
-  id: string
-  name: string
+export interface ListedAgent extends NamedAgent {
   availability?: { state: string; reason?: string | null }
 }
 /** What an agent is asked to run with, as it is shown to people. */
@@ -13,9 +18,6 @@ export interface ModelChoice {
   modelName?: string | null
 }
 
-export function findBuiltinAgent(id: string): (typeof BUILTIN_AGENTS)[number] | null {
-  return BUILTIN_AGENTS.find(agent => agent.id === id) ?? null
-}
 export function isOmpAgentId(value: unknown): boolean {
   return typeof value === 'string' && baseAgentId(value) === 'omp'
 }
@@ -23,9 +25,6 @@ export function agentIdOrDefault(id: unknown, fallback: string = DEFAULT_AGENT_I
   return typeof id === 'string' && id ? id : fallback
 }
 
-export function agentDisplayName(id: string, agents: readonly ListedAgent[]): string {
-  return agents.find(agent => agent.id === id)?.name ?? findBuiltinAgent(id)?.name ?? id
-}
 /** Another sign-in of an agent that isn't listed by itself leads to the agent. */
 export function findAgent<R extends ListedAgent, A extends ListedAgent>(
   id: string,

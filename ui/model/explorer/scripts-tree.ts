@@ -1,10 +1,10 @@
 import type { Project, SavedDashboard, ScriptGroup } from '@shared/contract/workspace.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
-  applyShellLabel,
   createPackageShellBinding,
   createProjectShellBinding,
-} from '@shared/workspace/pane-bindings.ts'
+} from '@shared/workspace/pane-binding-factories.ts'
+import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import type { ExplorerState } from './state.ts'
 

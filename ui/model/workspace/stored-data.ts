@@ -6,8 +6,7 @@ import type {
 } from '@shared/contract/workspace.ts'
 import { isPlainRecord, mapRecord, trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
 import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { hasBoundPane } from '@shared/workspace/layout-tree.ts'
 import { knownIdOrNull } from '../app/lists.ts'
 import { DEFAULT_DASHBOARD_ICON } from './state.ts'
 
@@ -54,8 +53,6 @@ export function getDefaultTemplateId(
   if (own) return own.kind === 'template' ? own.templateId : null
   return data.defaultTemplateId || null
 }
-
-const hasBoundPane = (root: LayoutNode | null) => listLayoutPanes(root).some(({ binding }) => binding)
 
 /** Dashboards whose layout was lost from storage, with the one of a tab that still shows them; null when none was. */
 export function repairDashboardLayouts(

@@ -1,6 +1,6 @@
 import type { AppLink } from '@shared/app-links.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { findTab } from '@/model/workspace/tab-lookup.ts'
 import type { Velmora } from '../store-slices.ts'
 

@@ -1,5 +1,8 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
-import { createPackageShellBinding, createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import {
+  createPackageShellBinding,
+  createProjectShellBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import { type AttentionBadge, explorerTreeBadges } from '@/model/explorer/attention-badges.ts'

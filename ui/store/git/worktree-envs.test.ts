@@ -1,7 +1,7 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'

@@ -1,7 +1,11 @@
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
-import { createProjectShellBinding, createShellBindingInstance } from '@shared/workspace/pane-bindings.ts'
+import {
+  createCustomScriptBinding,
+  createProjectShellBinding,
+  createShellBindingInstance,
+} from '@shared/workspace/pane-binding-factories.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPaneFolder, findTabFolder } from '@shared/workspace/tab-answers.ts'
 import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
@@ -116,7 +120,7 @@ export function createPaneDialogs(
       const draft = state.customScriptDraft
       const [name, command, cwd] = [draft.name, draft.command, draft.cwd].map(text => text.trim())
       if (!tabId || !name || !command || !cwd) return
-      const binding: CustomScriptBinding = { kind: 'customScript', name, command, cwd }
+      const binding = createCustomScriptBinding({ name, command, cwd })
       cancelCustomScript()
       if (mode === 'edit' && paneId && findLeaf(getTab(state, tabId).root, paneId))
         changeCustomScript(paneId, binding)

@@ -1,9 +1,15 @@
 import type { CustomScriptBinding, PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
-import { createShellBindingInstance } from '@shared/workspace/pane-bindings.ts'
+import {
+  createCustomScriptBinding,
+  createScriptBinding,
+  createShellBinding,
+  createShellBindingInstance,
+  type FieldsOf,
+} from '@shared/workspace/pane-binding-factories.ts'
 import type { OpenedPane, OpenPane, OpenPaneRequest, PaneTarget } from './open-pane.ts'
 
 type Opened = Promise<OpenedPane | null>
-type ShellFields = Omit<ShellBinding, 'kind'>
+type ShellFields = FieldsOf<ShellBinding>
 
 export interface PaneOpeners {
   openPane: OpenPane
@@ -16,13 +22,12 @@ export interface PaneOpeners {
   openShellInNewTab: (shell: ShellFields) => Opened
   /** A further terminal at the same place. */
   openShellInNewDedicatedTab: (shell: ShellFields) => Opened
-  openCustomScriptInDedicatedTab: (script: Omit<CustomScriptBinding, 'kind'>) => Opened
+  openCustomScriptInDedicatedTab: (script: FieldsOf<CustomScriptBinding>) => Opened
   addBindingToPaneTarget: (target: PaneTarget, binding: PaneBinding) => Promise<string | null>
 }
 
 /** The ways in which the rest of the page opens something. */
 export function createPaneOpeners(openPane: OpenPane): PaneOpeners {
-  const script = (scriptId: string): PaneBinding => ({ kind: 'script', scriptId })
   const dedicated = (binding: PaneBinding) =>
     openPane({ binding, placement: { mode: 'dedicated' }, reuse: { dedicated: true } })
   const newTab = (binding: PaneBinding, reuse?: OpenPaneRequest['reuse']) =>
@@ -32,18 +37,18 @@ export function createPaneOpeners(openPane: OpenPane): PaneOpeners {
     openPane,
     openScript: scriptId =>
       openPane({
-        binding: script(scriptId),
+        binding: createScriptBinding(scriptId),
         placement: { mode: 'activeTab' },
         reuse: { anyOpenPane: true },
       }),
-    openScriptInDedicatedTab: scriptId => dedicated(script(scriptId)),
-    openScriptInNewTab: scriptId => newTab(script(scriptId), { anyOpenPane: true }),
+    openScriptInDedicatedTab: scriptId => dedicated(createScriptBinding(scriptId)),
+    openScriptInNewTab: scriptId => newTab(createScriptBinding(scriptId), { anyOpenPane: true }),
     addScriptToActiveDashboard: scriptId =>
-      openPane({ binding: script(scriptId), placement: { mode: 'activeTab' } }),
-    openShellInDedicatedTab: shell => dedicated({ kind: 'shell', ...shell }),
-    openShellInNewTab: shell => newTab({ kind: 'shell', ...shell }),
-    openShellInNewDedicatedTab: shell => newTab(createShellBindingInstance({ kind: 'shell', ...shell })),
-    openCustomScriptInDedicatedTab: fields => dedicated({ kind: 'customScript', ...fields }),
+      openPane({ binding: createScriptBinding(scriptId), placement: { mode: 'activeTab' } }),
+    openShellInDedicatedTab: shell => dedicated(createShellBinding(shell)),
+    openShellInNewTab: shell => newTab(createShellBinding(shell)),
+    openShellInNewDedicatedTab: shell => newTab(createShellBindingInstance(shell)),
+    openCustomScriptInDedicatedTab: fields => dedicated(createCustomScriptBinding(fields)),
     addBindingToPaneTarget: async (target, binding) =>
       (await openPane({ binding, placement: { mode: 'paneTarget', target } }))?.paneId ?? null,
   }

@@ -4,7 +4,7 @@ import {
   createPackageShellBinding,
   createProjectShellBinding,
   createShellBindingInstance,
-} from '@shared/workspace/pane-bindings.ts'
+} from '@shared/workspace/pane-binding-factories.ts'
 import { pinnedFirst } from '@/model/explorer/scripts-tree.ts'
 import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { Velmora } from '@/store/useVelmora.ts'

@@ -1,5 +1,5 @@
 import type { Project, ScriptGroup } from '@shared/contract/workspace.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-bindings.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { mergeOrder } from '@/model/app/lists.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'

@@ -1,0 +1,16 @@
+const SCHEME = /^([a-z][a-z\d+.-]*):/i
+const HOST_WITH_PORT = /^[^/:]+:\d+(\/|$)/
+const KNOWN_SCHEMES = ['http', 'https', 'file', 'about']
+/** This machine, or an address in numbers: rarely with a certificate. */
+const LOCAL = /^(localhost|\d{1,3}(\.\d{1,3}){3}|\[[\da-f:]+\])(:\d+)?([/?#]|$)/i
+const DOTTED_HOST = /^[^/?#]+\.[^/?#]+/
+
+/** What was typed as an address as one that can be opened; null when it is none. */
+export function normalizeBrowserUrl(text: string): string | null {
+  const url = text.trim()
+  const scheme = HOST_WITH_PORT.test(url) ? null : SCHEME.exec(url)?.[1]
+  if (scheme) return KNOWN_SCHEMES.includes(scheme.toLowerCase()) ? url : null
+  if (!url || /\s/.test(url)) return null
+  if (LOCAL.test(url)) return `http://${url}`
+  return DOTTED_HOST.test(url) ? `https://${url}` : null
+}
