@@ -14,6 +14,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   script: loadScriptPane,
   shell: loadScriptPane,
   customScript: loadScriptPane,
+  gitCommitDiff: () => import('@/components/Git/GitCommitDiffPane.vue'),
 }
 
 const loaded = new Map<Loader, Component>()

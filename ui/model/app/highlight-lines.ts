@@ -1,4 +1,4 @@
-import { createCssVariablesTheme, createHighlighterCore, type HighlighterCore } from 'shiki/core'
+import { createHighlighterCore, type HighlighterCore, type ThemeRegistration } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 
 /** Longer texts would keep everybody else waiting for seconds. */
@@ -30,9 +30,35 @@ const languages: Record<string, () => Promise<unknown>> = {
   yaml: () => import('shiki/langs/yaml.mjs'),
 }
 
-/** Colours are names, which the style sheet knows for every scheme. */
-const theme = createCssVariablesTheme({ name: 'roles', variablePrefix: '--code-' })
-const ROLE = /^var\(--code-token-([a-z-]+)\)$/
+/** Which parts of code the style sheet colours, for every scheme; all else is plain. */
+const ROLES = {
+  comment: ['comment', 'punctuation.definition.comment'],
+  string: ['string', 'punctuation.definition.string', 'markup.inline.raw', 'markup.fenced_code'],
+  constant: ['constant', 'support.constant', 'variable.language', 'keyword.other.unit'],
+  keyword: ['keyword', 'storage', 'entity.name.tag', 'markup.heading', 'markup.list punctuation'],
+  function: ['entity.name.function', 'support.function', 'meta.function-call.generic'],
+  type: [
+    'entity.name.type',
+    'entity.name.class',
+    'entity.other.inherited-class',
+    'entity.other.attribute-name',
+    'support.type',
+    'support.class',
+    'markup.underline.link',
+  ],
+  plain: ['keyword.operator', 'punctuation', 'meta.template.expression', 'string meta.embedded'],
+}
+type Role = keyof typeof ROLES
+const names = Object.keys(ROLES) as Role[]
+/** The highlighter only knows colours; each of ours stands for a name. */
+const colorOf = (index: number) => `#00000${index + 1}`
+const roleOf = new Map(names.map((name, index) => [colorOf(index), name]))
+const theme: ThemeRegistration = {
+  name: 'roles',
+  fg: '#000000',
+  bg: '#ffffff',
+  settings: names.map((name, index) => ({ scope: ROLES[name], settings: { foreground: colorOf(index) } })),
+}
 
 let highlighter: Promise<HighlighterCore> | undefined
 const loaded = new Map<string, Promise<void>>()
@@ -66,7 +92,8 @@ export async function highlightLines(text: string, lang: string | null): Promise
       let html = ''
       let open = ''
       for (const { color, content } of tokens) {
-        const role = ROLE.exec(color ?? '')?.[1] ?? ''
+        const named = roleOf.get(color?.toLowerCase() ?? '')
+        const role = named && named !== 'plain' ? named : ''
         // Neighbours of one colour share their markup, and blanks have none.
         if (role !== open && content.trim()) {
           if (open) html += '</span>'
