@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { createAiSession } from './create-session.ts'
-import { countLineChanges } from './line-counts.ts'
 import { looksLikePlanApproval } from './plan-approval.ts'
 import { joinStreamedText, reduceSessionEvent } from './reduce-session-event.ts'
 import type { AiSessionEvent } from './session-events.ts'
@@ -73,24 +72,6 @@ test('a file edited twice is listed once, with its first and last text', () => {
     fileList: [{ kind: 'created', oldText: null, newText: 'a\nb\n', toolCallIds: ['1', '2'] }],
   })
   expect(turnFileChanges(turns[0]!)).toBeNull()
-})
-
-test.each([
-  [null, 'a\nb\n', 2, 0],
-  ['a\nb', '', 0, 2],
-  ['', '', 0, 0],
-  ['a\nb\nc\nd\n', 'a\nx\nc\ny\nz\n', 3, 2],
-  ['b\na\nb\na', 'a\nb\na\nb', 1, 1],
-  ['a', 'a\n', 0, 0],
-])('from %j to %j: +%i -%i', (from, to, additions, deletions) => {
-  expect(countLineChanges(from, to)).toEqual({ additions, deletions })
-})
-
-test('two large texts without a common line are counted in no time', () => {
-  const text = (word: string) => Array.from({ length: 20_000 }, (_, i) => word + i).join('\n')
-  const start = process.cpuUsage()
-  expect(countLineChanges(text('a'), text('b'))).toEqual({ additions: 20_000, deletions: 20_000 })
-  expect(process.cpuUsage(start).user / 1000).toBeLessThan(500)
 })
 
 test.each([

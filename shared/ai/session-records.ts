@@ -1,6 +1,8 @@
 import type { AiMode } from '../ai-modes.ts'
 import type { AgentConfigOption, AvailableCommand } from './agent-options.ts'
 import type { AiAttachment, AttachmentPayload, PaneContext, PromptDisplaySegment } from './prompt-records.ts'
+import type { AgentRun, AiBackgroundTask, AiNextStep, AiSubagent } from './thread-work.ts'
+import type { AgentSummary, ToolFinding, TurnAuthor, TurnSource } from './turn-origins.ts'
 
 export type AiSessionStatus =
   | 'ready'
@@ -48,6 +50,8 @@ export interface AiToolCall {
   completedAtMs?: number
   outcome?: 'declined' | 'cancelled'
   terminalExitCode?: number
+  findings?: ToolFinding[]
+  images?: AiAttachment[]
 }
 
 export interface PlanEntry {
@@ -111,10 +115,13 @@ export interface AiTurn {
   displaySegments?: PromptDisplaySegment[]
   completionStats?: TurnCompletionStats
   fileChanges?: TurnFileChanges | null
-  author?: { kind: string; [detail: string]: unknown }
-  source?: { kind: string; [detail: string]: unknown }
+  author?: TurnAuthor
+  source?: TurnSource
   queueKind?: 'queue' | 'steer'
   stopped?: boolean
+  /** The agent began the turn by itself, woken by the end of a background task or not. */
+  initiatedBy?: 'agent'
+  wokenBy?: string
 }
 
 export interface PermissionOption {
@@ -195,6 +202,7 @@ export interface QueuedPrompt {
   contexts?: PaneContext[]
   mode?: AiMode
   queuedAtMs?: number
+  author?: TurnAuthor
   /** Why sending it failed; it waits for the person to send it again. */
   dispatchError?: string
 }
@@ -301,14 +309,14 @@ export interface AiSessionView extends AiSession {
   pendingClientTool: unknown
   pendingSettings: PendingSettings | null
   lastPendingInputResolution: PendingInputResolution | null
-  backgroundTasks: unknown[]
-  subagents: unknown[]
-  agentRuns: unknown[]
+  backgroundTasks: AiBackgroundTask[]
+  subagents: AiSubagent[]
+  agentRuns: AgentRun[]
   messageReactions: MessageReaction[]
-  nextStep: { id: string; blocked: boolean; [detail: string]: unknown } | null
+  nextStep: AiNextStep | null
   goal: ThreadGoal | null
   dispatchingPrompts: QueuedPrompt[]
-  agent: { id: string; handle: string; name: string } | null
+  agent: AgentSummary | null
   origin: unknown
   link: { kind: string; [detail: string]: unknown } | null
   approvedPlan: { planText: string } | null

@@ -1,4 +1,4 @@
-import { countLineChanges } from './line-counts.ts'
+import { countLineChanges } from '../line-diff.ts'
 import type { AiTurn, ChangedFile, FileDiff, TurnFileChanges } from './session-records.ts'
 
 export type FileEdit = FileDiff & { toolCallIds: string[] }

@@ -1,10 +1,11 @@
 import type { AiSessionView, AiTurn, AiTurnItem } from './session-records.ts'
+import type { AiSubagent } from './thread-work.ts'
 
 export type AiViewPatchOp =
   | { kind: 'upsertTurn'; index: number; turn: AiTurn }
   /** Long turns hold hundreds of tool calls: news of one need not carry the others. */
   | { kind: 'upsertItem'; turnIndex: number; index: number; item: AiTurnItem }
-  | { kind: 'upsertSubagent'; index: number; child: unknown }
+  | { kind: 'upsertSubagent'; index: number; child: AiSubagent }
   | { kind: 'truncateTurns'; len: number }
   | { kind: 'appendStreaming'; text?: string; reasoning?: string }
   | {

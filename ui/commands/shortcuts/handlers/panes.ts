@@ -1,4 +1,4 @@
-import { findStackOfPane } from '@shared/workspace/layout-tree.ts'
+import { movePaneOutOfStack } from '../pane-actions.ts'
 import { paneRenameHandles, terminalPaneHandles } from '../registries.ts'
 import { handled, type ShortcutHandlerGroup } from './types.ts'
 
@@ -12,11 +12,7 @@ export const paneHandlers: ShortcutHandlerGroup = (store, target) => {
     target.withPaneScriptAction(action, paneId => handled(store, () => act(paneId))())
   const outOfStack = (zone: 'right' | 'bottom') => () => {
     const pane = target.getWorkspacePane()
-    const stack = pane && findStackOfPane(pane.tab.root, pane.paneId)
-    const other = stack?.panes.find(({ id }) => id !== pane?.paneId)
-    if (!pane || !other) return false
-    store.movePaneOnTab(pane.tab.id, pane.paneId, other.id, zone)
-    return true
+    return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
   }
 
   return {

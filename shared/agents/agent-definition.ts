@@ -1,0 +1,59 @@
+import type { AgentSummary } from '../ai/turn-origins.ts'
+
+/** Whether an agent may do something: without asking, after asking, or not at all. */
+export type AgentToolRule = 'allow' | 'ask' | 'off'
+/** In the three maps "*" holds for every key that isn't listed. */
+export interface AgentToolPolicy {
+  read: AgentToolRule
+  edit: AgentToolRule
+  execute: AgentToolRule
+  web: AgentToolRule
+  /** Beginnings of commands that run without asking. */
+  executeAllow: string[]
+  app: Record<string, AgentToolRule>
+  mcp: Record<string, AgentToolRule>
+  agents: Record<string, AgentToolRule>
+}
+export type AgentScope = { kind: 'global' } | { kind: 'project'; projectId: string }
+
+/** A custom agent: named by its handle in composers, and called by other agents. */
+export interface AgentDefinition extends AgentSummary {
+  scope: AgentScope
+  description: string
+  /** Whether the instructions are added to the runtime's own prompt or stand in its place. */
+  promptMode: 'append' | 'replace'
+  instructions: string
+  skills: string[]
+  /** The runtime also loads the skills that it finds itself. */
+  runtimeSkills: boolean
+  tools: AgentToolPolicy
+  calling: {
+    mention: boolean
+    onMention: 'beside' | 'thread'
+    callableBy: 'any' | 'picked' | 'none'
+    callers: string[]
+    askFirst: boolean
+    whenToCall: string
+  }
+  run: {
+    worksIn: 'caller' | 'worktree' | 'readonly'
+    report: 'summary' | 'transcript'
+    maxParallel: number
+    timeoutMinutes: number
+  }
+  enabled: boolean
+  /** "builtin" for agents that can't be edited. */
+  source: string
+  extraFrontmatter: Record<string, unknown>
+  runtime?: string
+  model?: string
+  effort?: string
+  speed?: string
+  account?: string
+  path?: string
+}
+/** A file that holds no agent. */
+export interface AgentLoadIssue {
+  path: string
+  message: string
+}

@@ -1,0 +1,26 @@
+import { type Ref, ref } from 'vue'
+
+export interface SharedClock {
+  now: Readonly<Ref<number>>
+  /** Keeps it going until the answer is called. */
+  hold: () => () => void
+}
+
+/** One timer for everybody who shows a passing time; it rests while nobody does. */
+export function createSharedClock(tickMs: number): SharedClock {
+  const now = ref(Date.now())
+  let holders = 0
+  let timer: ReturnType<typeof setInterval> | undefined
+  return {
+    now,
+    hold() {
+      now.value = Date.now()
+      if (!holders++) timer = setInterval(() => (now.value = Date.now()), tickMs)
+      let isHeld = true
+      return () => {
+        if (isHeld && !--holders) clearInterval(timer)
+        isHeld = false
+      }
+    },
+  }
+}

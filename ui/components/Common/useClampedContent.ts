@@ -1,0 +1,138 @@
+import {
+  computed,
+  type ComputedRef,
+  type CSSProperties,
+  nextTick,
+  onScopeDispose,
+  readonly,
+  type Ref,
+  ref,
+  watch,
+} from 'vue'
+
+const DEFAULT_HEIGHT = 220
+const DEFAULT_LINE = 16
+
+interface Measured {
+  height: number
+  line: number
+}
+const watched = new WeakMap<Element, (size: Measured) => void>()
+
+function lineHeightOf(content: Element): number {
+  const line = content.querySelector('p, li') ?? content.firstElementChild ?? content
+  return parseFloat(getComputedStyle(line).lineHeight)
+}
+/**
+ * One observer for all clamped texts. It tells after a layout and before the page is drawn: reading styles there costs
+ * no further layout, and nobody sees a long text before it is clamped.
+ */
+let observer: ResizeObserver | undefined
+function observe(element: Element, tell: (size: Measured) => void): void {
+  observer ??= new ResizeObserver(entries => {
+    const sizes = entries.map(({ contentRect, target }) => ({
+      target,
+      size: { height: contentRect.height, line: lineHeightOf(target) },
+    }))
+    for (const { size, target } of sizes) watched.get(target)?.(size)
+  })
+  watched.set(element, tell)
+  observer.observe(element)
+}
+function stopObserving(element: Element): void {
+  watched.delete(element)
+  observer?.unobserve(element)
+}
+
+function scrollerOf(element: Element): Element | null {
+  for (let around = element.parentElement; around; around = around.parentElement)
+    if (/auto|scroll/.test(getComputedStyle(around).overflowY)) return around
+  return null
+}
+
+export interface ClampedContent {
+  expanded: Readonly<Ref<boolean>>
+  isOverflowing: ComputedRef<boolean>
+  isCollapsed: ComputedRef<boolean>
+  /** For the element around the content, which hides what is too much. */
+  shellStyle: ComputedRef<CSSProperties | undefined>
+  toggleLabel: ComputedRef<string>
+  toggleIcon: ComputedRef<string>
+  /** To be called with the press of the button that shows more or less. */
+  toggleExpanded: (event?: Event) => Promise<void>
+  /** Without telling: for a content that was open before it was drawn anew. */
+  setExpanded: (expanded: boolean) => void
+}
+
+/** Shows the beginning of a long text, and the rest on request. */
+export function useClampedContent(options: {
+  content: Readonly<Ref<HTMLElement | null>>
+  /** A change of it means another text, which begins closed. */
+  contentKey: () => unknown
+  onResize: () => void
+  /** How many lines to show; a fixed height without. */
+  clampLines?: () => number | undefined
+  /** The text itself was cut. */
+  forceOverflow?: () => boolean
+}): ClampedContent {
+  const { clampLines, content, contentKey, forceOverflow, onResize } = options
+  const expanded = ref(false)
+  const size = ref<Measured>({ height: 0, line: DEFAULT_LINE })
+  let generation = 0
+
+  const limit = computed(() => {
+    const lines = clampLines?.()
+    return lines ? lines * size.value.line + 0.5 : DEFAULT_HEIGHT
+  })
+  const isOverflowing = computed(() => forceOverflow?.() === true || size.value.height > limit.value)
+  const isCollapsed = computed(() => isOverflowing.value && !expanded.value)
+
+  watch(
+    content,
+    (element, before) => {
+      if (before) stopObserving(before)
+      if (!element) return
+      observe(element, ({ height, line }) => {
+        size.value = { height, line: Number.isFinite(line) ? line : size.value.line }
+      })
+    },
+    { immediate: true, flush: 'post' },
+  )
+  watch([content, contentKey], (_, [element]) => {
+    if (!element) return
+    generation++
+    expanded.value = false
+  })
+  watch(isOverflowing, async isNow => {
+    if (!isNow) expanded.value = false
+    const now = ++generation
+    await nextTick()
+    if (now === generation) onResize()
+  })
+  onScopeDispose(() => {
+    generation = NaN
+    if (content.value) stopObserving(content.value)
+  })
+
+  return {
+    expanded: readonly(expanded),
+    isOverflowing,
+    isCollapsed,
+    shellStyle: computed(() =>
+      isCollapsed.value ? { maxHeight: `${limit.value}px`, overflow: 'hidden' } : undefined,
+    ),
+    toggleLabel: computed(() => (expanded.value ? 'Show less' : 'Show more')),
+    toggleIcon: computed(() => (expanded.value ? 'i-lucide-chevron-up' : 'i-lucide-chevron-down')),
+    async toggleExpanded(event) {
+      const control = event?.currentTarget as Element | null | undefined
+      const top = control?.getBoundingClientRect().top
+      expanded.value = !expanded.value
+      await nextTick()
+      onResize()
+      // The button stays under the pointer.
+      if (control?.isConnected)
+        scrollerOf(control)?.scrollBy({ top: control.getBoundingClientRect().top - top! })
+    },
+    setExpanded: isExpanded => (expanded.value = isExpanded),
+  }
+}

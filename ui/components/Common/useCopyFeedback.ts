@@ -1,0 +1,29 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { onScopeDispose, readonly, type Ref, ref } from 'vue'
+import { writeClipboardText } from '@/platform/clipboard.ts'
+
+const SHOWN_MS = 1200
+
+/** Copies a text and shows for a moment that it did. */
+export function useCopyFeedback(onError: (message: string) => void): {
+  copied: Readonly<Ref<boolean>>
+  copy: (text: string) => Promise<void>
+} {
+  const copied = ref(false)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  onScopeDispose(() => clearTimeout(timer))
+  return {
+    copied: readonly(copied),
+    async copy(text) {
+      if (!text) return
+      try {
+        await writeClipboardText(text)
+      } catch (error) {
+        return onError(toErrorMessage(error))
+      }
+      copied.value = true
+      clearTimeout(timer)
+      timer = setTimeout(() => (copied.value = false), SHOWN_MS)
+    },
+  }
+}

@@ -1,0 +1,50 @@
+import { type Ref, ref } from 'vue'
+
+export interface InlineEdit {
+  editingId: Ref<string | null>
+  draftText: Ref<string>
+  startEditing: (id: string, text: string) => void
+  cancelEdit: () => void
+  commitEdit: () => void
+  onEditorKey: (event: KeyboardEvent) => void
+}
+
+/** Edits one text of a list in its place. An emptied text is removed. */
+export function useInlineEdit(operations: {
+  save: (id: string, text: string) => unknown
+  remove: (id: string) => unknown
+}): InlineEdit {
+  const editingId = ref<string | null>(null)
+  const draftText = ref('')
+  function cancelEdit(): void {
+    editingId.value = null
+    draftText.value = ''
+  }
+  function commitEdit(): void {
+    const [id, text] = [editingId.value, draftText.value.trim()]
+    if (id === null) return
+    // First, as what leaves the page with the editor commits again.
+    cancelEdit()
+    if (text) operations.save(id, text)
+    else operations.remove(id)
+  }
+  return {
+    editingId,
+    draftText,
+    startEditing(id, text) {
+      editingId.value = id
+      draftText.value = text
+    },
+    cancelEdit,
+    commitEdit,
+    onEditorKey(event) {
+      if (event.isComposing) return
+      const isEnd = event.key === 'Enter' && !event.shiftKey
+      if (!isEnd && event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopPropagation()
+      if (isEnd) commitEdit()
+      else cancelEdit()
+    },
+  }
+}

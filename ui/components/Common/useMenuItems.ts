@@ -1,0 +1,39 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { toErrorMessage } from '@shared/errors.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Makes the kit's menu of what can be done, with the keys that do the same. The page tells what fails. */
+export function useMenuItems(): <Action>(
+  groups: MenuGroups<Action>,
+  run: (action: Action) => unknown,
+) => DropdownMenuItem[][] {
+  const { state } = useVelmora()
+  const kbds = useShortcutKbds()
+
+  return function toMenuItems<Action>(groups: MenuGroups<Action>, run: (action: Action) => unknown) {
+    async function attempt(action: Action): Promise<void> {
+      try {
+        await run(action)
+      } catch (error) {
+        state.error = toErrorMessage(error)
+      }
+    }
+    function toItem(entry: MenuEntry<Action>): DropdownMenuItem {
+      const { action, children, color, command, disabled, icon, label, loading, opensPane } = entry
+      return {
+        label,
+        icon,
+        color,
+        loading,
+        disabled: disabled || loading,
+        class: opensPane ? 'pane-open-target' : undefined,
+        kbds: command ? kbds(command) : undefined,
+        children: children && toMenuItems(children, run),
+        onSelect: action === undefined ? undefined : () => void attempt(action),
+      }
+    }
+    return groups.filter(({ length }) => length > 0).map(group => group.map(toItem))
+  }
+}

@@ -1,0 +1,35 @@
+import { onScopeDispose, readonly, type Ref, shallowRef, watch } from 'vue'
+
+/** Follows a value that changes often, but lets people read each one that it shows. */
+export function useMinHoldValue<T>(
+  source: () => T,
+  options: {
+    minHoldMs: number
+    /** While false, the value follows at once. */
+    active?: () => boolean
+    swapImmediately?: (shown: T, next: T) => boolean
+  },
+): Readonly<Ref<T>> {
+  const { active = () => true, minHoldMs, swapImmediately } = options
+  const shown = shallowRef(source()) as Ref<T>
+  let shownAt = Date.now()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function show(value: T): void {
+    shown.value = value
+    shownAt = Date.now()
+  }
+  watch(
+    [source, active],
+    ([next, isActive]) => {
+      clearTimeout(timer)
+      if (next === shown.value) return
+      const left = shownAt + minHoldMs - Date.now()
+      const isAbsent = next === null || shown.value === null
+      if (left <= 0 || !isActive || isAbsent || swapImmediately?.(shown.value, next)) show(next)
+      else timer = setTimeout(() => show(next), left)
+    },
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => clearTimeout(timer))
+  return readonly(shown) as Readonly<Ref<T>>
+}

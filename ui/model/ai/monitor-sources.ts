@@ -1,0 +1,185 @@
+import type { MonitorSource } from '@shared/ai/monitors.ts'
+import { stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
+import { humanizeIdentifier, splitCamelCase } from '../app/formats.ts'
+import { isRecord, textOf } from './tool-values.ts'
+import type { ToolRef } from './tool-refs.ts'
+
+const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
+
+/** A source as an agent wrote it; null for one that says too little. */
+export function normalizeMonitorSource(value: unknown): MonitorSource | null {
+  if (!isRecord(value)) return null
+  const text = (key: string) => textOf(value[key])
+  const orNull = (key: string) => text(key) || null
+  const { type } = value
+  const [threadId, paneKey, projectId, kind] = ['threadId', 'paneKey', 'projectId', 'kind'].map(text) as [
+    string,
+    string,
+    string,
+    string,
+  ]
+  switch (type) {
+    case 'time':
+      return {
+        type,
+        atMs: finite(value.atMs),
+        delayMs: finite(value.delayMs),
+        cron: text('cron') || undefined,
+      }
+    case 'threadTurn':
+      return threadId ? { type, threadId, kind: kind === 'failed' ? kind : 'finished' } : null
+    case 'threadStatus':
+      return threadId ? { type, threadId, to: orNull('to') } : null
+    case 'threadPending':
+      return threadId ? { type, threadId, kind: kind || 'any' } : null
+    case 'threadMessage':
+      return threadId ? { type, threadId } : null
+    case 'automation':
+      return { type, automationId: orNull('automationId'), kind }
+    case 'process':
+      return paneKey ? { type, paneKey, kind, exitCode: finite(value.exitCode) } : null
+    case 'output':
+      return paneKey ? { type, paneKey, pattern: text('pattern') } : null
+    case 'task':
+      return { type, taskId: orNull('taskId'), projectId: orNull('projectId'), kind, to: orNull('to') }
+    case 'pullRequest':
+      return projectId ? { type, projectId, number: finite(value.number), kind } : null
+    default:
+      return null
+  }
+}
+
+/** What a source watches; sources with one key watch the same. */
+export type MonitorTarget = { key: string } & (
+  | { kind: 'thread'; threadId: string }
+  | { kind: 'automation'; automationId: string | null }
+  | { kind: 'script'; scriptId: string }
+  | { kind: 'terminal'; paneKey: string }
+  | { kind: 'task'; taskId: string | null; projectId: string | null }
+  | { kind: 'pullRequest'; projectId: string; number: number | null }
+  | { kind: 'time' }
+)
+
+const SCRIPT = 'script:'
+export function monitorSourceTarget(source: MonitorSource): MonitorTarget {
+  switch (source.type) {
+    case 'time':
+      return { kind: 'time', key: 'time' }
+    case 'automation': {
+      const { automationId } = source
+      return { kind: 'automation', key: `automation:${automationId ?? '*'}`, automationId }
+    }
+    case 'process':
+    case 'output': {
+      const { paneKey } = source
+      if (!paneKey.startsWith(SCRIPT)) return { kind: 'terminal', key: `terminal:${paneKey}`, paneKey }
+      const scriptId = stripEnvSuffix(paneKey).slice(SCRIPT.length)
+      return { kind: 'script', key: paneKey, scriptId }
+    }
+    case 'task': {
+      const { projectId, taskId } = source
+      return { kind: 'task', key: `task:${taskId ?? `${projectId ?? '*'}:*`}`, taskId, projectId }
+    }
+    case 'pullRequest': {
+      const { number = null, projectId } = source
+      return { kind: 'pullRequest', key: `pullRequest:${projectId}:${number ?? '*'}`, projectId, number }
+    }
+    default:
+      return { kind: 'thread', key: `thread:${source.threadId}`, threadId: source.threadId }
+  }
+}
+
+export function monitorSourceRefs(source: MonitorSource | null): ToolRef[] {
+  if (!source) return []
+  const target = monitorSourceTarget(source)
+  if (target.kind === 'thread') return [{ kind: 'thread', threadId: target.threadId }]
+  if (target.kind === 'script') return [{ kind: 'script', scriptId: target.scriptId }]
+  if (target.kind === 'automation' && target.automationId)
+    return [{ kind: 'automation', automationId: target.automationId }]
+  const projectId = 'projectId' in target ? target.projectId : null
+  return projectId ? [{ kind: 'project', projectId }] : []
+}
+
+const whenOf = ({ cron }: { cron?: string }) => (cron ? `Cron ${cron}` : 'At a set time')
+
+/** What is watched, as a sentence of its own. */
+export function monitorSourceDescription(source: MonitorSource): string {
+  switch (source.type) {
+    case 'time':
+      return whenOf(source)
+    case 'threadTurn':
+      return `Thread turn ${source.kind}`
+    case 'threadStatus':
+      return source.to ? `Thread status ${source.to}` : 'Thread status change'
+    case 'threadPending':
+      return source.kind === 'any' ? 'Thread needs input' : `Thread ${source.kind} pending`
+    case 'threadMessage':
+      return 'Thread message'
+    case 'automation':
+      return `Automation ${source.kind}`
+    case 'process':
+      return `Process ${source.kind}`
+    case 'output':
+      return `Output matches ${source.pattern}`
+    case 'task':
+      return `Task ${source.kind}`
+    case 'pullRequest':
+      return `Pull request ${source.kind}`
+  }
+}
+/** The same beside what it is about. */
+export function monitorSourceLabel(source: MonitorSource): string {
+  switch (source.type) {
+    case 'time':
+    case 'output':
+      return monitorSourceDescription(source)
+    case 'threadTurn':
+      return `Turn ${source.kind}`
+    case 'threadStatus':
+      return source.to ? `Status ${splitCamelCase(source.to)}` : 'Status change'
+    case 'threadPending':
+      return source.kind === 'any' ? 'Needs input' : `${humanizeIdentifier(source.kind)} pending`
+    case 'threadMessage':
+      return 'Message received'
+    case 'process':
+      return source.exitCode === undefined
+        ? `Process ${splitCamelCase(source.kind)}`
+        : `Exited with code ${source.exitCode}`
+    case 'task':
+      return source.to ? `Moved to ${source.to}` : humanizeIdentifier(source.kind)
+    case 'automation':
+    case 'pullRequest':
+      return humanizeIdentifier(source.kind)
+  }
+}
+
+export const PENDING_KIND_ICONS: Readonly<Record<string, string>> = {
+  permission: 'i-lucide-shield-question-mark',
+  question: 'i-lucide-message-circle-question-mark',
+  plan: 'i-lucide-list-checks',
+  agentCall: 'i-lucide-bot',
+}
+export function monitorSourceIcon(source: MonitorSource): string {
+  switch (source.type) {
+    case 'time':
+      return source.cron ? 'i-lucide-calendar-clock' : 'i-lucide-alarm-clock'
+    case 'threadTurn':
+      return source.kind === 'failed' ? 'i-lucide-circle-x' : 'i-lucide-circle-check'
+    case 'threadStatus':
+      return 'i-lucide-activity'
+    case 'threadPending':
+      return PENDING_KIND_ICONS[source.kind] ?? 'i-lucide-hand'
+    case 'threadMessage':
+      return 'i-lucide-message-square'
+    case 'automation':
+      return 'i-lucide-workflow'
+    case 'process':
+      return 'i-lucide-square-terminal'
+    case 'output':
+      return 'i-lucide-text-search'
+    case 'task':
+      return 'i-lucide-list-todo'
+    case 'pullRequest':
+      return 'i-lucide-git-pull-request'
+  }
+}

@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { classifyToolCall, isBrowserToolCall } from './tool-classification.ts'
+import { normalizeMonitorSource } from './monitor-sources.ts'
+
+const call = (name: string, args: object = {}, more: object = {}) =>
+  classifyToolCall({ name, input: JSON.stringify(args), output: null, ...more })
+const content = (value: unknown) => ({ content: [{ type: 'text', text: JSON.stringify(value) }] })
+
+test.each([
+  ['mcp__velmora-app-tools__create_task', {}, { kind: 'app', label: 'Create Task' }],
+  ['create_task', {}, { kind: 'app', label: 'Create Task' }],
+  ['mcp__tracker__create_task', {}, { kind: 'mcp', server: 'tracker', label: 'mcp__tracker__create_task' }],
+  ['mcp__velmora-thread-0a1b2c__message_thread', {}, { kind: 'thread', label: 'Message Thread' }],
+  ['mcp__velmora-thread-0a1b2__message_thread', {}, { kind: 'mcp' }],
+  [
+    'mcp.orvo-agent-0a1b2c.browser_click',
+    { ref: 'e5' },
+    { kind: 'browser', verb: 'Clicked element', target: 'e5' },
+  ],
+  [
+    'call',
+    { server: 'velmora-app-tools', tool: 'focus_pane', arguments: { pane_id: 'p1' } },
+    { kind: 'app', sentence: 'Focused p1' },
+  ],
+  ['set_setting', { key: 'theme', value: 'dark' }, { sentence: 'Set theme to "dark"' }],
+  ['set_setting', { key: 'theme' }, { sentence: 'Set theme' }],
+  [
+    'move_task',
+    { project_id: 'p', number: 3 },
+    {
+      sentenceLead: 'Moved Task',
+      refs: [
+        { kind: 'project', projectId: 'p' },
+        { kind: 'task', projectId: 'p', number: 3 },
+      ],
+    },
+  ],
+  ['react_to_message', {}, { sentence: 'Reacted' }],
+  ['Bash', { command: ' npm test ' }, { kind: 'execute', label: 'Terminal', target: 'npm test' }],
+  ['mystery', {}, { kind: 'other', server: null, target: null }],
+])('%s with %j', (name, args, expected) => {
+  expect(call(name, args)).toMatchObject(expected)
+})
+
+test('reads what a call answered', () => {
+  const artifact = content({ artifact: { id: 'a1', title: 'Report' } })
+  expect(call('mcp__velmora-app-tools__artifact_read', { id: 'a1' }, { output: artifact })).toMatchObject({
+    family: 'artifact',
+    icon: 'i-lucide-library',
+    target: 'Report',
+  })
+  const settings = content({
+    targets: [
+      { kind: 'settings', changeId: 'c1' },
+      { kind: 'pane', tabId: 't' },
+    ],
+  })
+  expect(call('set_setting', {}, { output: settings }).actions).toEqual([
+    { label: 'Undo', target: { kind: 'settings', changeId: 'c1' } },
+  ])
+  const task = content({ targets: [{ kind: 'task', projectId: 'p', number: 3 }] })
+  expect(call('create_task', {}, { output: task }).actions).toMatchObject([{ label: 'Open' }])
+})
+
+test('another server may have a browser too, and a kind that the agent tells counts', () => {
+  expect(isBrowserToolCall('mcp__chrome__browser_click', {})).toBe(false)
+  expect(call('anything', {}, { kind: 'fetch' }).kind).toBe('fetch')
+})
+
+test('a monitor needs to know what it watches', () => {
+  expect(normalizeMonitorSource({ type: 'output', pattern: 'ready' })).toBeNull()
+  expect(normalizeMonitorSource({ type: 'threadTurn', kind: 'failed' })).toBeNull()
+  expect(normalizeMonitorSource({ type: 'threadPending', threadId: ' t ' })).toEqual({
+    type: 'threadPending',
+    threadId: 't',
+    kind: 'any',
+  })
+})

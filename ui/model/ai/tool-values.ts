@@ -1,0 +1,126 @@
+// What agents give to tools and get from them: usually JSON, sometimes JSON within JSON, sometimes plain text.
+
+export type Fields = Record<string, unknown>
+export const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** The trimmed text, or a number as text; empty for anything else. */
+export function textOf(value: unknown): string {
+  if (typeof value === 'number') return String(value)
+  return typeof value === 'string' ? value.trim() : ''
+}
+
+/** The JSON value of a text, else the text itself; undefined for a blank one. */
+export function parseMaybeJson(value: unknown): unknown {
+  if (typeof value !== 'string') return value ?? undefined
+  const text = value.trim()
+  if (!text) return undefined
+  if (!/^["[{\d\-tfn]/.test(text)) return text
+  try {
+    return JSON.parse(text) as unknown
+  } catch {
+    return text
+  }
+}
+export function isEmptyToolValue(value: unknown): boolean {
+  if (value === undefined || value === null) return true
+  if (typeof value === 'string') return !value.trim()
+  return Array.isArray(value) ? !value.length : isRecord(value) && !Object.keys(value).length
+}
+/** For people: JSON is indented. */
+export function formatToolValue(value: unknown): string | undefined {
+  if (isEmptyToolValue(value)) return undefined
+  if (typeof value === 'string') return value.trim()
+  try {
+    return JSON.stringify(value, null, 2)
+  } catch {
+    return String(value)
+  }
+}
+
+const CONTENT_TYPES = ['text', 'image', 'audio', 'resource', 'resource_link']
+/** The content blocks that MCP servers answer with. */
+export function isMcpContentList(value: unknown, allowEmpty = false): value is Fields[] {
+  return (
+    Array.isArray(value) &&
+    (allowEmpty || value.length > 0) &&
+    value.every(block => isRecord(block) && CONTENT_TYPES.includes(block.type as string))
+  )
+}
+export function mcpContentTexts(blocks: readonly Fields[]): string[] {
+  return blocks.flatMap(({ text, type }) => (type === 'text' && typeof text === 'string' ? [text] : []))
+}
+export function mcpTextLines(value: unknown): string[] | undefined {
+  if (isMcpContentList(value)) return mcpContentTexts(value)
+  if (!isRecord(value)) return undefined
+  const inner = [value.content, isRecord(value.result) ? value.result.content : undefined]
+  const blocks = inner.find(content => isMcpContentList(content, true)) as Fields[] | undefined
+  return blocks && mcpContentTexts(blocks)
+}
+
+/** What a failed call says, out of the envelopes around it. */
+export function toolCallErrorText(text: string): string {
+  if (!/^["{[]/.test(text)) return text
+  const value = parseMaybeJson(text)
+  if (typeof value === 'string') return value
+  const nonEmpty = (found: unknown): found is string => typeof found === 'string' && found !== ''
+  if (isRecord(value)) {
+    if (nonEmpty(value.error)) return value.error
+    if (isRecord(value.error) && nonEmpty(value.error.message)) return value.error.message
+  }
+  const lines = mcpTextLines(value)
+  if (lines?.length) return lines.join('\n')
+  return (isRecord(value) && [value.stdout, value.output, value.content].find(nonEmpty)) || text
+}
+
+/** The last lines that aren't blank, and how many lines there are in all. */
+export function tailLines(text: string, count: number): { lines: string[]; total: number } {
+  const trimmed = text.trimEnd()
+  if (!trimmed) return { lines: [], total: 0 }
+  const lines: string[] = []
+  let end = trimmed.length
+  while (end >= 0 && lines.length < count) {
+    const start = end ? trimmed.lastIndexOf('\n', end - 1) : -1
+    const line = trimmed.slice(start + 1, end)
+    if (line.trim()) lines.unshift(line)
+    end = start
+  }
+  let total = 1
+  for (let i = trimmed.indexOf('\n'); i >= 0; i = trimmed.indexOf('\n', i + 1)) total++
+  return { lines, total }
+}
+
+/** A call's arguments, also from an envelope that names server and tool. */
+export function toolCallArguments(input: unknown): Fields {
+  const value = parseMaybeJson(input)
+  if (!isRecord(value)) return {}
+  const isEnvelope =
+    typeof value.server === 'string' && typeof value.tool === 'string' && isRecord(value.arguments)
+  return isEnvelope ? (value.arguments as Fields) : value
+}
+
+const OUTPUT_FIELDS = ['output', 'success', 'error', 'content', '_meta']
+/** The value that a tool meant to answer, out of the envelopes around it. */
+export function unwrapToolOutput(output: unknown): unknown {
+  if (typeof output === 'string') {
+    const value = parseMaybeJson(output)
+    return typeof value === 'string' && value !== output.trim() ? unwrapToolOutput(value) : value
+  }
+  const firstText = (blocks: readonly Fields[], otherwise: unknown) => {
+    const [text] = mcpContentTexts(blocks)
+    return text === undefined ? otherwise : unwrapToolOutput(text)
+  }
+  if (isMcpContentList(output)) return firstText(output, output)
+  if (!isRecord(output)) return output
+  if (isMcpContentList(output.content, true)) {
+    const { structuredContent } = output
+    return structuredContent !== undefined && structuredContent !== null
+      ? unwrapToolOutput(structuredContent)
+      : firstText(output.content, output)
+  }
+  const { result } = output
+  if (isRecord(result) && isMcpContentList(result.content, true)) return unwrapToolOutput(result)
+  if ('output' in output && Object.keys(output).every(key => OUTPUT_FIELDS.includes(key)))
+    return unwrapToolOutput(output.output)
+  return output
+}

@@ -1,0 +1,125 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
+import { openPathInEditor, openPathInFileManager } from '../app/open-local.ts'
+import type { Velmora } from '../useVelmora.ts'
+
+export type ProjectActionType =
+  | 'locateFolder'
+  | 'openInEditor'
+  | 'openFolder'
+  | 'openTerminal'
+  | 'addProjectScript'
+  | 'scanProject'
+  | 'removeProject'
+
+/** What decides which actions a project offers right now. */
+export interface ProjectActionState {
+  folderMissing: boolean
+  scanning: boolean
+  /** The project's folder is on this machine. */
+  canOpenLocalPaths: boolean
+}
+
+/** How panes are opened for a project. Who shows projects otherwise than in the workspace brings ways of its own. */
+export interface ProjectOpeners {
+  openTerminal: (project: Project) => unknown
+}
+export interface ProjectActionContext {
+  store: Velmora
+  openers: ProjectOpeners
+  locate: (projectId: string) => Promise<unknown>
+}
+
+interface ProjectActionRow extends Pick<
+  MenuEntry<ProjectActionType>,
+  'label' | 'icon' | 'command' | 'color' | 'opensPane'
+> {
+  type: ProjectActionType
+  isOffered: (state: ProjectActionState) => boolean
+  isRunning?: (state: ProjectActionState) => boolean
+  run: (project: Project, context: ProjectActionContext) => unknown
+}
+
+const hasFolder = ({ folderMissing }: ProjectActionState) => !folderMissing
+const hasFolderHere = (state: ProjectActionState) => hasFolder(state) && state.canOpenLocalPaths
+
+/** What can be done with a project, in the groups and the order of its menu. A feature adds its rows. */
+const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
+  [
+    {
+      type: 'locateFolder',
+      label: 'Locate folder…',
+      icon: 'i-lucide-folder-search',
+      isOffered: state => state.folderMissing && state.canOpenLocalPaths,
+      run: ({ id }, { locate }) => locate(id),
+    },
+  ],
+  [
+    {
+      type: 'openInEditor',
+      label: 'Open in editor',
+      icon: 'i-lucide-code',
+      isOffered: hasFolderHere,
+      run: ({ path }) => openPathInEditor(path),
+    },
+    {
+      type: 'openFolder',
+      label: 'Open folder',
+      icon: 'i-lucide-folder-open',
+      isOffered: hasFolderHere,
+      run: ({ path }) => openPathInFileManager(path),
+    },
+  ],
+  [
+    {
+      type: 'openTerminal',
+      label: 'Open terminal',
+      icon: 'i-lucide-square-terminal',
+      command: 'openExplorerRowTerminal',
+      opensPane: true,
+      isOffered: hasFolder,
+      run: (project, { openers }) => openers.openTerminal(project),
+    },
+    {
+      type: 'addProjectScript',
+      label: 'Add script…',
+      icon: 'i-lucide-plus',
+      isOffered: hasFolder,
+      run: ({ id }, { store }) => store.createProjectScript(id),
+    },
+  ],
+  [
+    {
+      type: 'scanProject',
+      label: 'Rescan project',
+      icon: 'i-lucide-refresh-cw',
+      isOffered: hasFolder,
+      isRunning: ({ scanning }) => scanning,
+      run: ({ id }, { store }) => store.scanProject(id),
+    },
+    {
+      type: 'removeProject',
+      label: 'Remove project',
+      icon: 'i-lucide-trash-2',
+      color: 'error',
+      command: 'deleteExplorerRow',
+      isOffered: () => true,
+      run: ({ id }, { store }) => store.removeProject(id),
+    },
+  ],
+]
+
+export function buildProjectActionMenu(state: ProjectActionState): MenuGroups<ProjectActionType> {
+  return PROJECT_ACTIONS.map(group =>
+    group
+      .filter(({ isOffered }) => isOffered(state))
+      .map(({ type, isOffered: _, isRunning, run: _run, ...entry }) => ({
+        ...entry,
+        action: type,
+        loading: isRunning?.(state),
+      })),
+  )
+}
+export function findProjectAction(type: ProjectActionType): ProjectActionRow {
+  return PROJECT_ACTIONS.flat().find(row => row.type === type)!
+}

@@ -1,0 +1,45 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { MenuGroups } from '@/model/app/menu-entry.ts'
+import { isLocalDesktopHost } from '../app/open-local.ts'
+import { useVelmora } from '../useVelmora.ts'
+import { useLocateProjectFolder } from './locate-project-folder.ts'
+import {
+  buildProjectActionMenu,
+  findProjectAction,
+  type ProjectActionType,
+  type ProjectOpeners,
+} from './project-actions.ts'
+
+export interface ProjectActions {
+  menuOf: (project: Project) => MenuGroups<ProjectActionType>
+  /** To be called within the click itself, which says whether a pane opens in a new tab. */
+  runAction: (type: ProjectActionType, projectId: string) => unknown
+}
+
+/** What can be done with a project, wherever it is shown. */
+export function useProjectActions(openers: Partial<ProjectOpeners> = {}): ProjectActions {
+  const store = useVelmora()
+  const { locate } = useLocateProjectFolder()
+  const context = {
+    store,
+    locate,
+    openers: {
+      openTerminal: (project: Project) =>
+        store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
+      ...openers,
+    },
+  }
+  return {
+    menuOf: ({ id }) =>
+      buildProjectActionMenu({
+        folderMissing: store.isProjectFolderMissing(id),
+        scanning: store.state.scanningProjectIds.has(id),
+        canOpenLocalPaths: isLocalDesktopHost(),
+      }),
+    runAction(type, projectId) {
+      const project = store.getProjectById(projectId)
+      return project && findProjectAction(type).run(project, context)
+    },
+  }
+}
