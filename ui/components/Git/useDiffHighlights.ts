@@ -1,4 +1,4 @@
-import { splitLines } from '@shared/line-diff.ts'
+import type { DiffLine } from '@shared/line-diff.ts'
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
 import { highlightCodeCached } from '@/model/app/code-highlighter.ts'
 import { languageForPath } from '@/model/app/code-languages.ts'
@@ -6,8 +6,18 @@ import type { DiffFile } from '@/model/git/diff-types.ts'
 
 const MAX_FILES = 40
 
-/** By file, then by the text of a line: equal lines look alike. */
-export type DiffHighlightMaps = ReadonlyMap<string, ReadonlyMap<string, string>>
+/** The markup of each line of both sides; null for a side that has none. */
+interface DiffHighlight {
+  old: readonly string[] | null
+  new: readonly string[] | null
+}
+export type DiffHighlightMaps = ReadonlyMap<string, DiffHighlight>
+
+export function findLineHtml(highlight: DiffHighlight | undefined, line: DiffLine): string | null {
+  if (!highlight) return null
+  const html = line.newNumber ? highlight.new?.[line.newNumber - 1] : highlight.old?.[line.oldNumber! - 1]
+  return html ?? null
+}
 
 export function useDiffHighlights(): {
   maps: Readonly<Ref<DiffHighlightMaps>>
@@ -19,22 +29,13 @@ export function useDiffHighlights(): {
 
   async function highlight(key: string, file: DiffFile): Promise<void> {
     const language = languageForPath(file.path)
-    const texts = [file.oldText, file.newText].filter(text => text)
-    if (!language || !texts.length) return
-    const results = await Promise.all(texts.map(text => highlightCodeCached(text!, language)))
-    if (requested.get(key) !== file) return
-    const lines = new Map<string, string>()
-    results.forEach((htmls, i) => {
-      if (!htmls) return
-      splitLines(texts[i]!).forEach((text, line) => {
-        const html = htmls[line]
-        if (html !== undefined && !lines.has(text)) lines.set(text, html)
-      })
-    })
-    if (!lines.size) return
+    if (!language) return
+    const color = (text: string | null | undefined) => (text ? highlightCodeCached(text, language) : null)
+    const [before, now] = await Promise.all([color(file.oldText), color(file.newText)])
+    if (requested.get(key) !== file || !(before ?? now)) return
     const next = new Map(maps.value)
     next.delete(key)
-    next.set(key, lines)
+    next.set(key, { old: before, new: now })
     if (next.size > MAX_FILES) {
       const oldest = next.keys().next().value!
       next.delete(oldest)

@@ -1,5 +1,4 @@
 import { nextTick } from 'vue'
-import { diffHunkStarts } from '@/model/git/diff-row-sizes.ts'
 import type { DiffSide } from '@/model/git/diff-types.ts'
 import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffSections } from './useDiffSections.ts'
@@ -9,7 +8,7 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections, anchor: DiffScrollAnchor) {
   const { rows } = viewer
   /** Where the last jump led: near the end of the list its row can't reach the top. */
-  let landed: { rowId: string; offset: number } | null = null
+  let landed: { rowId: string; index: number; offset: number } | null = null
   /** Files closed within one tick, with the one at the top of the view. */
   let closing: { topFile: string | null; hasClosedTop: boolean } | null = null
 
@@ -17,16 +16,17 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
 
   function goToHunk(direction: 1 | -1): boolean {
     const isThere = landed && Math.abs(anchor.scrollTop.value - landed.offset) <= 1
-    const known = isThere ? rows.value.findIndex(({ rowId }) => rowId === landed!.rowId) : -1
+    const known = isThere ? rows.value.findNear(landed!.rowId, landed!.index, 256) : -1
     const current = known >= 0 ? known : anchor.topIndex.value
-    const starts = diffHunkStarts(rows.value)
+    const starts = rows.value.findHunkStarts()
     const target =
       direction > 0
         ? starts.find(({ rowIndex }) => rowIndex > current)
         : starts.findLast(({ rowIndex }) => rowIndex < current)
     if (!target) return false
     void anchor.scrollToRow(target.rowIndex)
-    landed = { rowId: rows.value[target.rowIndex]!.rowId, offset: anchor.scrollTop.value }
+    const index = target.rowIndex
+    landed = { rowId: rows.value.rowAt(index)!.rowId, index, offset: anchor.scrollTop.value }
     return true
   }
   async function showHeader(key: string): Promise<void> {
@@ -65,12 +65,8 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
     async revealLine(key: string, side: DiffSide, line: number): Promise<void> {
       sections.setCollapsed([key], false)
       await nextTick()
-      const fold = rows.value.find(row => {
-        if (row.kind !== 'fold' || row.expanded || row.fileKey !== key) return false
-        const range = side === 'old' ? row.hiddenOldRange : row.hiddenNewRange
-        return range !== null && line >= range.start && line <= range.end
-      })
-      if (fold?.kind === 'fold') sections.expandFold(fold.foldId)
+      const fold = rows.value.findFold(key, side, line)
+      if (fold) sections.expandFold(fold.foldId)
       await nextTick()
       anchor.scrollToLine(key, side, line)
     },

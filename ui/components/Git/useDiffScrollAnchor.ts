@@ -1,7 +1,7 @@
 import { useResizeObserver } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
-import { findLineRow, rowAtOffset } from '@/model/git/diff-row-sizes.ts'
-import type { DiffSide, DiffVirtualRow } from '@/model/git/diff-types.ts'
+import type { DiffRowList } from '@/model/git/diff-row-list.ts'
+import type { DiffSide } from '@/model/git/diff-types.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 /** Rows beyond the edges that are there before they are seen. */
@@ -28,7 +28,7 @@ export function useDiffScrollAnchor(options: {
   onActiveFile: (key: string) => void
 }) {
   const { list, viewer, onWindow, onActiveFile } = options
-  const { rows, offsets, fileHeaderIndex } = viewer
+  const { rows } = viewer
   const scrollTop = ref(0)
   const viewHeight = ref(0)
   const activeFileKey = shallowRef<string | null>(null)
@@ -37,16 +37,13 @@ export function useDiffScrollAnchor(options: {
   let lineTarget: LineTarget | null = null
   let isAnchoring = false
 
-  const first = computed(() => rowAtOffset(offsets.value, scrollTop.value - MARGIN_PX))
+  const first = computed(() => rows.value.indexAtOffset(scrollTop.value - MARGIN_PX))
   const last = computed(() =>
-    rowAtOffset(offsets.value, scrollTop.value + (viewHeight.value || 800) + MARGIN_PX),
+    rows.value.indexAtOffset(scrollTop.value + (viewHeight.value || 800) + MARGIN_PX),
   )
-  const visibleRows = computed(() =>
-    rows.value
-      .slice(first.value, last.value + 1)
-      .map((row, i) => ({ row, top: offsets.value[first.value + i]! })),
-  )
-  const topIndex = computed(() => rowAtOffset(offsets.value, scrollTop.value))
+  const visibleRows = computed(() => rows.value.slice(first.value, last.value + 1))
+  const visibleTop = computed(() => rows.value.offsets[first.value]!)
+  const topIndex = computed(() => rows.value.indexAtOffset(scrollTop.value))
 
   function unpin(): void {
     if (pinned) clearTimeout(pinned.timer)
@@ -58,8 +55,8 @@ export function useDiffScrollAnchor(options: {
     onActiveFile(key)
   }
   function updateActiveFile(): void {
-    const key = rows.value[topIndex.value]?.fileKey
-    if (key === undefined || (pinned && pinned.key !== key)) return
+    const key = viewer.fileKeyAt(topIndex.value)
+    if (key === null || (pinned && pinned.key !== key)) return
     unpin()
     setActiveFile(key)
   }
@@ -87,24 +84,24 @@ export function useDiffScrollAnchor(options: {
   }
 
   /** Where the row that was at the top stands now. */
-  function findPlace(before: readonly DiffVirtualRow[], beforeOffsets: Float64Array): number {
+  function findPlace(before: DiffRowList): number {
     const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
-    const index = rowAtOffset(beforeOffsets, y)
-    const top = before[index]!
-    const within = Math.max(0, y - beforeOffsets[index]!)
-    for (let distance = 0; distance <= MAX_DISTANCE; distance++)
-      for (const near of distance ? [index - distance, index + distance] : [index])
-        if (rows.value[near]?.rowId === top.rowId)
-          return offsets.value[near]! + Math.min(within, rows.value[near]!.size)
-    const header = fileHeaderIndex.value.get(top.fileKey)
-    const oldHeader = before.findIndex(row => row.kind === 'fileHeader' && row.fileKey === top.fileKey)
-    return header === undefined || oldHeader < 0 ? y : y + offsets.value[header]! - beforeOffsets[oldHeader]!
+    const index = before.indexAtOffset(y)
+    const { rowId, fileKey } = before.rowAt(index)!
+    const now = rows.value
+    const found = now.findNear(rowId, index, MAX_DISTANCE)
+    if (found >= 0) return now.offsets[found]! + Math.min(y - before.offsets[index]!, now.rowAt(found)!.size)
+    const header = now.fileHeaderIndex.get(fileKey)
+    const oldHeader = before.fileHeaderIndex.get(fileKey)
+    return header === undefined || oldHeader === undefined
+      ? y
+      : y + now.offsets[header]! - before.offsets[oldHeader]!
   }
-  watch([rows, offsets] as const, async (_, [before, beforeOffsets]) => {
+  watch(rows, async (_, before) => {
     if (!before.length || isAnchoring) return
     isAnchoring = true
     // The rows for the new place are built at once, and the list is moved there before anything is painted.
-    scrollTop.value = findPlace(before, beforeOffsets)
+    scrollTop.value = findPlace(before)
     await nextTick()
     const element = list.value
     if (element?.clientHeight && Math.abs(element.scrollTop - scrollTop.value) >= 1)
@@ -116,7 +113,7 @@ export function useDiffScrollAnchor(options: {
   })
 
   async function scrollToRow(index: number): Promise<void> {
-    const row = rows.value[index]
+    const row = rows.value.rowAt(index)
     if (!row) return
     const turn = ++navigation
     unpin()
@@ -124,12 +121,9 @@ export function useDiffScrollAnchor(options: {
     activeFileKey.value = row.fileKey
     if (isAnchoring) await nextTick()
     if (turn !== navigation) return
-    const now =
-      rows.value[index]?.rowId === row.rowId
-        ? index
-        : rows.value.findIndex(({ rowId }) => rowId === row.rowId)
+    const now = rows.value.findNear(row.rowId, index, rows.value.length)
     if (now >= 0) {
-      scrollTo(offsets.value[now]!)
+      scrollTo(rows.value.offsets[now]!)
       if (list.value) scrollTop.value = list.value.scrollTop
       onWindow(now, now)
     }
@@ -138,15 +132,15 @@ export function useDiffScrollAnchor(options: {
 
   function scrollToFile(key: string): void {
     lineTarget = null
-    const index = fileHeaderIndex.value.get(key)
+    const index = rows.value.fileHeaderIndex.get(key)
     if (index !== undefined) void scrollToRow(index)
   }
   const isWaiting = (key: string) => {
-    const header = fileHeaderIndex.value.get(key)
-    return header !== undefined && rows.value[header + 1]?.kind === 'placeholder'
+    const header = rows.value.fileHeaderIndex.get(key)
+    return header !== undefined && rows.value.rowAt(header + 1)?.kind === 'placeholder'
   }
   function scrollToLine(fileKey: string, side: DiffSide, line: number): void {
-    const index = findLineRow(rows.value, fileKey, side, line)
+    const index = rows.value.findLine(fileKey, side, line)
     if (index < 0) scrollToFile(fileKey)
     else void scrollToRow(index)
     lineTarget = index < 0 && isWaiting(fileKey) ? { fileKey, side, line } : null
@@ -154,7 +148,7 @@ export function useDiffScrollAnchor(options: {
   function followLineTarget(): void {
     if (!lineTarget) return
     const { fileKey, side, line } = lineTarget
-    const index = findLineRow(rows.value, fileKey, side, line)
+    const index = rows.value.findLine(fileKey, side, line)
     if (index < 0 && isWaiting(fileKey)) return
     lineTarget = null
     if (index >= 0) void scrollToRow(index)
@@ -169,13 +163,14 @@ export function useDiffScrollAnchor(options: {
     scrollTop,
     topIndex,
     visibleRows,
+    visibleTop,
     handleScroll,
     scrollToRow,
     scrollToFile,
     scrollToLine,
     scrollToSeparator(key: string) {
       lineTarget = null
-      void scrollToRow(rows.value.findIndex(({ rowId }) => rowId === `${key}::separator`))
+      void scrollToRow(rows.value.findOther(({ rowId }) => rowId === `${key}::separator`))
     },
   }
 }

@@ -1,19 +1,14 @@
 import { computed, type ComputedRef } from 'vue'
 import { diffLinesOf } from '@/model/git/compare-texts.ts'
-import {
-  type MeasuredHeights,
-  rowOffsets,
-  sizeSeparator,
-  sizeThread,
-  wrapRows,
-} from '@/model/git/diff-row-sizes.ts'
-import { buildFileSection, type DiffSection } from '@/model/git/diff-rows.ts'
+import { DiffRowList } from '@/model/git/diff-row-list.ts'
+import { type MeasuredHeights, sizeSeparator, sizeThread } from '@/model/git/diff-row-sizes.ts'
+import { buildFileSection } from '@/model/git/diff-rows.ts'
+import { DiffSection } from '@/model/git/diff-section.ts'
 import {
   type DiffFile,
   type DiffFileEntry,
   type DiffViewerEntry,
   type DiffViewMode,
-  type DiffVirtualRow,
   isFileEntry,
   type SeparatorRow,
   type ThreadsByFile,
@@ -36,20 +31,16 @@ export interface DiffRowsInput {
   hasInlineThreads: () => boolean
 }
 export interface DiffViewerRows {
-  rows: ComputedRef<readonly DiffVirtualRow[]>
-  /** Where each row begins, and at last the height of all. */
-  offsets: ComputedRef<Float64Array>
+  rows: ComputedRef<DiffRowList>
   maxLineNumber: ComputedRef<number>
-  fileHeaderIndex: ComputedRef<ReadonlyMap<string, number>>
   fileKeyAt: (index: number) => string | null
 }
 
-interface KeptSection extends DiffSection {
+interface KeptSection {
+  section: DiffSection
   signature: string
   file: DiffFile
   threads: unknown
-  columns: number
-  wrapped: readonly DiffVirtualRow[]
 }
 
 const rangesText = ({ visibleRanges }: DiffFileEntry) =>
@@ -99,9 +90,9 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
         rangesText(entry),
         entry.accentColor,
       ].join('\n')
-      let section = kept.get(key)
-      if (section?.signature !== signature || section.file !== file || section.threads !== threads) {
-        const built = buildFileSection({
+      let known = kept.get(key)
+      if (known?.signature !== signature || known.file !== file || known.threads !== threads) {
+        const section = buildFileSection({
           entry,
           state,
           viewMode,
@@ -113,14 +104,9 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
           fileCount: entries.length,
           linesOf: diffLinesOf,
         })
-        section = { ...built, signature, file, threads, columns: 0, wrapped: built.rows }
+        known = { section, signature, file, threads }
       }
-      if (section.columns !== columns) {
-        const isWide = columns > 0 && section.maxColumns > columns
-        const wrapped = isWide ? wrapRows(section.rows, columns) : section.rows
-        section = { ...section, columns, wrapped }
-      }
-      next.set(key, section)
+      next.set(key, { ...known, section: known.section.fit(columns) })
     }
     kept = next
     return next
@@ -141,38 +127,40 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
     }
     return { ...row, size: sizeSeparator(row, input.separatorHeights(), input.availableColumns()) }
   }
-  function sizeThreads(rows: readonly DiffVirtualRow[]): readonly DiffVirtualRow[] {
+  function sizeThreads(section: DiffSection): DiffSection {
     const sizing = {
       enabled: input.hasInlineThreads(),
       overrides: input.threads.overrides.value,
       heights: input.threads.heights.value,
       columns: input.availableColumns(),
     }
-    return rows.map(row => (row.kind === 'commentThread' ? { ...row, ...sizeThread(row, sizing) } : row))
+    return section.withOthers(row => {
+      if (row.kind !== 'commentThread') return row
+      const { expanded, size } = sizeThread(row, sizing)
+      return expanded === row.expanded && size === row.size ? row : { ...row, expanded, size }
+    })
   }
 
   const rows = computed(() => {
-    const all: DiffVirtualRow[] = []
     const entries = input.entries()
-    entries.forEach((entry, index) => {
-      const separator = separatorRow(entries, index)
-      if (separator) all.push(separator)
-      else for (const row of fileSections.value.get(entry.key)!.wrapped) all.push(row)
-    })
-    return input.threadsByFile()?.size ? sizeThreads(all) : all
-  })
-  const fileHeaderIndex = computed(() => {
-    const indexes = new Map<string, number>()
-    rows.value.forEach((row, index) => row.kind === 'fileHeader' && indexes.set(row.fileKey, index))
-    return indexes
+    const threads = input.threadsByFile()
+    return new DiffRowList(
+      entries.map((entry, index) => {
+        const separator = separatorRow(entries, index)
+        if (separator) return DiffSection.of(separator.fileKey, [separator])
+        const { section } = fileSections.value.get(entry.key)!
+        return threads?.get(entry.key)?.size ? sizeThreads(section) : section
+      }),
+    )
   })
   return {
     rows,
-    offsets: computed(() => rowOffsets(rows.value)),
-    maxLineNumber: computed(() =>
-      [...fileSections.value.values()].reduce((most, section) => Math.max(most, section.maxLineNumber), 0),
-    ),
-    fileHeaderIndex,
-    fileKeyAt: index => rows.value[index]?.fileKey ?? null,
+    maxLineNumber: computed(() => {
+      let most = 0
+      for (const { section } of fileSections.value.values())
+        most = Math.max(most, section.body?.table.oldCount ?? 0, section.body?.table.newCount ?? 0)
+      return most
+    }),
+    fileKeyAt: index => rows.value.rowAt(index)?.fileKey ?? null,
   }
 }

@@ -1,15 +1,10 @@
-import { type DiffLine, diffTextLines, splitLines } from '@shared/line-diff.ts'
 import type { CompareReply, CompareRequest } from './compare-worker.ts'
-import type { DiffFile } from './diff-types.ts'
+import { DiffLineTable, type FileTexts } from './diff-line-table.ts'
 
 /** Shorter texts are compared within a few milliseconds. */
 const LARGE = 150_000
 
-interface Texts {
-  oldText?: string | null
-  newText?: string | null
-}
-const linesByFile = new WeakMap<Texts, readonly DiffLine[]>()
+const tables = new WeakMap<FileTexts, DiffLineTable>()
 const waiting = new Map<number, (kinds: Uint8Array | null) => void>()
 let worker: Worker | null | undefined
 let lastId = 0
@@ -34,24 +29,13 @@ function startWorker(): Worker | null {
   return worker
 }
 
-/** Puts the lines together again: sending each as a record would take longer than comparing them. */
-function joinLines(oldText: string, newText: string, kinds: Uint8Array): DiffLine[] {
-  const [from, to] = [splitLines(oldText), splitLines(newText)]
-  let [i, j] = [0, 0]
-  return Array.from(kinds, kind => {
-    if (kind === 0) return { kind: 'context', text: to[j]!, oldNumber: ++i, newNumber: ++j }
-    if (kind === 1) return { kind: 'removed', text: from[i]!, oldNumber: ++i, newNumber: null }
-    return { kind: 'added', text: to[j]!, oldNumber: null, newNumber: ++j }
-  })
-}
-
-export const isLargeDiff = ({ oldText, newText }: Texts): boolean =>
+export const isLargeDiff = ({ oldText, newText }: FileTexts): boolean =>
   !!oldText && !!newText && oldText.length + newText.length > LARGE
 
 /** Compares long texts beforehand and elsewhere, so that the page never waits for it. */
-export async function prepareDiffLines(texts: Texts): Promise<void> {
+export async function prepareDiffLines(texts: FileTexts): Promise<void> {
   const { oldText, newText } = texts
-  if (!oldText || !newText || !isLargeDiff(texts) || linesByFile.has(texts)) return
+  if (!oldText || !newText || !isLargeDiff(texts) || tables.has(texts)) return
   const running = startWorker()
   if (!running) return
   const id = ++lastId
@@ -60,19 +44,16 @@ export async function prepareDiffLines(texts: Texts): Promise<void> {
     const request: CompareRequest = { id, oldText, newText }
     running.postMessage(request)
   })
-  if (kinds) linesByFile.set(texts, joinLines(oldText, newText, kinds))
+  if (kinds) tables.set(texts, new DiffLineTable(texts, kinds))
 }
 /** Gives a file the lines that its texts were compared to. */
-export function shareDiffLines(texts: Texts, file: DiffFile): void {
-  const lines = linesByFile.get(texts)
-  if (lines) linesByFile.set(file, lines)
+export function shareDiffLines(texts: FileTexts, file: FileTexts): void {
+  const lines = tables.get(texts)
+  if (lines) tables.set(file, lines)
 }
 
-export function diffLinesOf(file: DiffFile): readonly DiffLine[] {
-  let lines = linesByFile.get(file)
-  if (!lines) {
-    lines = diffTextLines(file.oldText ?? null, file.newText ?? '')
-    linesByFile.set(file, lines)
-  }
-  return lines
+export function diffLinesOf(file: FileTexts): DiffLineTable {
+  let table = tables.get(file)
+  if (!table) tables.set(file, (table = new DiffLineTable(file)))
+  return table
 }

@@ -1,15 +1,5 @@
 import { COMMENT_COLUMNS_PER_CODE_COLUMN, TAB_COLUMNS } from './diff-lines.ts'
-import {
-  CONTEXT_LINES,
-  type CommentThreadRow,
-  type DiffLineView,
-  type DiffSide,
-  type DiffVirtualRow,
-  FOLD_HEIGHT,
-  LINE_HEIGHT,
-  SEPARATOR_HEIGHT,
-  type SeparatorRow,
-} from './diff-types.ts'
+import { type CommentThreadRow, FOLD_HEIGHT, SEPARATOR_HEIGHT, type SeparatorRow } from './diff-types.ts'
 
 /** Code columns that are assumed until they were measured. */
 const USUAL_COLUMNS = 80
@@ -28,21 +18,6 @@ export function countVisualLines(text: string, width: number, columns: number): 
     } else column += taken
   }
   return lines
-}
-
-const heightOf = (view: DiffLineView | null, columns: number) =>
-  view ? LINE_HEIGHT * countVisualLines(view.line.text, view.columns, columns) : LINE_HEIGHT
-
-/** Gives each row the height that its text needs; rows that keep theirs stay the same objects. */
-export function wrapRows(rows: readonly DiffVirtualRow[], columns: number): readonly DiffVirtualRow[] {
-  let copy: DiffVirtualRow[] | undefined
-  rows.forEach((row, i) => {
-    let size = row.size
-    if (row.kind === 'unified') size = heightOf(row, columns)
-    if (row.kind === 'split') size = Math.max(heightOf(row.left, columns), heightOf(row.right, columns))
-    if (size !== row.size) (copy ??= rows.slice())[i] = { ...row, size }
-  })
-  return copy ?? rows
 }
 
 export interface MeasuredHeight {
@@ -96,76 +71,4 @@ export function sizeThread(
   const messages = Math.max(1, row.commentCount + row.draftCount)
   const size = 36 + 72 * row.threadIds.length + 48 * messages + 20 * bodyLines
   return { expanded, size: row.hasComposer ? size + 160 : Math.min(MAX_ESTIMATED_THREAD, size) }
-}
-
-/** Where each row begins, and at last the height of all. */
-export function rowOffsets(rows: readonly DiffVirtualRow[]): Float64Array {
-  const offsets = new Float64Array(rows.length + 1)
-  for (let i = 0; i < rows.length; i++) offsets[i + 1] = offsets[i]! + rows[i]!.size
-  return offsets
-}
-/** The row at a distance from the top. */
-export function rowAtOffset(offsets: Float64Array, y: number): number {
-  const count = offsets.length - 1
-  if (count < 1 || y <= 0) return 0
-  let [low, high] = [0, count - 1]
-  while (low < high) {
-    const middle = (low + high + 1) >> 1
-    if (offsets[middle]! <= y) low = middle
-    else high = middle - 1
-  }
-  return low
-}
-
-/** The row that shows a line; −1 when none does. */
-export function findLineRow(
-  rows: readonly DiffVirtualRow[],
-  fileKey: string,
-  side: DiffSide,
-  line: number,
-): number {
-  const number = side === 'old' ? 'oldNumber' : 'newNumber'
-  return rows.findIndex(row => {
-    if (row.fileKey !== fileKey) return false
-    if (row.kind === 'unified') return row.line[number] === line
-    return row.kind === 'split' && (side === 'old' ? row.left : row.right)?.line[number] === line
-  })
-}
-
-export interface DiffHunkStart {
-  fileKey: string
-  rowIndex: number
-}
-/** Where the changes begin, for going from one to the next. A file that isn't loaded is one at its header. */
-export function diffHunkStarts(rows: readonly DiffVirtualRow[]): DiffHunkStart[] {
-  const starts: DiffHunkStart[] = []
-  let run: number[] = []
-  let header = 0
-  const isChanged = (row: DiffVirtualRow) => {
-    if (row.kind === 'unified') return row.line.kind !== 'context'
-    return row.kind === 'split' && [row.left, row.right].some(side => side && side.line.kind !== 'context')
-  }
-  const endRun = () => {
-    const changed = run.flatMap((rowIndex, i) => (isChanged(rows[rowIndex]!) ? [i] : []))
-    let covered = -1
-    for (const i of changed) {
-      const first = Math.max(0, i - CONTEXT_LINES)
-      if (covered < 0 || first > covered + 1) {
-        const rowIndex = run[first]!
-        starts.push({ fileKey: rows[rowIndex]!.fileKey, rowIndex })
-      }
-      covered = i + CONTEXT_LINES
-    }
-    run = []
-  }
-  rows.forEach((row, i) => {
-    if (row.kind === 'unified' || row.kind === 'split') run.push(i)
-    else if (row.kind !== 'commentThread') {
-      endRun()
-      if (row.kind === 'fileHeader') header = i
-      if (row.kind === 'placeholder') starts.push({ fileKey: row.fileKey, rowIndex: header })
-    }
-  })
-  endRun()
-  return starts
 }

@@ -1,33 +1,25 @@
-import type { DiffLine } from '@shared/line-diff.ts'
-import {
-  buildFoldedDiffRows,
-  collapseUnchangedLines,
-  type DiffRow,
-  expandedTextColumns,
-} from './diff-lines.ts'
-import { countThreads, type FileThreads, summarizeCommentThreadRow } from './diff-thread-rows.ts'
+import { listUnifiedItems, newNumberOf, oldNumberOf, pairSplitDiffRows } from './diff-items.ts'
+import type { DiffLineTable } from './diff-line-table.ts'
+import { findFolds, markNearby } from './diff-lines.ts'
+import { DiffSection } from './diff-section.ts'
+import { type FileThreads, summarizeCommentThreadRow } from './diff-thread-rows.ts'
 import {
   CONTEXT_LINES,
   type DiffFile,
   type DiffFileEntry,
   type DiffFileLoadState,
   type DiffFileStatus,
-  type DiffLineView,
-  type DiffSplitPair,
   type DiffViewMode,
   type DiffVirtualRow,
-  type DiffVisibleRange,
   FOLD_HEIGHT,
   GAP_HEIGHT,
   HEADER_HEIGHT,
   type HiddenRange,
   LINE_HEIGHT,
-  type LineRange,
   MAX_SHOWN_CHANGES,
   MIN_FOLDED_LINES,
-  type SplitRow,
-  type UnifiedRow,
 } from './diff-types.ts'
+import { filterRanges } from './diff-visible-ranges.ts'
 
 const MAX_PLACEHOLDER_LINES = 400
 /** Browsers cut what is higher than some 33 million pixels. */
@@ -45,13 +37,7 @@ export interface DiffSectionInput {
   threads: FileThreads | undefined
   /** Files in the list. */
   fileCount: number
-  linesOf: (file: DiffFile) => readonly DiffLine[]
-}
-export interface DiffSection {
-  rows: readonly DiffVirtualRow[]
-  maxLineNumber: number
-  /** The width of its longest line. */
-  maxColumns: number
+  linesOf: (file: DiffFile) => DiffLineTable
 }
 
 const STATUS_LABELS: Record<DiffFileStatus, string> = {
@@ -78,148 +64,75 @@ function statusOf({ entry, state, forcedLarge, shownDeleted }: DiffSectionInput)
   return state?.status === 'ready' && (text ?? null) === null ? 'unavailable' : null
 }
 
-/** Puts removed lines beside those that were added in their place. */
-export function pairSplitDiffRows(lines: readonly DiffLine[]): DiffSplitPair[] {
-  const pairs: DiffSplitPair[] = []
-  for (let i = 0; i < lines.length;) {
-    const line = lines[i]!
-    if (line.kind === 'context') {
-      pairs.push({ kind: 'context', left: line, right: line })
-      i++
-      continue
-    }
-    const start = i
-    while (lines[i]?.kind === 'removed') i++
-    const removed = i - start
-    while (lines[i]?.kind === 'added') i++
-    const added = i - start - removed
-    for (let n = 0; n < Math.max(removed, added); n++) {
-      const left = n < removed ? lines[start + n]! : null
-      const right = n < added ? lines[start + removed + n]! : null
-      pairs.push({ kind: left ? 'removed' : 'added', left, right })
-    }
-  }
-  return pairs
+/** First and last number of a hidden stretch; null when this side has none of it. */
+function hiddenRange(from: number, to: number, numberAt: (item: number) => number): HiddenRange | null {
+  let [first, last] = [from, to]
+  while (first <= last && !numberAt(first)) first++
+  while (last > first && !numberAt(last)) last--
+  return first > last ? null : { start: numberAt(first), end: numberAt(last) }
 }
 
-const isWithin = (range: LineRange | undefined, line: number | null | undefined) =>
-  !!range && !!line && line >= range.start && line < range.start + range.count
-
-/** Leaves only the changes that lie in the given ranges, with what stands around and between them. */
-function keepRanges(
-  rows: readonly DiffRow<DiffSplitPair>[],
-  items: readonly DiffSplitPair[],
-  ranges: readonly DiffVisibleRange[],
-): DiffRow<DiffSplitPair>[] {
-  const isInRange = ({ left, right }: DiffSplitPair) =>
-    ranges.some(
-      ({ oldRange, newRange }) => isWithin(oldRange, left?.oldNumber) || isWithin(newRange, right?.newNumber),
-    )
-  const windows: { first: number; last: number }[] = []
-  items.forEach((item, i) => {
-    if (item.kind === 'context' || !isInRange(item)) return
-    let [first, last] = [i, i]
-    while (i - first < CONTEXT_LINES && items[first - 1]?.kind === 'context') first--
-    while (last - i < CONTEXT_LINES && items[last + 1]?.kind === 'context') last++
-    const previous = windows.at(-1)
-    if (previous && first <= previous.last + 1) previous.last = Math.max(previous.last, last)
-    else windows.push({ first, last })
-  })
-  if (!windows.length) return []
-  const [start, end] = [windows[0]!.first, windows.at(-1)!.last]
-  return rows.filter(row => {
-    if (row.type === 'line')
-      return (
-        row.lineIndex >= start && row.lineIndex <= end && (row.line.kind === 'context' || isInRange(row.line))
-      )
-    return windows.some(({ last }, i) => {
-      const next = windows[i + 1]
-      return next && row.startIndex > last && row.endIndex < next.first
-    })
-  })
-}
-
-function hiddenRange(numbers: readonly (number | null | undefined)[]): HiddenRange | null {
-  let range: HiddenRange | null = null
-  for (const number of numbers) {
-    if (!number) continue
-    range ??= { start: number, end: number }
-    range.end = number
-  }
-  return range
-}
-
-function buildBody(input: DiffSectionInput, file: DiffFile): DiffSection {
+function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [DiffVirtualRow, DiffVirtualRow]) {
   const { entry, viewMode, expandedFoldIds, threads, shownDeleted } = input
-  const lines = input.linesOf(file)
-  const near = collapseUnchangedLines(lines, CONTEXT_LINES)
-  const commentable = new Set(lines.filter((_, i) => near[i]))
-  const items: DiffSplitPair[] =
-    viewMode === 'split'
-      ? pairSplitDiffRows(lines)
-      : lines.map(line => ({ kind: line.kind, left: line, right: line }))
-  const folded = buildFoldedDiffRows(items, {
+  const { key: fileKey } = entry
+  const table = input.linesOf(file)
+  const items = viewMode === 'split' ? pairSplitDiffRows(table) : listUnifiedItems(table)
+  const oldNumberAt = (item: number) => oldNumberOf(table, items, item)
+  const newNumberAt = (item: number) => newNumberOf(table, items, item)
+  const isWhole = !entry.visibleRanges || (file.kind === 'deleted' && shownDeleted)
+  const filter = isWhole ? null : filterRanges(table, items, entry.visibleRanges!)
+  const folds = findFolds(items.count, items.isChanged, {
     contextLines: CONTEXT_LINES,
     minCollapsedLines: MIN_FOLDED_LINES,
     expandedFoldIds,
   })
-  const isWhole = !entry.visibleRanges || (file.kind === 'deleted' && shownDeleted)
-  const shown = isWhole ? folded : keepRanges(folded, items, entry.visibleRanges!)
 
-  const { key: fileKey } = entry
-  const { path } = file
-  let maxColumns = 0
-  const view = (line: DiffLine): DiffLineView => {
-    const columns = expandedTextColumns(line.text)
-    if (columns > maxColumns) maxColumns = columns
-    return { line, columns, commentable: commentable.has(line) }
+  const others: DiffVirtualRow[] = [header]
+  const places: number[] = [-1]
+  const addOther = (row: DiffVirtualRow) => places.push(-others.push(row))
+  const countThreads = (from: number, to: number) => {
+    let count = 0
+    for (let item = from; threads?.size && item <= to; item++)
+      for (const key of [`old:${oldNumberAt(item)}`, `new:${newNumberAt(item)}`])
+        count += threads.get(key)?.threadIds.length ?? 0
+    return count
   }
-  const rows: DiffVirtualRow[] = []
-  for (const row of shown) {
-    if (row.type === 'fold') {
-      const hidden = items.slice(row.startIndex, row.endIndex + 1)
-      const foldId = `${fileKey}::${row.id}`
-      rows.push({
-        kind: 'fold',
-        rowId: `fold:${foldId}`,
-        fileKey,
-        size: FOLD_HEIGHT,
-        foldId,
-        lineCount: row.lineCount,
-        expanded: row.expanded,
-        hiddenThreadCount: countThreads(hidden, threads),
-        hiddenOldRange: hiddenRange(hidden.map(({ left }) => left?.oldNumber)),
-        hiddenNewRange: hiddenRange(hidden.map(({ right }) => right?.newNumber)),
-      })
-      continue
+  let nextFold = 0
+  for (let item = 0; item < items.count; item++) {
+    const fold = folds[nextFold]
+    if (fold?.startIndex === item) {
+      nextFold++
+      if (!filter || filter.keepsFold(fold.startIndex, fold.endIndex)) {
+        const foldId = `${fileKey}::${fold.id}`
+        addOther({
+          kind: 'fold',
+          rowId: `fold:${foldId}`,
+          fileKey,
+          size: FOLD_HEIGHT,
+          foldId,
+          lineCount: fold.lineCount,
+          expanded: fold.expanded,
+          hiddenThreadCount: countThreads(fold.startIndex, fold.endIndex),
+          hiddenOldRange: hiddenRange(fold.startIndex, fold.endIndex, oldNumberAt),
+          hiddenNewRange: hiddenRange(fold.startIndex, fold.endIndex, newNumberAt),
+        })
+      }
+      if (!fold.expanded) {
+        item = fold.endIndex
+        continue
+      }
     }
-    const { left, right } = row.line
-    const line: UnifiedRow | SplitRow =
-      viewMode === 'split'
-        ? {
-            kind: 'split',
-            rowId: `${fileKey}::s${row.lineIndex}`,
-            fileKey,
-            size: LINE_HEIGHT,
-            path,
-            left: left && view(left),
-            right: right && view(right),
-          }
-        : {
-            kind: 'unified',
-            rowId: `${fileKey}::l${row.lineIndex}`,
-            fileKey,
-            size: LINE_HEIGHT,
-            path,
-            ...view(left!),
-          }
-    rows.push(line)
-    const thread = threads?.size ? summarizeCommentThreadRow(line, file, threads) : null
-    if (thread) rows.push(thread)
+    if (filter && !filter.keepsItem(item)) continue
+    places.push(item)
+    if (!threads?.size) continue
+    const rowId = `${fileKey}::${items.kind === 'split' ? 's' : 'l'}${item}`
+    const place = { rowId, fileKey, oldNumber: oldNumberAt(item), newNumber: newNumberAt(item) }
+    const thread = summarizeCommentThreadRow(place, file, threads)
+    if (thread) addOther(thread)
   }
-  // Numbers only grow, so the largest stand at the end.
-  const largest = (side: 'oldNumber' | 'newNumber') => lines.findLast(line => line[side])?.[side] ?? 0
-  return { rows, maxColumns, maxLineNumber: Math.max(largest('oldNumber'), largest('newNumber')) }
+  addOther(gap)
+  const near = markNearby(table.count, CONTEXT_LINES, table.isChanged)
+  return new DiffSection(fileKey, Int32Array.from(places), others, { table, items, near, path: file.path })
 }
 
 /** All rows of one file. */
@@ -238,11 +151,7 @@ export function buildFileSection(input: DiffSectionInput): DiffSection {
     ...(entry.accentColor && { accentColor: entry.accentColor }),
   }
   const gap: DiffVirtualRow = { kind: 'gap', rowId: `${fileKey}::gap`, fileKey, size: GAP_HEIGHT }
-  const around = (...rows: DiffVirtualRow[]): DiffSection => ({
-    rows: [header, ...rows, gap],
-    maxLineNumber: 0,
-    maxColumns: 0,
-  })
+  const around = (...rows: DiffVirtualRow[]) => DiffSection.of(fileKey, [header, ...rows, gap])
   if (collapsed) return around()
   const status = statusOf(input)
   if (status)
@@ -264,6 +173,5 @@ export function buildFileSection(input: DiffSectionInput): DiffSection {
       size: LINE_HEIGHT * Math.max(1, lines),
     })
   }
-  const body = buildBody(input, file)
-  return { ...body, rows: [header, ...body.rows, gap] }
+  return buildBody(input, file, [header, gap])
 }
