@@ -1,4 +1,4 @@
-import { type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
+import { encodeEvent, type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
 import type { CommandName } from '@shared/contract/index.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { type CreateService, type Handler, type Handlers, openBackend, type Service } from './service.ts'
@@ -13,7 +13,9 @@ export function serveHost(areas: readonly CreateService[]): void {
   // Nothing but frames may reach standard output.
   console.log = console.info = console.debug = console.error
   const write = (frame: object) => process.stdout.write(`${JSON.stringify(frame)}\n`)
-  const backend = openBackend((event, payload) => write({ type: 'event', event, payload }))
+  const backend = openBackend((event, payload) => {
+    for (const part of encodeEvent(event, payload)) process.stdout.write(part)
+  })
 
   let services: Service[] | undefined
   let handlers: Handlers = {}

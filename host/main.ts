@@ -76,7 +76,9 @@ async function main(): Promise<void> {
     spawnProcess: path => spawnSidecarProcess(path, isDevelopment ? ['--dev'] : [], join(profile, 'data')),
     requiredVersion: isDevelopment ? undefined : APP_VERSION,
   })
-  sidecar.onEvent((event, payload) => send('backend:event', { event, payload }))
+  sidecar.onEvent((event, payload, data) =>
+    send('backend:event', { event, payload }, ...(data ? [data] : [])),
+  )
   sidecar.onHealth(health => send('backend:health', health))
   sidecar.start()
   if (isDevelopment)

@@ -69,7 +69,9 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
 
   const listeners = new Set<(event: string, payload: unknown) => void>()
   const tell = (event: string, payload: unknown) => listeners.forEach(listener => listener(event, payload))
-  on('backend:event')(({ event, payload }) => tell(event, payload))
+  on('backend:event')(({ event, payload }, data) =>
+    tell(event, data ? { ...(payload as object), data } : payload),
+  )
 
   return {
     updates: {

@@ -1,13 +1,14 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
+import { BackendFrameReader, type HostFrame } from '@shared/backend-frames.ts'
 
 interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
   timer?: NodeJS.Timeout
 }
-type EventRelay = (event: string, payload: unknown) => void
+/** `data` are bytes that belong into the payload under this name. */
+export type EventRelay = (event: string, payload: unknown, data?: Uint8Array) => void
 
 /** The host's end of the line protocol with one backend process. */
 export class SidecarRpcClient {
@@ -15,9 +16,9 @@ export class SidecarRpcClient {
   private relay: EventRelay | null = null
 
   constructor(private readonly process: ChildProcess) {
-    const lines = new LineSplitter(line => this.handleLine(line))
-    process.stdout!.on('data', chunk => lines.push(chunk))
-    process.stdout!.on('end', () => lines.end())
+    const frames = new BackendFrameReader((line, data) => this.handleLine(line, data))
+    process.stdout!.on('data', chunk => frames.push(chunk))
+    process.stdout!.on('end', () => frames.end())
     process.stdin!.on('error', () => {})
   }
 
@@ -56,7 +57,7 @@ export class SidecarRpcClient {
     for (const id of this.waiting.keys()) this.settle(id)?.reject(error)
   }
 
-  handleLine(line: string): void {
+  handleLine(line: string, data?: Uint8Array): void {
     const text = line.trim()
     if (!text) return
     let frame: Record<string, unknown>
@@ -68,7 +69,7 @@ export class SidecarRpcClient {
     }
     const isRecord = typeof frame === 'object' && frame !== null && !Array.isArray(frame)
     if (isRecord && frame.type === 'event' && typeof frame.event === 'string') {
-      this.relay?.(frame.event, frame.payload)
+      this.relay?.(frame.event, frame.payload, data)
     } else if (
       isRecord &&
       frame.type !== 'event' &&

@@ -7,7 +7,7 @@ import {
   createInitialBackendHealthSnapshot,
 } from '@shared/backend-health.ts'
 import { resolveSidecarBinaryPath, waitForChildExit } from './sidecar-process.ts'
-import { SidecarRpcClient } from './sidecar-rpc.ts'
+import { type EventRelay, SidecarRpcClient } from './sidecar-rpc.ts'
 
 export interface SidecarOptions {
   spawnProcess: (path: string) => ChildProcess
@@ -25,7 +25,7 @@ export class Sidecar {
   private readonly options: Required<Omit<SidecarOptions, 'requiredVersion'>> & { requiredVersion?: string }
   private health = createInitialBackendHealthSnapshot()
   private readonly listeners = new Set<(health: BackendHealthSnapshot) => void>()
-  private relay: ((event: string, payload: unknown) => void) | null = null
+  private relay: EventRelay | null = null
   private child: ChildProcess | null = null
   private client: SidecarRpcClient | null = null
   private exit: Promise<void> = Promise.resolve()
@@ -61,7 +61,7 @@ export class Sidecar {
     this.listeners.add(listener)
     return () => this.listeners.delete(listener)
   }
-  onEvent(relay: (event: string, payload: unknown) => void): void {
+  onEvent(relay: EventRelay): void {
     this.relay = relay
     this.client?.onEvent(relay)
   }

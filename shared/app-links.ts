@@ -38,3 +38,6 @@ export function parseAppLink(text: string): AppLink | null {
 export function buildSettingsLink(field: string): string {
   return `orvo://settings/${field}`
 }
+
+/** Finds our links in a text; whether each really is one says `parseAppLink`. */
+export const appLinkPattern = /orvo:\/\/(?:settings|project|thread|task|automation)\/[\w./-]*[a-zA-Z\d_]/g

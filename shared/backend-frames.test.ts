@@ -1,20 +1,22 @@
 import { expect, test } from 'vitest'
-import { LineSplitter } from './backend-frames.ts'
+import { BackendFrameReader, encodeEvent } from './backend-frames.ts'
 
-const text = 'a\n\r\nb\u2028ü\rc\r\n\nlast'
-const lines = ['a', '', 'b\u2028ü', 'c', '', 'last']
-
-test('finds the same lines wherever the stream is cut', () => {
-  const bytes = new TextEncoder().encode(text)
-  for (let first = 0; first <= bytes.length; first++) {
-    for (let second = first; second <= bytes.length; second++) {
-      const found: string[] = []
-      const splitter = new LineSplitter(line => found.push(line))
-      splitter.push(bytes.subarray(0, first))
-      splitter.push(bytes.subarray(first, second))
-      splitter.push(bytes.subarray(second))
-      splitter.end()
-      expect(found).toEqual(lines)
-    }
+test('lines and the bytes behind them arrive whole, wherever the stream is cut', () => {
+  const data = Buffer.from('{"bytes":3}\n\r\u0000é')
+  const parts = ['{"id":"é"}\n', ...encodeEvent('output', { offset: 1, data }), ...encodeEvent('tick', null)]
+  const empty = encodeEvent('output', { data: new Uint8Array() })
+  const stream = Buffer.concat([...parts, ...empty, '{"last":1}'].map(part => Buffer.from(part)))
+  for (let cut = 0; cut <= stream.length; cut++) {
+    const frames: unknown[] = []
+    const reader = new BackendFrameReader((line, bytes) => frames.push([line, bytes && Buffer.from(bytes)]))
+    for (const part of [stream.subarray(0, cut), stream.subarray(cut)]) reader.push(part)
+    reader.end()
+    expect(frames).toEqual([
+      ['{"id":"é"}', undefined],
+      [`{"bytes":${data.length},"type":"event","event":"output","payload":{"offset":1}}`, data],
+      ['{"type":"event","event":"tick","payload":null}', undefined],
+      ['{"bytes":0,"type":"event","event":"output","payload":{}}', Buffer.alloc(0)],
+      ['{"last":1}', undefined],
+    ])
   }
 })

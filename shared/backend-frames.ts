@@ -13,6 +13,8 @@ export type HostFrame = InvokeFrame | FocusFrame
 
 export type ReplyFrame = { id: string; result: unknown } | { id: string; error: string }
 export interface EventFrame {
+  /** So many bytes follow the line as they are: the `data` of the payload. Always the first field. */
+  bytes?: number
   type: 'event'
   event: string
   payload: unknown
@@ -58,4 +60,71 @@ export class LineSplitter {
     this.pieces = []
     this.onLine(line)
   }
+}
+
+/** What to write for an event. */
+export function encodeEvent(event: string, payload: unknown): (string | Uint8Array)[] {
+  const { data, ...rest } = (payload ?? {}) as { data?: unknown }
+  const frame: EventFrame = { type: 'event', event, payload }
+  if (!(data instanceof Uint8Array)) return [`${JSON.stringify(frame)}\n`]
+  return [`${JSON.stringify({ bytes: data.length, ...frame, payload: rest })}\n`, data]
+}
+
+const LINE_FEED = 10
+const NO_BYTES = new Uint8Array()
+/** Cuts what the backend writes into lines and the bytes that belong to them, which nobody reads on the way. */
+export class BackendFrameReader {
+  private readonly decoder = new TextDecoder()
+  private held: Uint8Array[] = []
+  private heldSize = 0
+  private line: string | null = null
+  /** So much must be there to go on; 0 while the end of a line is looked for. */
+  private wanted = 0
+
+  constructor(private readonly onFrame: (line: string, data?: Uint8Array) => void) {}
+
+  push(chunk: Uint8Array): void {
+    this.held.push(chunk)
+    this.heldSize += chunk.length
+    if (this.wanted ? this.heldSize < this.wanted : !chunk.includes(LINE_FEED)) return
+    const bytes = this.held.length > 1 ? joinBytes(this.held, this.heldSize) : chunk
+    let start = 0
+    for (;;) {
+      if (this.line !== null) {
+        if (bytes.length - start < this.wanted) break
+        const { line } = this
+        const data = bytes.subarray(start, (start += this.wanted))
+        this.line = null
+        this.wanted = 0
+        this.onFrame(line, data)
+      }
+      const end = bytes.indexOf(LINE_FEED, start)
+      if (end < 0) break
+      const line = this.decoder.decode(bytes.subarray(start, end))
+      start = end + 1
+      const size = /^\{"bytes":(\d+)/.exec(line)?.[1]
+      if (size === undefined) this.onFrame(line)
+      else {
+        this.line = line
+        this.wanted = Number(size)
+      }
+    }
+    const rest = start < bytes.length ? bytes.subarray(start) : NO_BYTES
+    this.held = rest.length ? [rest] : []
+    this.heldSize = rest.length
+  }
+  /** Hands on a last line that has no end. */
+  end(): void {
+    if (this.line === null && this.heldSize)
+      this.onFrame(this.decoder.decode(joinBytes(this.held, this.heldSize)))
+  }
+}
+function joinBytes(parts: readonly Uint8Array[], size: number): Uint8Array {
+  const whole = new Uint8Array(size)
+  let at = 0
+  for (const part of parts) {
+    whole.set(part, at)
+    at += part.length
+  }
+  return whole
 }

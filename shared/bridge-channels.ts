@@ -80,7 +80,8 @@ export interface BridgeRequests {
 
 /** Events to the page: their arguments. */
 export interface BridgeEvents {
-  'backend:event': [{ event: string; payload?: unknown }]
+  /** With bytes that belong into the payload as its `data`. */
+  'backend:event': [frame: { event: string; payload?: unknown }, data?: Uint8Array]
   'backend:health': [BackendHealthSnapshot]
   'app:link': [url: string]
   'updates:status': [UpdateStatus]

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { resolve } from 'node:path'
-import { type EventFrame, LineSplitter, type ReplyFrame } from '@shared/backend-frames.ts'
+import { BackendFrameReader, type EventFrame, type ReplyFrame } from '@shared/backend-frames.ts'
 import type {
   CommandName,
   CommandPayload,
@@ -26,13 +26,14 @@ export class BackendClient {
       uid,
     })
     this.process.stdin!.on('error', () => {})
-    const lines = new LineSplitter(line => {
+    const frames = new BackendFrameReader((line, data) => {
       const frame = JSON.parse(line) as ReplyFrame | EventFrame
+      if (data && 'event' in frame) Object.assign(frame.payload as object, { data })
       if ('event' in frame) this.events.push(frame)
       else this.waiting.get(frame.id)?.(frame)
       for (const watcher of this.watchers) watcher()
     })
-    this.process.stdout!.on('data', chunk => lines.push(chunk))
+    this.process.stdout!.on('data', chunk => frames.push(chunk))
   }
 
   invoke<N extends CommandName>(name: N, payload: CommandPayload<N>): Promise<CommandResult<N>> {

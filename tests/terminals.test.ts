@@ -44,9 +44,9 @@ const received = (epoch: number) =>
   Buffer.concat(
     backend.events
       .filter(({ event }) => event === 'terminal:data')
-      .map(({ payload }) => payload as { epoch: number; dataBase64: string })
+      .map(({ payload }) => payload as { epoch: number; data: Uint8Array })
       .filter(chunk => chunk.epoch === epoch)
-      .map(chunk => Buffer.from(chunk.dataBase64, 'base64')),
+      .map(({ data }) => data),
   )
 
 test('not a byte is lost of programs that print much and end at once', async () => {
@@ -62,17 +62,21 @@ test('not a byte is lost of programs that print much and end at once', async () 
   }
 })
 
+/** Told apart from those of other runs on this machine. */
+const sleep = (n: number) => `sleep 432${n}.${process.pid}`
+const sleeping = () =>
+  spawnSync('pgrep', ['-f', `sleep 432[0-9]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
+
 test('stopping ends everything that a script has started, also what ignores the request', async () => {
-  // Told apart from those of other runs on this machine.
-  const [a, b, c] = [1, 2, 3].map(n => `sleep 432${n}.${process.pid}`)
-  await show('p', run(`trap '' TERM; ${a} & (trap '' TERM; ${b}) & echo up; wait; ${c}`))
+  await show(
+    'p',
+    run(`trap '' TERM; ${sleep(1)} & (trap '' TERM; setsid ${sleep(2)}) & echo up; wait; ${sleep(3)}`),
+  )
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   await backend.event('terminal:data')
   const [state] = await backend.invoke('stop_terminal_panes', { paneIds: ['p'] })
   expect(state).toMatchObject({ status: 'stopped', displayStatus: 'stopped' })
-  const left = () =>
-    spawnSync('pgrep', ['-f', `sleep 432[123]\\.${process.pid}$`], { encoding: 'utf8' }).stdout
-  await expect.poll(left).toBe('')
+  await expect.poll(sleeping).toBe('')
 })
 
 test('what runs is listed until it has ended, whether a pane shows it or not', async () => {
@@ -107,8 +111,11 @@ test('a program that asks its terminal is answered once, however many views ther
 
 test('a flood and a program that never reads leave the backend answering', async () => {
   await show('flood', run('yes'))
-  await show('deaf', run('sleep 100'))
-  await backend.invoke('start_terminal_panes', { paneIds: ['flood', 'deaf'] })
+  // A terminal that gathers lines throws away what is too long for one.
+  const { epoch } = await show('deaf', run('stty -icanon -echo; echo up; sleep 100'))
+  await backend.invoke('start_terminal_panes', { paneIds: ['deaf'] })
+  await expect.poll(() => received(epoch + 1).toString()).toContain('up')
+  await backend.invoke('start_terminal_panes', { paneIds: ['flood'] })
   let refused = 0
   for (let n = 0; n < 12; n++) {
     const { reason } = await type('deaf', 'x'.repeat(1_000_000))
@@ -175,14 +182,29 @@ test('after a kill the panes are there with their output, say what was lost, and
   expect(again).toMatchObject({ status: 'running', displayStatus: 'running' })
 })
 
+test('a kill right after its end never gives a run the output of the one before', async () => {
+  const binding = run('cat code; exit $(cat code)')
+  await show('p', binding)
+  for (let code = 1; code < 6; code++) {
+    writeFileSync(join(folder, 'code'), `${code}`)
+    await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+    await backend.event('session:exit', exit => exit.code === code)
+    await backend.end('SIGKILL')
+    start()
+    const { state, seedBase64 } = await show('p', binding)
+    expect(Buffer.from(seedBase64, 'base64').toString()).toBe(`${state.exitCode ?? ''}`)
+  }
+})
+
 test('after a normal end a script counts as stopped, and a shell goes on below its old output', async () => {
-  await show('p', run('sleep 1000'))
+  await show('p', run(`trap '' HUP; ${sleep(4)}`))
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   const here = { ...shell, cwd: folder }
   const { epoch } = await show('s', here)
   await type('s', `printf '\\033[?1000hbefore'; cat\r`)
   await expect.poll(() => received(epoch).toString()).toContain('\x1b[?1000hbefore')
   await backend.end()
+  expect(sleeping()).toBe('')
   start()
   const states = await backend.invoke('list_terminal_pane_states', null)
   expect(states.find(({ paneId }) => paneId === 'p')).toMatchObject({

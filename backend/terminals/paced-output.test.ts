@@ -44,12 +44,23 @@ test('a view that draws slowly gets every byte once and in order, never far ahea
 test('a view that fell behind what is kept is told so once, and goes on when it has attached again', () => {
   const { stream, sent, pace, print, end } = open()
   print(6 * MB)
-  const before = sent.length
   pace.confirm(stream, 1, end())
   print(MB)
-  expect(sent.slice(before).map(({ text }) => text)).toEqual([''])
+  expect(sent.findIndex(({ text }) => !text)).toBe(sent.length - 1)
   expect(sent.at(-1)!.offset).toBeGreaterThan(4 * MB)
   pace.join(1, stream.ring.endOffset)
   print(1000)
   expect(end()).toBe(stream.ring.endOffset)
+})
+
+test('panes that are busy at the same time share what may be under way', () => {
+  const panes = Array.from({ length: 10 }, open)
+  for (let n = 0; n < 15; n++) for (const { print } of panes) print(100_000)
+  const underWay = panes.reduce((sum, { end }) => sum + end(), 0)
+  expect(underWay).toBeLessThan(4.5 * MB)
+  for (const { pace, stream, end } of panes) {
+    const before = end()
+    pace.confirm(stream, 1, before)
+    expect(end()).toBeGreaterThan(before)
+  }
 })

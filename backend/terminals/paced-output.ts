@@ -1,14 +1,26 @@
 import type { OutputRing } from './output-ring.ts'
 
-/** How much a view may have been sent that it has not drawn yet. */
+/** How much of all panes may have been sent that the page has not drawn yet; a lone pane may have all of it. */
 const WINDOW = 2 * 1024 * 1024
+/** More than the page draws before it says so. */
+const MIN_WINDOW = 64 * 1024
 const MAX_CHUNK = 64 * 1024
+/** Who has more than this under way shares the window with the others that do. */
+const BUSY = 32 * 1024
 /** A view that has drawn nothing for so long is hidden or hangs. */
 const DRAWING_MS = 250
 
 interface Stream {
   readonly epoch: number
   readonly ring: OutputRing
+}
+
+/** Everything goes to the page by one road: what one pane has under way, a key's echo in another waits for. */
+const busy = new Map<PacedOutput, number>()
+function countBusy(): number {
+  const now = performance.now()
+  for (const [pace, since] of busy) if (now - since > DRAWING_MS) busy.delete(pace)
+  return busy.size
 }
 
 /**
@@ -31,7 +43,10 @@ export class PacedOutput {
 
   /** Whether the view still draws what it was sent, so that more would only pile up. */
   get isDrawing(): boolean {
-    return this.sent - this.drawn >= WINDOW && performance.now() - this.lastDrawn < DRAWING_MS
+    return this.isAwake && !this.hasRoom()
+  }
+  private get isAwake(): boolean {
+    return performance.now() - this.lastDrawn < DRAWING_MS
   }
 
   /** A view holds everything up to here. */
@@ -45,25 +60,31 @@ export class PacedOutput {
   push(stream: Stream, offset: number, bytes: Buffer): void {
     if (stream.epoch !== this.epoch) this.join(stream.epoch, offset)
     if (this.sent !== offset || !this.hasRoom()) return this.fill(stream)
-    this.sent += bytes.length
-    this.send(this.epoch, offset, bytes)
+    this.pass(offset, bytes)
   }
   /** The view has drawn everything up to here, so that more can follow. */
   confirm(stream: Stream, epoch: number, offset: number): void {
     if (epoch !== this.epoch || epoch !== stream.epoch) return
     this.drawn = Math.max(this.drawn, Math.min(offset, this.sent))
     this.lastDrawn = performance.now()
+    this.noteBusy()
     this.fill(stream)
   }
 
+  private noteBusy(): void {
+    if (this.sent - this.drawn > BUSY) busy.set(this, performance.now())
+  }
+  private pass(offset: number, bytes: Buffer): void {
+    this.sent += bytes.length
+    this.noteBusy()
+    this.send(this.epoch, offset, bytes)
+  }
   private fill({ ring }: Stream): void {
     while (this.sent < ring.endOffset && this.hasRoom()) {
       const offset = this.sent
       const bytes = ring.read(offset, MAX_CHUNK)
-      if (bytes) {
-        this.sent += bytes.length
-        this.send(this.epoch, offset, bytes)
-      } else {
+      if (bytes) this.pass(offset, bytes)
+      else {
         // What doesn't join the bytes that a view holds makes it attach again.
         this.missed = true
         this.send(this.epoch, ring.endOffset, Buffer.alloc(0))
@@ -71,6 +92,7 @@ export class PacedOutput {
     }
   }
   private hasRoom(): boolean {
-    return !this.missed && this.sent - this.drawn < WINDOW
+    const window = this.isAwake ? Math.max(MIN_WINDOW, WINDOW / Math.max(1, countBusy())) : MIN_WINDOW
+    return !this.missed && this.sent - this.drawn < window
   }
 }

@@ -3,17 +3,18 @@ import { writeFile } from 'node:fs/promises'
 /** The system takes one such change in 100 ms from an ordinary user. */
 const STEP_MS = 120
 const CALM_MS = 2000
+const LOWEST = 19
 
-/** Programs that print without end, by process id: when they last did, and how far they stand back. */
+/** Programs that print much, by process id: when they last did, and how far they stand back. */
 const busy = new Map<number, { since: number; nice: number }>()
 let timer: NodeJS.Timeout | undefined
 
 /**
  * Linux shares the processor out by sessions: each terminal counts as much as the whole window with everything behind it,
- * and ten that print without end would leave it next to nothing. So the more of them there are, the further they stand
- * back, as long as they go on. What the processor has left over is still theirs.
+ * and ten that print without end would leave it next to nothing. So as soon as there are two they stand back, as long as
+ * they go on. What the processor has left over is still theirs.
  */
-export function noteEndlessPrinting(pid: number): void {
+export function noteBusyPrinting(pid: number): void {
   if (process.platform !== 'linux') return
   busy.set(pid, { nice: busy.get(pid)?.nice ?? 0, since: performance.now() })
   timer ??= setInterval(() => void adjustNext(), STEP_MS).unref()
@@ -24,7 +25,7 @@ async function adjustNext(): Promise<void> {
   const isCalm = (since: number) => now - since > CALM_MS
   const count = [...busy.values()].filter(({ since }) => !isCalm(since)).length
   for (const [pid, program] of busy) {
-    const nice = isCalm(program.since) ? 0 : Math.min(19, 2 * (count - 1))
+    const nice = isCalm(program.since) ? 0 : count > 1 ? LOWEST : 0
     if (nice === program.nice) {
       if (isCalm(program.since)) busy.delete(pid)
       continue

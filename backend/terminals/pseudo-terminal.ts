@@ -1,5 +1,7 @@
-import { closeSync, constants, openSync, write } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
 import { type IPty, spawn } from '@lydell/node-pty'
+import { isRunning, listDescendants } from './process-tree.ts'
 
 export interface PseudoTerminalOptions {
   file: string
@@ -13,74 +15,94 @@ export interface PseudoTerminalOptions {
   onExit: (code: number | null) => void
 }
 
-const QUIET_MS = 20
 const MAX_QUEUED = 8 * 1024 * 1024
 const RETRY_MS = 10
+/** After so many tries without a byte something else holds up the terminal, such as Ctrl+S. */
+const MAX_SILENT_TRIES = 30
+/** A program left behind may print without end, and so leave no room for the last word. */
+const MAX_TRIES = 200
 const KILL_AFTER_MS = 3000
+const NOTHING = Buffer.alloc(0)
 
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
+interface Pty extends IPty {
+  readonly ptsName?: string
+  readonly fd?: number
+  readonly _socket: { destroy: () => void }
+  /** Set, it keeps the library from closing the terminal 200 ms after the program's end, read or not. */
+  _emittedClose: boolean
 }
 
 /** A program in a terminal of its own. Nothing that it prints is lost, its last line least of all. */
 export class PseudoTerminal {
   readonly pid: number
-  private readonly pty: IPty & { readonly ptsName?: string; readonly fd?: number }
+  private readonly pty: Pty
   private readonly queue: Buffer[] = []
   private queued = 0
   private writing = false
-  private lastData = performance.now()
-  private isPaused = false
   private code: number | null = null
   private ended = false
   /** The other end, held open so that the system keeps what was printed last until we have read it. */
   private otherEnd: number | null = null
+  /** Written to the other end when the program is gone: once we read it, we have read all that came before. */
+  private lastWord: Buffer | null = null
+  /** May be the beginning of the last word. */
+  private held = NOTHING
+  private silentTries = 0
 
   constructor(private readonly options: PseudoTerminalOptions) {
     const { file, args, cwd, env, cols, rows } = options
-    this.pty = spawn(file, args, {
-      name: 'xterm-256color',
-      cols,
-      rows,
-      cwd,
-      env,
-      encoding: null,
-    }) as typeof this.pty
+    const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
+    this.pty = spawn(file, args, named) as Pty
     this.pid = this.pty.pid
     if (process.platform === 'linux' && this.pty.ptsName) {
       try {
-        this.otherEnd = openSync(this.pty.ptsName, constants.O_RDWR | constants.O_NOCTTY)
+        const { O_RDWR, O_NOCTTY, O_NONBLOCK } = constants
+        this.otherEnd = openSync(this.pty.ptsName, O_RDWR | O_NOCTTY | O_NONBLOCK)
+        this.pty._emittedClose = true
       } catch {
         // Already over: then nothing more comes either.
       }
     }
-    this.pty.onData(data => {
-      this.lastData = performance.now()
-      options.onData(data as unknown as Buffer)
-    })
+    this.pty.onData(data => this.take(data as unknown as Buffer))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
-      this.finish()
+      if (this.otherEnd === null) return this.finish()
+      this.lastWord = Buffer.from(randomBytes(12).toString('hex'))
+      this.sendLastWord(this.lastWord, MAX_TRIES)
     })
-    if (this.otherEnd !== null) this.watchEnd()
   }
 
-  private watchEnd(): void {
-    const timer = setInterval(() => {
-      if (this.isPaused || performance.now() - this.lastData < QUIET_MS || isAlive(this.pid)) return
-      clearInterval(timer)
-      closeSync(this.otherEnd!)
-      this.otherEnd = null
-    }, 25)
+  private take(bytes: Buffer): void {
+    this.silentTries = 0
+    if (!this.lastWord) return this.options.onData(bytes)
+    const all = Buffer.concat([this.held, bytes])
+    const at = all.indexOf(this.lastWord)
+    const end = at < 0 ? Math.max(0, all.length - this.lastWord.length + 1) : at
+    this.held = all.subarray(end)
+    if (end) this.options.onData(all.subarray(0, end))
+    if (at >= 0) this.finish()
+  }
+  private sendLastWord(rest: Buffer, triesLeft: number): void {
+    if (this.ended) return
+    let written = 0
+    try {
+      if (rest.length) written = writeSync(this.otherEnd!, rest)
+    } catch {
+      // Full: there is room when we have read more.
+    }
+    if (++this.silentTries > MAX_SILENT_TRIES || !triesLeft) {
+      if (this.held.length) this.options.onData(this.held)
+      return this.finish()
+    }
+    setTimeout(() => this.sendLastWord(rest.subarray(written), triesLeft - 1), RETRY_MS)
   }
   private finish(): void {
     if (this.ended) return
     this.ended = true
+    if (this.otherEnd !== null) {
+      closeSync(this.otherEnd)
+      this.pty._socket.destroy()
+    }
     this.options.onExit(this.code)
   }
 
@@ -132,34 +154,33 @@ export class PseudoTerminal {
     }
   }
 
-  /** Only for a moment: a pause of 200 ms could cost output that comes with the end. */
   pause(): void {
-    this.isPaused = true
     this.pty.pause()
   }
   resume(): void {
-    this.isPaused = false
-    this.lastData = performance.now()
     this.pty.resume()
   }
 
   /** Ends the program with everything it has started, first by asking. */
-  async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM'): Promise<void> {
+  async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
+    // What somebody has detached from a shell is meant to outlive it.
+    const others = signal === 'SIGTERM' ? listDescendants(this.pid) : []
     const signalAll = (name: NodeJS.Signals) => {
-      try {
-        process.kill(process.platform === 'win32' ? this.pid : -this.pid, name)
-      } catch {
-        // The group is gone.
-      }
+      for (const pid of [process.platform === 'win32' ? this.pid : -this.pid, ...others.filter(isRunning)])
+        try {
+          process.kill(pid, name)
+        } catch {
+          // Gone already.
+        }
     }
     signalAll(signal)
     signalAll('SIGCONT')
-    const deadline = performance.now() + KILL_AFTER_MS
-    while (!this.ended) {
-      if (performance.now() > deadline) signalAll('SIGKILL')
+    const deadline = performance.now() + patienceMs
+    const isOver = () => performance.now() > deadline
+    while (!this.ended || (!isOver() && others.some(isRunning))) {
+      if (isOver()) signalAll('SIGKILL')
       await new Promise(resolve => setTimeout(resolve, 15))
     }
-    // Children that outlive their parent still belong to it.
     signalAll('SIGKILL')
   }
 }

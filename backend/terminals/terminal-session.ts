@@ -4,21 +4,26 @@ import type {
   ScriptRuntimeStatus,
   TerminalHealthState,
   TerminalPaneState,
+  TerminalsEvents,
 } from '@shared/contract/terminals.ts'
 import { leaveModes } from '@shared/terminals/kept-modes.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputRing } from './output-ring.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
-import { noteEndlessPrinting } from './processor-share.ts'
+import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 1024 * 1024
+/** A read costs as much as so many bytes. */
+const READ_EFFORT = 2048
+const BUSY_PRINTING = 64 * 1024
 const REST_MS = 4
 /** A longer rest could cost output that comes with a program's end. */
 const MAX_REST_MS = 100
 const MAX_COMMANDS = 500
+const INPUT_MARK = '\x1b]633;B'
 /** How many terminals wait for their next budget: all of them together may print as much as one alone. */
 let waitingTerminals = 0
 
@@ -32,11 +37,18 @@ export interface StoredSession {
   lastExitSuccess: boolean | null
   epoch: number
 }
+type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
   output: (session: TerminalSession, offset: number, bytes: Buffer) => void
   /** `only` tells that nothing but the amount of output has changed. */
   changed: (session: TerminalSession, only?: 'output') => void
+  /** This and what follows is told before the whole state that it leads to. */
+  statusChanged: (session: TerminalSession, status: ScriptRuntimeStatus) => void
+  exited: (session: TerminalSession) => void
   ended: (session: TerminalSession) => void
+  /** A command of a shell has ended. */
+  commandExited: (session: TerminalSession) => void
+  shellIntegration: (session: TerminalSession, kind: ShellIntegrationKind, value?: string) => void
   /** Whether someone who watches has yet to draw what was sent. */
   isDrawing: (session: TerminalSession) => boolean
 }
@@ -70,9 +82,13 @@ export class TerminalSession {
   /** What was typed into the shell since it started. */
   private readonly commands = new Set<string>()
   private isAtPrompt = false
+  /** The end of what a prompt has printed so far; null when none is being printed. */
+  private promptOutput: string | null = null
   private starting: Promise<void> | null = null
   private stopping = false
   private budget = READ_BUDGET
+  /** Since the program was last said to be busy. */
+  private printed = 0
   private isResting = false
   private exit: Promise<void> = Promise.resolve()
 
@@ -166,14 +182,20 @@ export class TerminalSession {
   private take(printed: Buffer): void {
     const bytes = this.marks?.push(printed) ?? printed
     if (!bytes.length) return
+    if (this.promptOutput !== null) this.awaitInput(bytes)
     this.ring.push(bytes)
     this.frames.push(bytes)
     this.events.changed(this, 'output')
     // A program that prints without end must leave time for everybody else.
-    this.budget -= bytes.length + 2048
-    if (this.budget > 0 || this.isResting) return
+    const effort = bytes.length + READ_EFFORT
     const { pty } = this
-    if (pty) noteEndlessPrinting(pty.pid)
+    this.printed += effort
+    if (pty && this.printed > BUSY_PRINTING) {
+      this.printed = 0
+      noteBusyPrinting(pty.pid)
+    }
+    this.budget -= effort
+    if (this.budget > 0 || this.isResting) return
     const latest = performance.now() + MAX_REST_MS
     const goOn = () => {
       // Like any terminal, it lets a program wait until what it has printed is drawn.
@@ -189,13 +211,20 @@ export class TerminalSession {
 
   private takeMark({ letter, rest }: ShellMark): void {
     this.integrated = true
-    if (letter === 'E') this.noteCommand(unescapeMarkText(rest))
-    else if (letter === 'P') {
+    if (letter === 'E' || letter === 'e') {
+      const command = unescapeMarkText(rest)
+      if (letter === 'E') this.noteCommand(command)
+      this.events.shellIntegration(this, 'command-line', command)
+    } else if (letter === 'P') {
       this.isAtPrompt = true
+      this.promptOutput = ''
+      this.events.shellIntegration(this, 'prompt-start')
       this.liveCwd = unescapeMarkText(/^OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '') || this.liveCwd
       this.events.changed(this)
     } else if (letter === 'C') {
       this.isAtPrompt = false
+      this.promptOutput = null
+      this.events.shellIntegration(this, 'pre-exec')
       this.lastExitSuccess = null
       this.display = 'running'
       this.events.changed(this)
@@ -203,10 +232,18 @@ export class TerminalSession {
       this.exitCode = Number(rest.split(';')[0])
       this.lastExitSuccess = this.exitCode === 0
       this.display = deriveDisplayStatus('shell', this.status, this.lastExitSuccess)
+      this.events.commandExited(this)
       this.events.changed(this)
     }
   }
 
+  /** The mark behind the prompt stands in the prompt itself, without our key. */
+  private awaitInput(bytes: Buffer): void {
+    const printed = this.promptOutput + bytes.toString('latin1')
+    const isThere = printed.includes(INPUT_MARK)
+    this.promptOutput = isThere ? null : printed.slice(1 - INPUT_MARK.length)
+    if (isThere) this.events.shellIntegration(this, 'command-start')
+  }
   private noteCommand(command: string): void {
     this.commands.delete(command)
     this.commands.add(command)
@@ -217,11 +254,13 @@ export class TerminalSession {
     this.frames.flush()
     this.pty = null
     this.exitCode = code
+    this.events.exited(this)
     this.lastExitSuccess = this.stopping ? null : code === 0
     this.setStatus(this.stopping ? 'stopped' : 'exited', this.stopping ? 'stopped' : 'exited')
     this.events.ended(this)
   }
   private setStatus(status: ScriptRuntimeStatus, health: TerminalHealthState): void {
+    if (status !== this.status) this.events.statusChanged(this, status)
     this.status = status
     this.health = health
     const shellResult = this.kind === 'shell' && status !== 'error' ? null : this.lastExitSuccess
@@ -229,25 +268,14 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
-  /** Done when everything that it had started has ended. */
-  async stop(): Promise<void> {
-    await this.starting?.catch(() => {})
+  /** Done when everything that it had started has ended, which is forced after a while. */
+  async stop(patienceMs?: number): Promise<void> {
+    if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
     this.stopping = true
     const { exit } = this
-    await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM')
+    await this.pty.stop(this.kind === 'shell' ? 'SIGHUP' : 'SIGTERM', patienceMs)
     await exit
-  }
-
-  /** Ends it with the application, without waiting. */
-  hangUp(): void {
-    if (!this.pty) return
-    this.stopping = true
-    try {
-      process.kill(-this.pty.pid, 'SIGHUP')
-    } catch {
-      // Gone already.
-    }
   }
 
   /** Whether the command can be run again as it stands. */
@@ -291,8 +319,19 @@ export class TerminalSession {
     this.display = deriveDisplayStatus(this.kind, this.status, this.lastExitSuccess)
   }
   store(): StoredSession {
-    const { key, binding, cwd, status, exitCode, lastExitSuccess, epoch } = this
-    return { key, binding, cwd, status, exitCode, lastExitSuccess, epoch }
+    const { key, binding, cwd, exitCode, epoch } = this
+    // Only what is kept as running counts as lost at the next start.
+    const isLeaving = this.running && this.stopping
+    const status = isLeaving ? 'stopped' : this.status
+    return {
+      key,
+      binding,
+      cwd,
+      status,
+      exitCode,
+      lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
+      epoch,
+    }
   }
 
   paneState(paneId: string): TerminalPaneState {

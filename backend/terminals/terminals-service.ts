@@ -1,7 +1,4 @@
-import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { rename, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
 import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ProjectScript } from '@shared/contract/workspace.ts'
@@ -15,13 +12,15 @@ import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder
 import { killProcessesOnPort } from './kill-port.ts'
 import { PacedOutput } from './paced-output.ts'
 import { searchOutput } from './search-output.ts'
-import { type StoredSession, TerminalSession } from './terminal-session.ts'
+import { TerminalRecords } from './terminal-records.ts'
+import { TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
 /** Attributes, status, cursor place, modes and colours, as a terminal tells them. */
 const DEVICE_REPLY =
   /^(?:\x1b\[[?>]?[\d;]*(?:[cRn]|\$y)|\x1b\][\d;]+rgb:[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
-const SAVE_MS = 3000
+/** The host waits for three seconds. */
+const LAST_PATIENCE_MS = 1000
 const IDLE_SHELL_MS = 60_000
 
 /** The agent to which a person signs in there; null for every other terminal. */
@@ -42,8 +41,7 @@ export function createTerminalsService(backend: Backend): Service {
   const views = new Map<string, string>()
   const paces = new Map<string, PacedOutput>()
   const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
-  const outputFolder = join(backend.folder, 'terminals')
-  const outputFile = (key: string) => join(outputFolder, createHash('sha1').update(key).digest('hex'))
+  const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
 
   const panesOf = (key: string) => [...panes].filter(([, shown]) => shown === key).map(([paneId]) => paneId)
@@ -64,7 +62,7 @@ export function createTerminalsService(backend: Backend): Service {
           sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
           epoch,
           offset,
-          dataBase64: bytes.toString('base64'),
+          data: bytes,
           blocks: null,
         }),
       )
@@ -85,41 +83,16 @@ export function createTerminalsService(backend: Backend): Service {
     backend.emit('pane-status:changed', { status: statusOf(session) })
   }
 
-  const dirty = new Set<TerminalSession>()
-  function store(session: TerminalSession): void {
-    // What is typed and shown while somebody signs in is kept nowhere.
-    if (signInAgent(session)) return
-    backend.database.documents.put('terminal', session.key, session.store())
-    dirty.add(session)
-  }
-  async function saveOutput({ key, ring }: TerminalSession): Promise<void> {
-    const file = outputFile(key)
-    try {
-      mkdirSync(outputFolder, { recursive: true, mode: 0o700 })
-      // Whoever is killed while writing keeps what was stored before.
-      await writeFile(`${file}.part`, ring.seed(), { mode: 0o600 })
-      await rename(`${file}.part`, file)
-    } catch (error) {
-      console.error('[terminal] output not stored:', error)
-    }
-  }
-  let saved = Promise.resolve()
-  function saveOutputs(): Promise<void> {
-    return (saved = saved.then(async () => {
-      const changed = [...dirty]
-      dirty.clear()
-      await Promise.all(changed.map(saveOutput))
-    }))
-  }
-  const saving = setInterval(() => void saveOutputs(), SAVE_MS)
-  saving.unref()
+  /** What is typed and shown while somebody signs in is kept nowhere. */
+  const isKept = (session: TerminalSession) => !signInAgent(session)
+  let isClosing = false
 
   function create(key: string, binding: TerminalSession['binding'], cwd: string): TerminalSession {
     const session = new TerminalSession(
       { key, binding, cwd },
       {
         output(from, offset, bytes) {
-          if (!signInAgent(from)) dirty.add(from)
+          if (isKept(from)) records.note(from)
           const wanted = panesOf(key).filter(id => interest.paneIds.has(id) || interest.runtimeKeys.has(key))
           for (const paneId of wanted) paceOf(paneId).push(from, offset, bytes)
         },
@@ -128,13 +101,25 @@ export function createTerminalsService(backend: Backend): Service {
           else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
         },
         isDrawing: () => panesOf(key).some(paneId => paces.get(paneId)?.isDrawing),
-        ended(from) {
-          store(from)
-          backend.emit('session:exit', {
-            sessionId: from.id!,
-            code: from.exitCode,
-            success: from.exitCode === 0,
+        statusChanged({ id }, status) {
+          if (id) backend.emit('session:status', { sessionId: id, status })
+        },
+        exited({ id, exitCode: code }) {
+          backend.emit('session:exit', { sessionId: id!, code, success: code === 0 })
+        },
+        commandExited({ id, exitCode: code }) {
+          backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
+        },
+        shellIntegration({ id }, kind, value) {
+          backend.emit('session:shell-integration', {
+            sessionId: id!,
+            kind,
+            ...(value !== undefined && { value }),
           })
+        },
+        ended(from) {
+          // The last output of a shell that ends with the application is only its farewell.
+          if (isKept(from) && !(isClosing && from.kind === 'shell')) void records.save(from)
           const agentId = signInAgent(from)
           if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
         },
@@ -149,16 +134,8 @@ export function createTerminalsService(backend: Backend): Service {
   function load(): void {
     if (loaded) return
     loaded = true
-    for (const stored of backend.database.documents.list<StoredSession>('terminal')) {
-      if (sessions.has(stored.key)) continue
-      let output: Buffer | null = null
-      try {
-        output = readFileSync(outputFile(stored.key))
-      } catch {
-        // It never printed anything, or the disk was full.
-      }
-      create(stored.key, stored.binding, stored.cwd).restore(stored, output)
-    }
+    for (const { stored, output } of records.load())
+      if (!sessions.has(stored.key)) create(stored.key, stored.binding, stored.cwd).restore(stored, output)
     for (const { paneId, key } of backend.database.documents.list<{ paneId: string; key: string }>(
       'terminal-pane',
     ))
@@ -190,13 +167,9 @@ export function createTerminalsService(backend: Backend): Service {
     backend.database.documents.delete('terminal-pane', paneId)
   }
   function forget(session: TerminalSession): void {
-    const { key } = session
-    dirty.delete(session)
-    shown.delete(key)
-    sessions.delete(key)
-    backend.database.documents.delete('terminal', key)
-    // It may just be written.
-    void saved.then(() => rmSync(outputFile(key), { force: true }))
+    shown.delete(session.key)
+    sessions.delete(session.key)
+    records.forget(session)
   }
 
   async function start(session: TerminalSession): Promise<void> {
@@ -208,7 +181,7 @@ export function createTerminalsService(backend: Backend): Service {
         ? { ...command, env: { ...command.env, ...getSignInEnvironment(backend, agentId) } }
         : command
     })
-    store(session)
+    if (isKept(session)) void records.save(session)
     const { id, status, key, kind } = session
     backend.emit('session:registered', { session: { id: id!, status, spec: { key, kind } } })
   }
@@ -285,13 +258,16 @@ export function createTerminalsService(backend: Backend): Service {
       clear_terminal_pane({ paneId }) {
         const session = sessionOf(paneId)
         session.clear()
+        if (isKept(session)) void records.save(session)
         return session.paneState(paneId)
       },
       clear_terminal_history({ key }) {
         load()
         const session = sessions.get(key)
-        if (session && !session.running) forget(session)
-        else session?.clear()
+        if (session?.running) {
+          session.clear()
+          if (isKept(session)) void records.save(session)
+        } else if (session) forget(session)
         return null
       },
       async stop_session({ sessionId }) {
@@ -365,18 +341,14 @@ export function createTerminalsService(backend: Backend): Service {
       )
     },
     async close() {
-      clearInterval(saving)
-      for (const session of sessions.values()) {
-        if (signInAgent(session)) continue
-        // Only what is kept as running counts as lost at the next start.
-        if (session.running) {
-          const stopped: StoredSession = { ...session.store(), status: 'stopped', lastExitSuccess: null }
-          backend.database.documents.put('terminal', session.key, stopped)
-        }
-        dirty.add(session)
-      }
-      await saveOutputs()
-      for (const session of sessions.values()) session.hangUp()
+      isClosing = true
+      const all = [...sessions.values()]
+      const ends = all.map(session => session.stop(LAST_PATIENCE_MS))
+      // What holds out longer than we are given is kept as it is now.
+      all.filter(isKept).forEach(session => records.note(session))
+      await records.saveAll()
+      await Promise.allSettled(ends)
+      await records.close()
     },
   }
 }

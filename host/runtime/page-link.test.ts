@@ -17,12 +17,14 @@ test('a broken connection loses no message, and none comes twice', async () => {
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const transport = openPageTransport(() => {}, `http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
   const seen: number[] = []
-  transport.on('count', (number: never) => seen.push(number))
+  transport.on('count', (number: number, _: string, bytes: Uint8Array) => {
+    if (bytes.length === number && bytes.every(byte => byte === number)) seen.push(number)
+  })
 
   const padding = 'x'.repeat(50_000)
   const sent = Array.from({ length: 200 }, (_, index) => index)
   for (const number of sent) {
-    link.send({ channel: 'count', args: [number, padding] })
+    link.send({ channel: 'count', args: [number, padding, Buffer.alloc(number, number)] })
     if (number % 50 === 25) {
       await vi.waitUntil(() => seen.length > number - 25, { timeout: 15_000 })
       connection!.destroy()

@@ -15,10 +15,7 @@ export class PageLink {
   constructor(readonly page: string) {}
 
   send(message: HostPost): void {
-    const text = Buffer.from(JSON.stringify(message))
-    const frame = Buffer.allocUnsafe(4 + text.length)
-    frame.writeUInt32BE(text.length)
-    text.copy(frame, 4)
+    const frame = encodeFrame(message)
     this.frames.push(frame)
     this.keptBytes += frame.length
     this.response?.write(frame)
@@ -54,4 +51,26 @@ export class PageLink {
     this.response?.end()
     this.frames = []
   }
+}
+
+/**
+ * Its length, then its JSON text. Bytes as the last argument stay as they are: the length's top bit says so, the length of
+ * the text comes next, and behind it the bytes.
+ */
+function encodeFrame(message: HostPost): Buffer {
+  const bytes = 'channel' in message ? message.args.at(-1) : null
+  if (!('channel' in message) || !(bytes instanceof Uint8Array)) {
+    const text = Buffer.from(JSON.stringify(message))
+    const frame = Buffer.allocUnsafe(4 + text.length)
+    frame.writeUInt32BE(text.length)
+    frame.set(text, 4)
+    return frame
+  }
+  const text = Buffer.from(JSON.stringify({ ...message, args: message.args.slice(0, -1) }))
+  const frame = Buffer.allocUnsafe(8 + text.length + bytes.length)
+  frame.writeUInt32BE(0x8000_0000 + frame.length - 4)
+  frame.writeUInt32BE(text.length, 4)
+  frame.set(text, 8)
+  frame.set(bytes, 8 + text.length)
+  return frame
 }

@@ -43,7 +43,8 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
     else request?.resolve(message.result)
   }
 
-  // Each frame: its length in four bytes, then its JSON text.
+  // Each frame: its length in four bytes, then its JSON text. With the top bit set, the length of the text comes before it
+  // and bytes behind it: the last argument.
   async function listen(): Promise<void> {
     const response = await fetch(`${busUrl}?page=${page}&from=${taken}`, { cache: 'no-store' })
     // The host no longer has all that we lack: only a fresh page is whole again.
@@ -72,12 +73,17 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       buffer.set(value, end)
       end += value.length
       while (end - start >= 4) {
-        const length = new DataView(buffer.buffer, start, 4).getUint32(0)
+        const view = new DataView(buffer.buffer, start, end - start)
+        const length = view.getUint32(0) & 0x7fff_ffff
         if (end - start < 4 + length) break
-        const text = decoder.decode(buffer.subarray(start + 4, start + 4 + length))
+        const hasBytes = view.getUint8(0) > 127
+        const from = start + (hasBytes ? 8 : 4)
         start += 4 + length
+        const behind = hasBytes ? from + view.getUint32(4) : start
+        const message = JSON.parse(decoder.decode(buffer.subarray(from, behind))) as HostPost
+        if (hasBytes && 'channel' in message) message.args.push(buffer.slice(behind, start))
         taken++
-        take(JSON.parse(text) as HostPost)
+        take(message)
       }
     }
   }

@@ -10,10 +10,10 @@ export interface TerminalPaneHealth {
   writable: boolean
   lastError: string | null
 }
-/** A file or web address found in a terminal's output. */
+/** A file or web address found in a terminal's output, with the text that names it there. */
 export type TerminalLink =
-  | { kind: 'url'; url: string }
-  | { kind: 'file'; path: string; line: number | null; column: number | null }
+  | { kind: 'url'; text: string; url: string }
+  | { kind: 'file'; text: string; path: string; line: number | null; column: number | null }
 
 export interface PromptGitStatus {
   rootPath: string
@@ -173,7 +173,8 @@ export interface TerminalsEvents {
     sessionId: string
     epoch: number
     offset: number
-    dataBase64: string
+    /** Crosses as it is, beside the JSON of the event. */
+    data: Uint8Array
     blocks: BlockStreamPatch | null
   }
   'terminal:state': { state: TerminalPaneState }

@@ -3,6 +3,17 @@ import type { PaneBinding } from './pane-binding-types.ts'
 /** A tab's tree of panes. */
 export type LayoutNode = LayoutLeaf | LayoutStack | LayoutSplit
 
+/** The panel of an agent's helpers beside its thread. */
+export interface AiSubagentPaneState {
+  open: boolean
+  /** Share of the pane in percent; null until it was changed. */
+  size: number | null
+  /** A helper or a task, such as "subagent:" and its id. */
+  selected: string | null
+  scope: 'all' | 'turn'
+  turnId: string | null
+}
+
 /** One pane. The fields from `aiSubagentPane` on are absent until first written. */
 export interface LayoutLeaf {
   kind: 'terminal'
@@ -14,7 +25,7 @@ export interface LayoutLeaf {
   /** Bindings parked per environment; null when there are none. */
   envBindings: Record<string, PaneBinding> | null
   pinnedEnvId: string | null
-  aiSubagentPane?: Record<string, unknown> | null
+  aiSubagentPane?: AiSubagentPaneState | null
   pullRequestTab?: string
   pullRequestViewedFiles?: { headSha: string; paths: string[] } | null
   pullRequestDiffLayout?: { treeSize: number; fileListMode: string } | null

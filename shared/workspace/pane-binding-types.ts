@@ -25,6 +25,7 @@ export type PaneBinding =
   | UnresolvedBinding
 
 export type PaneBindingKind = PaneBinding['kind']
+export type BindingOf<K extends PaneBindingKind> = Extract<PaneBinding, { kind: K }>
 
 export interface ScriptBinding {
   kind: 'script'

@@ -44,7 +44,7 @@ const createAreas = (store: Velmora) =>
   [
     createWorkbenchArea(state, store),
     createTerminalsArea(state),
-    createAiArea(),
+    createAiArea(state),
     createAgentsArea(),
     createGitArea(state, store),
     createTasksArea(),

@@ -1,38 +1,64 @@
 import type { TerminalLink } from '@shared/contract/terminals.ts'
 import type { IBufferRange, ILink, Terminal } from '@xterm/xterm'
-import { findLinksInText } from '@/model/terminals/terminal-links.ts'
+import {
+  type CellPlace,
+  findLinksInLines,
+  findLinksInText,
+  type LocatedLink,
+  terminalLinkKey,
+} from '@/model/terminals/terminal-links.ts'
+import { joinWrappedLines, letterToCell, type TerminalRow } from '@/model/terminals/wrapped-lines.ts'
 import { cachedPathExists, checkPathsExist } from '@/store/app/path-exists-cache.ts'
 
-/** A line as it was printed, which may go on over several rows. */
-interface PrintedLine {
-  text: string
-  firstRow: number
+function readRows({ buffer }: Terminal, start: number, end: number): TerminalRow[] {
+  const rows: TerminalRow[] = []
+  for (let row = start; row < end; row++) {
+    const line = buffer.active.getLine(row)
+    const goesOn = buffer.active.getLine(row + 1)?.isWrapped === true
+    if (line) rows.push({ text: line.translateToString(!goesOn), isWrapped: line.isWrapped })
+  }
+  return rows
+}
+/** The rows of the line that a row belongs to. */
+function findLine({ buffer }: Terminal, row: number): [start: number, end: number] {
+  let start = row
+  let end = row + 1
+  while (start > 0 && buffer.active.getLine(start)?.isWrapped) start--
+  while (buffer.active.getLine(end)?.isWrapped) end++
+  return [start, end]
+}
+/** The last rows as a person reads them. */
+export function readRecentTerminalLines(terminal: Terminal, count: number): string {
+  const { length } = terminal.buffer.active
+  const lines = joinWrappedLines(readRows(terminal, Math.max(0, length - count), length))
+  return lines
+    .map(({ text }) => text)
+    .join('\n')
+    .trimEnd()
 }
 
-function readLine({ buffer }: Terminal, row: number): PrintedLine {
-  const rows = buffer.active
-  let firstRow = row
-  while (firstRow > 0 && rows.getLine(firstRow)?.isWrapped) firstRow--
-  let text = ''
-  for (let next = firstRow; next === firstRow || rows.getLine(next)?.isWrapped; next++)
-    text += rows.getLine(next)?.translateToString(!rows.getLine(next + 1)?.isWrapped) ?? ''
-  return { text, firstRow }
+/** The column of a letter, both counted from zero: some letters take two cells, some share one. */
+function columnOf({ buffer, cols }: Terminal, row: number, letter: number): number {
+  const line = buffer.active.getLine(row)
+  if (!line) return letter
+  const cell = buffer.active.getNullCell()
+  let passed = 0
+  for (let x = 0; x < cols; x++) {
+    line.getCell(x, cell)
+    if (!cell.getWidth()) continue
+    passed += cell.getChars().length || 1
+    if (passed > letter) return x
+  }
+  return cols
 }
-export function* readLines(terminal: Terminal, start = 0): Generator<PrintedLine> {
-  const rows = terminal.buffer.active
-  for (let row = start; row < rows.length; row++)
-    if (row === start || !rows.getLine(row)?.isWrapped) yield readLine(terminal, row)
-}
-
-/** Columns are counted from one; wide characters may shift a link by their number, never off its line. */
-function toRange({ cols }: Terminal, { firstRow }: PrintedLine, start: number, end: number): IBufferRange {
-  const at = (offset: number) => ({ x: (offset % cols) + 1, y: firstRow + Math.floor(offset / cols) + 1 })
-  return { start: at(start), end: at(end - 1) }
+function toRange(terminal: Terminal, firstRow: number, { start, end }: LocatedLink['range']): IBufferRange {
+  const place = ({ x, y }: CellPlace) => ({ x: columnOf(terminal, firstRow + y - 1, x - 1), y: firstRow + y })
+  const [from, behind] = [place(start), place(end)]
+  return { start: { x: from.x + 1, y: from.y }, end: behind }
 }
 
 /** Of the files in a text only those that exist are links. */
-async function findExistingLinks(text: string, cwd: string): Promise<ReturnType<typeof findLinksInText>> {
-  const links = findLinksInText(text, cwd)
+async function keepExisting<T extends { link: TerminalLink }>(links: T[], cwd: string): Promise<T[]> {
   const paths = links.flatMap(({ link }) => (link.kind === 'file' ? [link.path] : []))
   if (paths.length) await checkPathsExist(cwd, paths)
   return links.filter(({ link }) => link.kind === 'url' || cachedPathExists(cwd, link.path) === true)
@@ -48,12 +74,12 @@ interface LinkHandlers {
 export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: LinkHandlers): void {
   terminal.registerLinkProvider({
     provideLinks(row, answer) {
-      const line = readLine(terminal, row - 1)
-      findExistingLinks(line.text, cwd()).then(
+      const [start, end] = findLine(terminal, row - 1)
+      keepExisting(findLinksInLines(readRows(terminal, start, end), cwd()), cwd()).then(
         found => {
-          const links = found.map(({ start, end, link }): ILink => ({
-            text: line.text.slice(start, end),
-            range: toRange(terminal, line, start, end),
+          const links = found.map(({ link, range }): ILink => ({
+            text: link.text,
+            range: toRange(terminal, start, range),
             activate: event => event.button === 0 && open(link, event),
             hover: () => hover(link),
             leave: () => hover(null),
@@ -65,8 +91,8 @@ export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: L
     },
   })
   terminal.options.linkHandler = {
-    activate: (event, url) => open({ kind: 'url', url }, event),
-    hover: (_, url) => hover({ kind: 'url', url }),
+    activate: (event, url) => open({ kind: 'url', text: url, url }, event),
+    hover: (_, url) => hover({ kind: 'url', text: url, url }),
     leave: () => hover(null),
     // Only these may leave the terminal.
     allowNonHttpProtocols: false,
@@ -79,24 +105,31 @@ export async function collectTerminalLinks(
   cwd: string,
   start: number,
 ): Promise<TerminalLink[]> {
-  const text = [...readLines(terminal, start)].map(line => line.text).join('\n')
-  const links = (await findExistingLinks(text, cwd)).map(({ link }) => link).toReversed()
-  const unique = new Map(links.map(link => [JSON.stringify(link), link]))
+  const lines = joinWrappedLines(readRows(terminal, start, terminal.buffer.active.length))
+  const text = lines.map(line => line.text).join('\n')
+  const links = (await keepExisting(findLinksInText(text, cwd), cwd)).map(({ link }) => link).toReversed()
+  const unique = new Map<string, TerminalLink>()
+  for (const link of links) if (!unique.has(terminalLinkKey(link))) unique.set(terminalLinkKey(link), link)
   return [...unique.values()]
 }
 
+/** In cells, counted from zero. */
+export interface BufferMatch {
+  row: number
+  column: number
+  length: number
+}
 /** Where a pattern stands in the widget, the oldest first. */
-export function findInTerminal(
-  terminal: Terminal,
-  pattern: RegExp,
-): { row: number; column: number; length: number }[] {
-  const found: { row: number; column: number; length: number }[] = []
-  for (const line of readLines(terminal))
-    for (const { index, 0: match } of line.text.matchAll(pattern))
-      found.push({
-        row: line.firstRow + Math.floor(index / terminal.cols),
-        column: index % terminal.cols,
-        length: match.length,
-      })
+export function findInTerminal(terminal: Terminal, pattern: RegExp): BufferMatch[] {
+  const found: BufferMatch[] = []
+  for (const { text, segments } of joinWrappedLines(readRows(terminal, 0, terminal.buffer.active.length)))
+    for (const { index, 0: match } of text.matchAll(pattern)) {
+      const [start, last] = [index, index + match.length - 1].map(letter => {
+        const { x, y } = letterToCell(segments, letter)
+        return { row: y - 1, column: columnOf(terminal, y - 1, x - 1) }
+      }) as [Omit<BufferMatch, 'length'>, Omit<BufferMatch, 'length'>]
+      const length = (last.row - start.row) * terminal.cols + last.column - start.column + 1
+      found.push({ ...start, length })
+    }
   return found
 }

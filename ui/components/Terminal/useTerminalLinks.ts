@@ -1,6 +1,7 @@
 import type { TerminalLink } from '@shared/contract/terminals.ts'
 import type { Terminal } from '@xterm/xterm'
 import { onScopeDispose, type ShallowRef, watch } from 'vue'
+import { terminalLinkKey } from '@/model/terminals/terminal-links.ts'
 import { collectTerminalLinks } from './terminal-buffer.ts'
 
 const QUIET_MS = 400
@@ -17,11 +18,20 @@ interface LinksOptions {
 export function useTerminalLinks({ terminal, cwd, visible, onLinks }: LinksOptions): {
   /** Looks through all that the widget holds. */
   findAll: () => Promise<TerminalLink[]>
+  /** There is new output. */
+  scan: () => void
+  reset: () => void
 } {
   let kept: TerminalLink[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
   let running = 0
 
+  const keysOf = (links: TerminalLink[]) => links.map(terminalLinkKey).join('\n')
+  function publish(next: TerminalLink[]): void {
+    const isNew = keysOf(next) !== keysOf(kept)
+    kept = next
+    if (isNew) onLinks(next)
+  }
   async function find(isWhole: boolean): Promise<TerminalLink[]> {
     const widget = terminal.value
     if (!widget) return []
@@ -32,20 +42,23 @@ export function useTerminalLinks({ terminal, cwd, visible, onLinks }: LinksOptio
     if (own !== running) return found
     // Nothing above means that it was cleared, or never there; a full-screen program only covers it.
     const isAll = firstRow === 0 && type === 'normal'
-    const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [JSON.stringify(link), link]))
-    const next = [...links.values()].slice(0, isWhole ? undefined : MAX_KEPT)
-    if (JSON.stringify(next) !== JSON.stringify(kept)) onLinks((kept = next))
-    return next
+    const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [terminalLinkKey(link), link]))
+    publish([...links.values()].slice(0, isWhole ? undefined : MAX_KEPT))
+    return kept
   }
-  function schedule(): void {
+  function scan(): void {
     clearTimeout(timer)
     if (visible()) timer = setTimeout(() => void find(false), QUIET_MS)
   }
-  watch(terminal, widget => widget?.onWriteParsed(schedule))
-  watch(visible, schedule)
+  watch([visible, cwd], scan)
+  function reset(): void {
+    running++
+    clearTimeout(timer)
+    publish([])
+  }
   onScopeDispose(() => {
     running++
     clearTimeout(timer)
   })
-  return { findAll: () => find(true) }
+  return { findAll: () => find(true), scan, reset }
 }

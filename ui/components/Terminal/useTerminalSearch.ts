@@ -1,108 +1,161 @@
+import type { TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
 import { buildSearchPattern } from '@shared/terminals/search-pattern.ts'
-import { watchDebounced } from '@vueuse/core'
 import type { Terminal } from '@xterm/xterm'
-import { reactive, ref, type ShallowRef, watch } from 'vue'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { findInTerminal } from './terminal-buffer.ts'
+import { onScopeDispose, ref, type Ref, type ShallowRef, watch } from 'vue'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { useColorScheme } from '@/store/settings/useColorScheme.ts'
+import { type BufferMatch, findInTerminal } from './terminal-buffer.ts'
+import { createTerminalHighlights } from './terminal-highlights.ts'
+import { selectProgrammatically } from './terminal-selection.ts'
 
-export interface TerminalSearch {
-  open: boolean
-  term: string
-  caseSensitive: boolean
-  wholeWord: boolean
+export interface TerminalSearchState {
   /** -1 without a match. */
   index: number
   total: number
   /** False when the match lies further back than the widget reaches. */
   activeVisible: boolean
-  goTo: (step: 1 | -1) => boolean
-  close: () => void
+}
+export interface TerminalSearch {
+  searchMatches: Ref<TerminalSearchState>
+  setSearchQuery: (term: string, options: TerminalSearchOptions) => Promise<void>
+  gotoSearchMatch: (direction: 'next' | 'previous') => void
+  clearSearch: () => void
+  /** Searches again, since there is new output. */
+  refreshSearch: () => Promise<void>
+}
+interface SearchContext {
+  terminal: ShallowRef<Terminal | null>
+  runtimeKey: () => string | null
+  visible: () => boolean
+  onError: (error: unknown) => void
 }
 
-interface SearchOptions {
-  terminal: ShallowRef<Terminal | null>
-  key: () => string | null
-  /** Grows with the output. */
-  outputEnd: () => number
-  onError: (error: unknown) => void
-  focusTerminal: () => void
-}
+const NOTHING: TerminalSearchState = { index: -1, total: 0, activeVisible: false }
 
 /** Searches all output that the backend keeps, and shows in the widget what is still there. */
-export function useTerminalSearch(options: SearchOptions): TerminalSearch {
-  const starts = ref<number[]>([])
-  const search: TerminalSearch = reactive({
-    open: false,
-    term: '',
-    caseSensitive: false,
-    wholeWord: false,
-    index: -1,
-    total: 0,
-    activeVisible: false,
-    goTo(step) {
-      const { total } = search
-      if (!search.open || !total) return false
-      search.index = (search.index + step + total) % total
-      reveal()
-      return true
-    },
-    close() {
-      search.open = false
-      options.terminal.value?.clearSelection()
-      options.focusTerminal()
-    },
-  })
+export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: SearchContext): TerminalSearch {
+  const searchMatches = ref(NOTHING)
+  const { resolved } = useColorScheme()
+  const highlights = createTerminalHighlights(
+    () => terminal.value,
+    () => resolved.value,
+  )
+  let term = ''
+  let options: TerminalSearchOptions = { caseSensitive: false, wholeWord: false }
+  let starts: number[] = []
+  let index = -1
+  /** Answers to what was asked under an older one no longer count. */
+  let generation = 0
+  const asked = new Map<string, { generation: number; isDirty: boolean; done: Promise<void> }>()
+
+  const requestKey = () => {
+    const key = runtimeKey()
+    return key && term ? JSON.stringify([key, term, options.caseSensitive, options.wholeWord]) : null
+  }
 
   /** The widget holds the newest part of the output: its last match is the last of all. */
-  function reveal(): void {
-    const terminal = options.terminal.value
-    const pattern = buildSearchPattern(search.term, search)
-    if (!terminal || !pattern) return
-    const shown = findInTerminal(terminal, pattern)
-    const match = shown[search.index - (search.total - shown.length)]
-    search.activeVisible = !!match
-    if (!match) return terminal.clearSelection()
-    terminal.select(match.column, match.row, match.length)
-    terminal.scrollToLine(Math.max(0, match.row - Math.floor(terminal.rows / 2)))
+  function publish(isMoving: boolean): void {
+    const widget = terminal.value
+    const pattern = visible() && widget ? buildSearchPattern(term, options) : null
+    const shown = pattern ? findInTerminal(widget!, pattern) : []
+    const match: BufferMatch | undefined =
+      index < 0 ? undefined : shown[index - (starts.length - shown.length)]
+    searchMatches.value = { index, total: starts.length, activeVisible: !!match }
+    highlights.show(shown, match ?? null)
+    if (!widget || !isMoving) return
+    selectProgrammatically(widget, () => {
+      if (match) widget.select(match.column, match.row, match.length)
+      else widget.clearSelection()
+    })
+    if (match) widget.scrollToLine(Math.max(0, match.row - Math.floor(widget.rows / 2)))
+  }
+  function take(found: number[]): void {
+    const held = starts[index]
+    starts = found
+    const same = held === undefined ? -1 : found.indexOf(held)
+    index = same < 0 ? found.length - 1 : same
+    publish(same < 0)
   }
 
-  let running = 0
-  async function run(isNew: boolean): Promise<void> {
-    const key = options.key()
-    const { term, caseSensitive, wholeWord } = search
-    const own = ++running
-    const held = isNew ? undefined : starts.value[search.index]
-    let found: number[] = []
-    const terminal = options.terminal.value
-    if (search.open && terminal?.buffer.active.type === 'alternate') {
+  async function ask(isCurrent: () => boolean): Promise<void> {
+    // Whatever is typed meanwhile in the same turn needs no request of its own.
+    await Promise.resolve()
+    if (!isCurrent()) return
+    const widget = terminal.value
+    if (widget?.buffer.active.type === 'alternate') {
       // What a full-screen program shows is nowhere but in the widget.
-      const pattern = buildSearchPattern(term, search)
-      const shown = pattern ? findInTerminal(terminal, pattern) : []
-      found = shown.map(({ row, column }) => row * terminal.cols + column)
-    } else if (search.open && key && term)
-      try {
-        const { matches } = await invokeBackend('search_terminal_pane', {
-          key,
-          term,
-          options: { caseSensitive, wholeWord },
-        })
-        found = matches.map(({ start }) => start)
-      } catch (error) {
-        options.onError(error)
-      }
-    if (own !== running) return
-    starts.value = found
-    search.total = found.length
-    const same = held === undefined ? -1 : found.indexOf(held)
-    search.index = same < 0 ? found.length - 1 : same
-    if (isNew || same < 0) reveal()
+      const pattern = buildSearchPattern(term, options)!
+      return take(findInTerminal(widget, pattern).map(({ row, column }) => row * widget.cols + column))
+    }
+    if (!hasBackend()) return
+    try {
+      const { matches } = await invokeBackend('search_terminal_pane', { key: runtimeKey()!, term, options })
+      if (isCurrent()) take(matches.map(({ start }) => start))
+    } catch (error) {
+      if (isCurrent()) onError(error)
+    }
   }
-  watchDebounced(
-    () => [search.open, search.term, search.caseSensitive, search.wholeWord],
-    () => run(true),
-    { debounce: 60 },
-  )
-  watchDebounced(options.outputEnd, () => search.open && run(false), { debounce: 250, maxWait: 500 })
-  watch(options.key, () => (search.open = false))
-  return search
+  /** One request at a time for one question, and at most one more after it, however often it is asked. */
+  async function run(isForced = false): Promise<void> {
+    const key = requestKey()
+    if (key === null || !visible()) return
+    const running = asked.get(key)
+    if (running) {
+      running.isDirty ||= isForced || running.generation !== generation
+      return running.done
+    }
+    const own = generation
+    const request = { generation: own, isDirty: false, done: Promise.resolve() }
+    asked.set(key, request)
+    request.done = ask(() => own === generation && requestKey() === key && visible()).finally(() => {
+      asked.delete(key)
+      if (request.isDirty && requestKey() === key) void run()
+    })
+    return request.done
+  }
+
+  function clearSearch(): void {
+    generation++
+    term = ''
+    starts = []
+    index = -1
+    searchMatches.value = NOTHING
+    highlights.show([], null)
+    const widget = terminal.value
+    if (widget) selectProgrammatically(widget, () => widget.clearSelection())
+  }
+  watch(runtimeKey, clearSearch)
+  watch(visible, isVisible => {
+    if (isVisible) return void run(true)
+    generation++
+    searchMatches.value = { ...searchMatches.value, activeVisible: false }
+  })
+  onScopeDispose(() => generation++)
+
+  return {
+    searchMatches,
+    async setSearchQuery(nextTerm, next) {
+      if (!nextTerm) return clearSearch()
+      if (
+        nextTerm !== term ||
+        next.caseSensitive !== options.caseSensitive ||
+        next.wholeWord !== options.wholeWord
+      ) {
+        generation++
+        starts = []
+        index = -1
+        searchMatches.value = NOTHING
+      }
+      term = nextTerm
+      options = { ...next }
+      await run()
+    },
+    gotoSearchMatch(direction) {
+      if (!starts.length || !visible()) return
+      index = (index + (direction === 'next' ? 1 : -1) + starts.length) % starts.length
+      publish(true)
+    },
+    clearSearch,
+    refreshSearch: () => run(true),
+  }
 }

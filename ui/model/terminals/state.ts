@@ -19,6 +19,8 @@ export interface ScriptRuntimeEntry {
 /** Terminals and scripts. Runtimes and statuses are stored by runtime key. */
 export interface TerminalsAreaState {
   scriptRuntime: Record<string, ScriptRuntimeEntry>
+  /** Session id to runtime key. */
+  sessionScriptMap: Record<string, string>
   terminalPanes: Record<string, TerminalPaneState>
   paneStatuses: Record<string, PaneStatus>
   cloudflareTunnels: Record<string, CloudflareTunnel>
@@ -36,6 +38,7 @@ export interface TerminalsAreaState {
 export function defaultTerminalsAreaState(lastPort: number | null): TerminalsAreaState {
   return {
     scriptRuntime: {},
+    sessionScriptMap: {},
     terminalPanes: {},
     paneStatuses: {},
     cloudflareTunnels: {},

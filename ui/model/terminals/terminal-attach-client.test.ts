@@ -60,7 +60,7 @@ const send = (offset: number, text: string, epoch = stream.epoch) =>
     sessionId: 's',
     epoch,
     offset,
-    dataBase64: encode(text),
+    data: Buffer.from(text),
     blocks: null,
   })
 const settle = () => vi.advanceTimersByTimeAsync(0)
@@ -90,20 +90,13 @@ test('every byte is shown once, whatever comes twice, late or not at all', async
   expect([screen, client.phase]).toEqual(['new;', 'live'])
 })
 
-test('a renderer that falls behind is given less, and in the end only the end', async () => {
+test('a renderer that falls far behind is given only the end', async () => {
   await open()
   autoDraw = false
   const part = 'x'.repeat(512 * 1024)
   let offset = 5
-  const flood = (count: number) => {
-    for (let i = 0; i < count; i++, offset += part.length) send(offset, part)
-  }
-  flood(6)
-  expect(undrawn).toHaveLength(1)
-  undrawn.splice(0).forEach(done => done())
-  expect(undrawn).toHaveLength(1)
-  stream = { epoch: 1, text: 'the end', end: offset + 40 * part.length }
-  flood(40)
+  stream = { epoch: 1, text: 'the end', end: 5 + 40 * part.length }
+  for (let i = 0; i < 40; i++, offset += part.length) send(offset, part)
   await settle()
   expect(attached).toBe(2)
   undrawn.at(-1)!()
@@ -113,15 +106,15 @@ test('a renderer that falls behind is given less, and in the end only the end', 
 test('what is typed arrives in its order, also when it is refused once', async () => {
   replies = [{ accepted: false, reason: 'notAttached' }]
   await open()
-  client.send('l')
-  client.send('s')
+  client.input('l')
+  client.input('s')
   await settle()
-  client.send('\r')
+  client.input('\r')
   await settle()
   expect([written.join(''), attached]).toEqual(['ls\r', 2])
 
   replies = [{ accepted: false, reason: 'notRunning' }]
-  client.send('x')
+  client.input('x')
   await settle()
   expect(errors).toEqual(['notRunning'])
 })

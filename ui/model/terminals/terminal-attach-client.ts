@@ -1,4 +1,6 @@
 import type {
+  BlockStreamPatch,
+  BlockStreamSnapshot,
   TerminalAttachment,
   TerminalInputReply,
   TerminalsEvents,
@@ -20,8 +22,16 @@ export interface TerminalAttachTransport {
 export interface TerminalAttachSinks {
   /** How many lines the renderer holds. */
   heldLines: () => number
-  /** Takes bytes; `done` says that they have been drawn. */
+  /** Takes bytes, also while others wait; `done` says that they have been drawn. A seed begins with a full reset. */
   write: (bytes: Uint8Array, done: () => void) => void
+  /** Hears every byte of the stream once, in its order. A seed begins it anew. */
+  onBytes?: (
+    epoch: number,
+    offset: number,
+    bytes: Uint8Array,
+    isSeed: boolean,
+    blocks: BlockStreamSnapshot | BlockStreamPatch | null,
+  ) => void
   /** Throws away a renderer that no longer answers, and makes a new one. */
   recreateRenderer?: () => void
   onAttached?: (attachment: TerminalAttachment) => void
@@ -30,19 +40,19 @@ export interface TerminalAttachSinks {
   onInputRejected?: (reason: NonNullable<TerminalInputReply['reason']>) => void
 }
 
-const ATTACH_TIMEOUT_MS = 10_000
-const RETRY_MS = [1000, 2000, 5000, 10_000]
-const SEED_TIMEOUT_MS = 10_000
-const RESIZE_MS = 75
-/** Output that the renderer has taken but not drawn. Above the first mark it gets no more until below the second. */
-const HIGH_MARK = 512 * 1024
-const LOW_MARK = 256 * 1024
-/** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
-const HARD_CAP = 16 * 1024 * 1024
+const DEFAULTS = {
+  attachTimeoutMs: 10_000,
+  attachRetryBackoffMs: [1000, 2000, 5000, 10_000],
+  seedWatchdogMs: 10_000,
+  resizeDebounceMs: 75,
+  /** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
+  flowHardCapBytes: 16 * 1024 * 1024,
+}
+export type TerminalAttachOptions = Partial<typeof DEFAULTS>
 /** A view that nobody sees takes this much more. After it, drawing would only slow down those that are seen. */
 const HIDDEN_CAP = 512 * 1024
-/** How often the backend hears how far the drawing has come, in bytes. */
-const CONFIRM_EVERY = 128 * 1024
+/** How often the backend hears how far the drawing has come, in bytes. It must stay below the least that it lets a view have. */
+const CONFIRM_EVERY = 32 * 1024
 const RESET = [27, 99] // ESC c
 
 /**
@@ -50,22 +60,22 @@ const RESET = [27, 99] // ESC c
  * in bytes within an epoch; whenever the count doesn't fit, the view is filled anew from what the backend keeps.
  */
 export class TerminalAttachClient {
+  epoch: number | null = null
+  sessionId: string | null = null
+  /** The stream has been taken in up to here. */
+  cursor = 0
+  private readonly options: typeof DEFAULTS
   private current: TerminalAttachPhase = 'detached'
-  private epoch: number | null = null
-  private cursor = 0
-  private sessionId: string | null = null
   private disposed = false
   /** Every attach and every failure starts a new one; what was begun under an older one no longer counts. */
   private generation = 0
   private early: Chunk[] = []
   private unparsed = 0
   private confirmed = 0
-  private held: Uint8Array[] = []
-  private heldBytes = 0
   private hidden = false
   private hiddenBytes = 0
 
-  private input = ''
+  private typed = ''
   private flushScheduled = false
   private writing = false
   private resending = false
@@ -80,7 +90,10 @@ export class TerminalAttachClient {
   constructor(
     private readonly transport: TerminalAttachTransport,
     private readonly sinks: TerminalAttachSinks,
-  ) {}
+    options: TerminalAttachOptions = {},
+  ) {
+    this.options = { ...DEFAULTS, ...options }
+  }
 
   get phase(): TerminalAttachPhase {
     return this.current
@@ -112,19 +125,19 @@ export class TerminalAttachClient {
     this.wantedSize = wholeSize(size)
     if (this.current === 'detached') return
     clearTimeout(this.resizeTimer)
-    this.resizeTimer = setTimeout(() => this.flushResize(), RESIZE_MS)
+    this.resizeTimer = setTimeout(() => this.flushResize(), this.options.resizeDebounceMs)
   }
 
   handleData(chunk: Chunk): void {
     if (this.disposed || this.current === 'detached') return
     if (this.current !== 'live') this.early.push(chunk)
-    else if (!this.hidden || (this.hiddenBytes += chunk.dataBase64.length) <= HIDDEN_CAP) this.apply(chunk)
+    else if (!this.hidden || (this.hiddenBytes += chunk.data.length) <= HIDDEN_CAP) this.apply(chunk)
   }
 
-  send(text: string): void {
+  input(text: string): void {
     if (this.disposed || !text) return
     if (this.current === 'detached' && !this.retryTimer) return this.sinks.onInputRejected?.('notAttached')
-    this.input += text
+    this.typed += text
     if (this.flushScheduled) return
     this.flushScheduled = true
     queueMicrotask(() => {
@@ -133,15 +146,22 @@ export class TerminalAttachClient {
     })
   }
 
-  dispose(): void {
-    this.disposed = true
+  /** A later `attach` or `resync` begins again. */
+  detach(): void {
     this.generation++
     this.stopTimers()
     clearTimeout(this.resizeTimer)
     this.early = []
-    this.held = []
-    this.input = ''
+    this.unparsed = 0
+    this.typed = ''
+    this.resending = false
+    this.sentSize = this.epoch = this.sessionId = null
+    this.cursor = 0
     this.setPhase('detached')
+  }
+  dispose(): void {
+    this.disposed = true
+    this.detach()
   }
 
   private setPhase(phase: TerminalAttachPhase): void {
@@ -162,8 +182,9 @@ export class TerminalAttachClient {
     this.setPhase(phase)
     const generation = ++this.generation
     const isCurrent = () => generation === this.generation
-    const timeout = new Error(`Terminal attach timed out after ${ATTACH_TIMEOUT_MS}ms`)
-    this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), ATTACH_TIMEOUT_MS)
+    const { attachTimeoutMs } = this.options
+    const timeout = new Error(`Terminal attach timed out after ${attachTimeoutMs}ms`)
+    this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), attachTimeoutMs)
     // Twice as many as the renderer holds, since programs also move back up and draw over what they have drawn.
     this.transport.attach(size, 2 * this.sinks.heldLines()).then(
       attachment => {
@@ -179,7 +200,8 @@ export class TerminalAttachClient {
   private fail(error: unknown): void {
     this.generation++
     this.stopTimers()
-    const delay = RETRY_MS[Math.min(this.retryIndex++, RETRY_MS.length - 1)]
+    const delays = this.options.attachRetryBackoffMs
+    const delay = delays[Math.min(this.retryIndex++, delays.length - 1)]
     this.retryTimer = setTimeout(() => this.start('attaching'), delay)
     this.setPhase('detached')
     this.sinks.onError?.(error)
@@ -191,8 +213,6 @@ export class TerminalAttachClient {
     this.sessionId = attachment.sessionId
     this.cursor = attachment.seedEndOffset
     this.unparsed = 0
-    this.held = []
-    this.heldBytes = 0
     this.setPhase('seeding')
     this.deadline = setTimeout(() => {
       this.generation++
@@ -200,8 +220,10 @@ export class TerminalAttachClient {
       this.sinks.recreateRenderer?.()
       this.setPhase('detached')
       this.start('attaching')
-    }, SEED_TIMEOUT_MS)
+    }, this.options.seedWatchdogMs)
     const seed = decodeBase64(attachment.seedBase64)
+    const { epoch, seedEndOffset, blocks } = attachment
+    this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks)
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)
@@ -225,15 +247,13 @@ export class TerminalAttachClient {
       this.early.push(chunk)
       return this.resync()
     }
-    const bytes = decodeBase64(chunk.dataBase64)
-    const end = offset + bytes.length
+    const end = offset + chunk.data.length
     if (end <= this.cursor) return
-    const fresh = bytes.subarray(this.cursor - offset)
+    const fresh = chunk.data.subarray(this.cursor - offset)
+    this.sinks.onBytes?.(epoch, this.cursor, fresh, false, chunk.blocks)
     this.cursor = end
-    if (!this.held.length && this.unparsed < HIGH_MARK) return this.write(fresh)
-    this.held.push(fresh)
-    this.heldBytes += fresh.length
-    if (this.unparsed + this.heldBytes > HARD_CAP) this.resync()
+    this.write(fresh)
+    if (this.unparsed > this.options.flowHardCapBytes) this.resync()
   }
   private write(bytes: Uint8Array, then?: () => void): void {
     const { generation } = this
@@ -242,36 +262,15 @@ export class TerminalAttachClient {
       if (generation !== this.generation) return
       this.unparsed -= bytes.length
       this.confirmDrawn()
-      this.releaseHeld()
       then?.()
     })
   }
   private confirmDrawn(): void {
-    const drawn = this.cursor - this.unparsed - this.heldBytes
+    const drawn = this.cursor - this.unparsed
     if (this.current !== 'live' || drawn - this.confirmed < CONFIRM_EVERY) return
     this.confirmed = drawn
     this.transport.confirm(this.epoch!, drawn)
   }
-  private releaseHeld(): void {
-    if (this.current !== 'live' || this.unparsed > LOW_MARK) return
-    while (this.held.length && this.unparsed < HIGH_MARK) this.write(this.takeHeld())
-  }
-
-  /** In one large piece: after each little one the renderer might draw. */
-  private takeHeld(): Uint8Array {
-    let count = 0
-    let size = 0
-    while (count < this.held.length && size < HIGH_MARK) size += this.held[count++]!.length
-    const piece = new Uint8Array(size)
-    let at = 0
-    for (const bytes of this.held.splice(0, count)) {
-      piece.set(bytes, at)
-      at += bytes.length
-    }
-    this.heldBytes -= size
-    return piece
-  }
-
   private flushResize(): void {
     const { wantedSize: size, sentSize: sent } = this
     if (this.current !== 'live' || !size || (size.cols === sent?.cols && size.rows === sent.rows)) return
@@ -281,9 +280,9 @@ export class TerminalAttachClient {
 
   /** One write at a time, so that what is refused can go first again. */
   private async flushInput(): Promise<void> {
-    if (this.writing || !this.input || (this.current !== 'live' && this.current !== 'seeding')) return
-    const text = this.input
-    this.input = ''
+    if (this.writing || !this.typed || (this.current !== 'live' && this.current !== 'seeding')) return
+    const text = this.typed
+    this.typed = ''
     this.writing = true
     let reply: TerminalInputReply | undefined
     try {
@@ -295,7 +294,7 @@ export class TerminalAttachClient {
     if (this.disposed) return
     if (reply?.reason === 'notAttached' && !this.resending) {
       this.resending = true
-      this.input = text + this.input
+      this.typed = text + this.typed
       return this.resync()
     }
     this.resending = false

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { findLinksInText } from './terminal-links.ts'
+import { findLinksInLines, findLinksInText, type LinkOptions, parseFileReference } from './terminal-links.ts'
 
-const describe = (text: string) =>
-  findLinksInText(text, '/work/app').map(({ start, end, link }) => {
+const describe = (text: string, cwd = '/work/app', options?: LinkOptions) =>
+  findLinksInText(text, cwd, options).map(({ startOffset, endOffset, link }) => {
     const target =
       link.kind === 'url' ? link.url : [link.path, link.line, link.column].filter(Boolean).join('|')
-    return `${text.slice(start, end)} -> ${target}`
+    return `${text.slice(startOffset, endOffset)} -> ${target}`
   })
 
 test.each([
@@ -14,8 +14,38 @@ test.each([
   ['main.c:12:5: warning', ['main.c:12:5 -> /work/app/main.c|12|5']],
   ['at fn (/srv/x.js:7:2)', ['/srv/x.js:7:2 -> /srv/x.js|7|2']],
   ['see ../docs/a.md#L4-L9.', ['../docs/a.md#L4-L9 -> /work/docs/a.md|4']],
+  ['./src/c#/a.cs:10-20', ['./src/c#/a.cs:10-20 -> /work/app/src/c#/a.cs|10']],
   ['open file:///tmp/a%20b.txt', ['file:///tmp/a%20b.txt -> /tmp/a b.txt']],
+  [
+    'file:///C:/x%20y.txt file://server/share/a',
+    ['file:///C:/x%20y.txt -> C:/x y.txt', 'file://server/share/a -> //server/share/a'],
+  ],
+  [
+    'C:\\src\\a.cs:4 \\\\host\\b.txt',
+    ['C:\\src\\a.cs:4 -> C:\\src\\a.cs|4', '\\\\host\\b.txt -> \\\\host\\b.txt'],
+  ],
   ['Local: http://localhost:5173/', ['http://localhost:5173/ -> http://localhost:5173/']],
   ['(see https://x.dev/a(b), ok)', ['https://x.dev/a -> https://x.dev/a']],
-  ['and/or 10/12/2025 12:30:05 v1.2.3', []],
+  ['http://me:pw@x.dev/', ['http://me:pw@x.dev/ -> http://me:pw@x.dev/']],
+  ['orvo://task/p1/3, orvo://nothing/src/a.c:3', ['orvo://task/p1/3 -> orvo://task/p1/3']],
+  ['and/or 10/12/2025 12:30:05 v1.2.3 src/app.txt', []],
 ])('%s', (text, links) => expect(describe(text)).toEqual(links))
+
+test('what else a link may be depends on who asks, and where', () => {
+  const options = { allowLinelessRelative: true }
+  expect(describe('in src/app.txt or src/app', '/w', options)).toEqual(['src/app.txt -> /w/src/app.txt'])
+  expect(describe('..\\a.cs:3', 'C:\\work\\app')).toEqual(['..\\a.cs:3 -> C:/work/a.cs|3'])
+  expect(parseFileReference('(src/app.txt:12:3),')).toEqual({ path: 'src/app.txt', line: 12, column: 3 })
+  expect(parseFileReference(`/${'a'.repeat(200)}`)).toBeNull()
+})
+
+test('a link may go on in the next row', () => {
+  const rows = [
+    { text: 'x', isWrapped: false },
+    { text: 'at /srv/', isWrapped: false },
+    { text: 'x.js:7 ok', isWrapped: true },
+  ]
+  expect(findLinksInLines(rows, null)).toMatchObject([
+    { link: { path: '/srv/x.js', line: 7 }, range: { start: { x: 4, y: 2 }, end: { x: 7, y: 3 } } },
+  ])
+})

@@ -1,30 +1,51 @@
+import { appLinkPattern, parseAppLink } from '@shared/app-links.ts'
 import type { TerminalLink } from '@shared/contract/terminals.ts'
-
-/** A link with its place in a text. */
-export interface FoundLink {
-  start: number
-  end: number
-  link: TerminalLink
-}
+import { hasFileExtension, isBareRelativePath, isPathForm, resolveLinkPath } from './link-paths.ts'
+import { joinWrappedLines, letterToCell, offsetToCell, type TerminalRow } from './wrapped-lines.ts'
 
 const MAX_LENGTH = 200
 const WEB = /https?:\/\/[^\s"'!*(){}|\\^<>`]*[^\s"':,.!?{}|\\^~[\]`()<>]/gi
-// From the start of a word: "file:" addresses, paths from the root, from here, from home, and a/b/c with a place in it.
+const OWN = /orvo:\/\/[^\s"'`<>]*/gi
+const REST = `[^\\s"'\`<>]+`
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
-const FILE = new RegExp(
-  `(?<![\\w@~./\\\\-])(?:file:\\/\\/[^\\s"'\`<>]+|(?:\\.{0,2}|~)\\/[^\\s"'\`<>]+|(?:[\\w@.[\\]-]+\\/)+[\\w@.,[\\]-]*${PLACE}|[\\w@-][\\w@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?)`,
-  'g',
-)
-const SUFFIX = /^(.+?)(?::(\d+)(?::(\d+)|-\d+)?|#L(\d+)(?:-L?\d+)?)$/
+/** Each only from the start of a word, the unmistakable ones first. */
+const FILES = [
+  `file:\\/\\/${REST}`,
+  `(?:[a-z]:[\\\\/]|\\\\\\\\)${REST}`,
+  `\\.{1,2}[\\\\/]${REST}`,
+  `\\/${REST}`,
+  `(?:~[\\\\/])?(?:[\\w@.[\\]-]+[\\\\/])+[\\w@.,[\\]-]*${PLACE}`,
+  // Compilers name a file of the folder that they work in by its name alone.
+  '[\\w@-][\\w@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?',
+].map(pattern => new RegExp(`(?<![\\w@~./\\\\-])${pattern}`, 'gi'))
+const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
+
+/** A link with its place in a text; the end is behind its last letter. */
+export interface FoundLink {
+  startOffset: number
+  endOffset: number
+  link: TerminalLink
+}
+export interface LinkOptions {
+  /** Takes "src/app.txt" for a file, too, not only "src/app.txt:7". */
+  allowLinelessRelative?: boolean
+}
+
+export function terminalLinkKey(link: TerminalLink): string {
+  return link.kind === 'url' ? `url:${link.url}` : `file:${link.path}:${link.line ?? ''}:${link.column ?? ''}`
+}
 
 /** Without the punctuation and brackets of the sentence around it. */
-function trimCandidate(text: string): string {
+function trimLinkCandidate(text: string): string {
   let trimmed = text
   for (;;) {
     let next = trimmed.replace(/[,.;:!?'"`]+$/, '')
-    for (const [open, close] of ['()', '[]', '{}'])
-      if (next.endsWith(close!) && next.split(close!).length > next.split(open!).length)
-        next = next.slice(0, -1)
+    for (const [open, close] of ['()', '[]', '{}'] as unknown as [string, string][]) {
+      const surplus = next.split(close).length - next.split(open).length
+      if (next.length > 2 && next.startsWith(open) && next.endsWith(close)) next = next.slice(1, -1)
+      else if (next.endsWith(close) && surplus > 0) next = next.slice(0, -1)
+      else if (next.startsWith(open) && surplus < 0) next = next.slice(1)
+    }
     if (next === trimmed) return next
     trimmed = next
   }
@@ -37,55 +58,92 @@ export interface FileReference {
 }
 /** "src/main.c:12:5", "main.c#L12" and the like. */
 export function parseFileReference(text: string): FileReference | null {
-  const candidate = trimCandidate(text.trim())
-  if (!candidate || candidate.length > MAX_LENGTH || /[\s"'`<>()=]/.test(candidate)) return null
-  const [, path = candidate, line, column, anchor] = SUFFIX.exec(candidate) ?? []
-  const looksLikePath = /[/\\]/.test(path) || /\.[a-z0-9]{1,10}$/i.test(path)
-  if (!looksLikePath) return null
-  return { path, line: Number(line ?? anchor) || null, column: Number(column) || null }
-}
-
-/** The full path that a text names in a folder; null when that can't be said. */
-export function resolveLinkPath(path: string, cwd: string | null): string | null {
-  if (/^file:/i.test(path)) {
-    try {
-      return decodeURIComponent(new URL(path).pathname)
-    } catch {
-      return null
-    }
+  const whole = text.trim()
+  if (!whole || whole.length > MAX_LENGTH) return null
+  const trimmed = trimLinkCandidate(whole)
+  if (!trimmed || /[\s"'`<>()=]/.test(trimmed)) return null
+  const candidate = trimmed.replace(/[\\/]+$/, '')
+  if (!candidate) return null
+  const looksLikePath = (path: string) =>
+    candidate !== trimmed || /[\\/]/.test(path) || hasFileExtension(path)
+  for (const suffix of SUFFIXES) {
+    const [, path, line, column] = suffix.exec(candidate) ?? []
+    if (path && looksLikePath(path))
+      return { path, line: Number(line), column: column ? Number(column) : null }
   }
-  if (/^[/~]/.test(path)) return path
-  if (!cwd) return null
-  const parts: string[] = []
-  for (const part of `${cwd}/${path.replaceAll('\\', '/')}`.split('/'))
-    if (part === '..') parts.pop()
-    else if (part && part !== '.') parts.push(part)
-  return `/${parts.join('/')}`
+  return looksLikePath(candidate) ? { path: candidate, line: null, column: null } : null
 }
 
-function isWebUrl(text: string): boolean {
+export function toFileLink(
+  text: string,
+  cwd: string | null,
+  { allowLinelessRelative = false }: LinkOptions = {},
+): TerminalLink | null {
+  const reference = parseFileReference(text)
+  if (!reference) return null
+  const { path, line } = reference
+  const isBareFile = line !== null && hasFileExtension(path)
+  if (!isPathForm(path) && !isBareFile) return null
+  if (isBareRelativePath(path) && line === null && !(allowLinelessRelative && hasFileExtension(path)))
+    return null
+  const resolved = resolveLinkPath(path, cwd)
+  return resolved && resolved !== '/' ? { kind: 'file', text, ...reference, path: resolved } : null
+}
+
+/** Written as it is understood: nothing in its beginning only looks like another place. */
+function hasValidUrlOrigin(text: string): boolean {
   try {
-    const { origin, username } = new URL(text)
-    return !!username || text.toLowerCase().startsWith(origin)
+    const { protocol, username, password, host } = new URL(text)
+    const person = username && `${username}${password && `:${password}`}@`
+    return text.toLowerCase().startsWith(`${protocol}//${person}${host}`.toLowerCase())
   } catch {
     return false
   }
 }
 
-/** Web addresses and files in one line of output. A file without a line number counts only with an unmistakable path. */
-export function findLinksInText(text: string, cwd: string | null): FoundLink[] {
+/** Web addresses, links into the application and files in a text, in their order. */
+export function findLinksInText(text: string, cwd: string | null, options?: LinkOptions): FoundLink[] {
   const found: FoundLink[] = []
-  for (const { index, 0: url } of text.matchAll(WEB))
-    if (isWebUrl(url)) found.push({ start: index, end: index + url.length, link: { kind: 'url', url } })
-  for (const { index, 0: match } of text.matchAll(FILE)) {
-    const candidate = trimCandidate(match)
-    const end = index + candidate.length
-    if (found.some(other => index < other.end && end > other.start)) continue
-    const reference = parseFileReference(candidate)
-    const isBare = !/^(?:file:|[~/]|\.{1,2}\/)/i.test(candidate)
-    if (!reference || (isBare && reference.line === null)) continue
-    const path = resolveLinkPath(reference.path, cwd)
-    if (path && path !== '/') found.push({ start: index, end, link: { kind: 'file', ...reference, path } })
+  const own = [...text.matchAll(OWN)].map(({ index, 0: link }) => ({
+    startOffset: index,
+    endOffset: index + link.length,
+  }))
+  function scan(pattern: RegExp, build: (candidate: string) => TerminalLink | null): void {
+    for (const { index: startOffset, 0: match } of text.matchAll(pattern)) {
+      const candidate = match.replace(/[),.;!?}\]]+$/, '')
+      const endOffset = startOffset + candidate.length
+      const overlaps = (other: Omit<FoundLink, 'link'>) =>
+        startOffset < other.endOffset && endOffset > other.startOffset
+      if (!candidate || found.some(overlaps) || (pattern !== appLinkPattern && own.some(overlaps))) continue
+      const link = build(candidate)
+      if (link) found.push({ startOffset, endOffset, link })
+    }
   }
-  return found.toSorted((a, b) => a.start - b.start)
+  scan(WEB, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
+  scan(appLinkPattern, url => (parseAppLink(url) ? { kind: 'url', text: url, url } : null))
+  for (const pattern of FILES) scan(pattern, candidate => toFileLink(candidate, cwd, options))
+  return found.toSorted((a, b) => a.startOffset - b.startOffset)
+}
+
+export interface CellPlace {
+  x: number
+  y: number
+}
+/** Counted from one; the end is behind the last letter. */
+export interface LocatedLink {
+  link: TerminalLink
+  range: { start: CellPlace; end: CellPlace }
+}
+/** Links may go on over several rows. */
+export function findLinksInLines(
+  rows: readonly TerminalRow[],
+  cwd: string | null,
+  options?: LinkOptions,
+): LocatedLink[] {
+  return joinWrappedLines(rows).flatMap(({ text, segments }) =>
+    findLinksInText(text, cwd, options).map(({ startOffset, endOffset, link }) => ({
+      link,
+      range: { start: letterToCell(segments, startOffset), end: offsetToCell(segments, endOffset) },
+    })),
+  )
 }

@@ -50,8 +50,9 @@ export function terminalThemeFor(scheme: 'dark' | 'light', accent: string, tone:
     foreground: grey[isDark ? '200' : '800'],
     black: grey[isDark ? '700' : '800'],
     brightBlack: grey[isDark ? '500' : '600'],
-    white: grey[isDark ? '300' : '500'],
-    brightWhite: grey[isDark ? '100' : '700'],
+    // Text is darkened where it must be; frames are drawn as they are, and stand on coloured grounds as well.
+    white: grey['300'],
+    brightWhite: grey[isDark ? '100' : '200'],
     scrollbarSliderBackground: slider(isDark ? 0.42 : 0.45),
     scrollbarSliderHoverBackground: slider(isDark ? 0.62 : 0.65),
     scrollbarSliderActiveBackground: slider(0.74),

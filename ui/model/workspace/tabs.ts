@@ -1,11 +1,10 @@
 import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
-import type { LayoutNode } from '@shared/workspace/layout-types.ts'
-import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { markRaw, toRaw } from 'vue'
+import type { AppState } from '../app/app-state.ts'
+import { paneTitle } from './pane-titles.ts'
 import type { WorkspaceAreaState } from './state.ts'
-
-type FindScript = (id: string) => ProjectScript | null
 
 /**
  * A layout tree is a value: an edit makes a new tree that shares what it didn't touch. So the page's state holds it as it
@@ -33,19 +32,19 @@ export function findScriptIn(projects: readonly Project[], id: string): ProjectS
 }
 
 export function workspaceTabTitle(
-  { data }: Pick<WorkspaceAreaState, 'data'>,
+  state: AppState,
   tab: WorkspaceTab,
-  findScript: FindScript = id => findScriptIn(data.projects, id),
+  titleOf: (pane: LayoutLeaf) => string = pane =>
+    paneTitle(state, pane, id => findScriptIn(state.data.projects, id)),
 ): string {
   if (tab.kind === 'dashboard') return tab.name
   if (tab.templateEdit) {
-    const template = data.templates.find(({ id }) => id === tab.templateEdit!.templateId)
+    const template = state.data.templates.find(({ id }) => id === tab.templateEdit!.templateId)
     return template ? `Editing: ${template.name}` : tab.name
   }
   const panes = listLayoutPanes(tab.root)
   if (panes.length > 1) return `${panes.length} panes`
-  const pane = panes[0]
-  return pane ? pane.titleOverride?.trim() || getBindingTitle(pane.binding, findScript) : tab.name
+  return panes[0] ? titleOf(panes[0]) : tab.name
 }
 
 /** The last empty tab stays: there is always one to work in. */

@@ -1,8 +1,12 @@
-import type { TerminalInputReply, TerminalSize } from '@shared/contract/terminals.ts'
+import type { TerminalInputReply, TerminalPaneState, TerminalSize } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { TerminalAttachClient, type TerminalAttachPhase } from '@/model/terminals/terminal-attach-client.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import {
+  TerminalAttachClient,
+  type TerminalAttachPhase,
+  type TerminalAttachSinks,
+} from '@/model/terminals/terminal-attach-client.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
-import type { TerminalConnection } from '@/platform/terminal-transport.ts'
 
 const REJECTIONS: Record<NonNullable<TerminalInputReply['reason']>, string> = {
   notAttached: 'the viewport is no longer attached',
@@ -11,6 +15,8 @@ const REJECTIONS: Record<NonNullable<TerminalInputReply['reason']>, string> = {
   startFailed: 'the shell failed to start',
   queueFull: 'the backend input queue is full',
 }
+export const terminalInputRejectionMessage = (reason: NonNullable<TerminalInputReply['reason']>): string =>
+  `Terminal input was rejected because ${REJECTIONS[reason]}.`
 
 interface TerminalViewOptions {
   paneId: string
@@ -18,73 +24,114 @@ interface TerminalViewOptions {
   heldLines: () => number
   writeBytes: (bytes: Uint8Array, done: () => void) => void
   recreateRenderer: () => void
+  /** Whoever types into a runtime shows it from then on. */
+  claimScriptOwner: (runtimeKey: string, paneId: string) => void
+  onState: (state: TerminalPaneState) => void
   onPhase: (phase: TerminalAttachPhase) => void
+  onBytes?: TerminalAttachSinks['onBytes']
   onError: (error: unknown) => void
 }
 export interface TerminalViewBinding {
+  /** Changes when the view begins anew. */
+  readonly viewId: string | null
   /** The first size attaches the view; later ones only resize it. */
   syncTerminalView: (size: TerminalSize) => void
-  writeTerminalData: (text: string) => void
+  /** The text if it could be sent, else null. */
+  writeTerminalData: (text: string) => string | null
   resync: () => void
   setHidden: (hidden: boolean) => void
   /** Ends the view; the next size begins another. */
   reset: () => void
+  /** Ends it for good. */
+  dispose: () => void
 }
 
 let counter = 0
+export const newTerminalViewId = (paneId: string): string =>
+  `${paneId}:view:${Date.now().toString(36)}:${++counter}`
 
 /** Connects one view of a pane with the backend's terminal. */
 export function bindTerminalView(options: TerminalViewOptions): TerminalViewBinding {
-  const { paneId, onError } = options
-  let connection: TerminalConnection | null = null
-  let client: TerminalAttachClient | null = null
+  const { paneId, onError, onState } = options
+  let current: { viewId: string; client: TerminalAttachClient; close: () => void } | null = null
   let isHidden = false
+  let isOver = false
 
   function open(): TerminalAttachClient | null {
     const binding = options.binding()
-    if (client || !binding || !hasBackend()) return client
-    const viewId = `${paneId}:view:${Date.now().toString(36)}:${++counter}`
-    const own = getActivePlatformAdapter().terminal.open(
+    if (current || isOver || !binding || !hasBackend()) return current?.client ?? null
+    const viewId = newTerminalViewId(paneId)
+    const { terminal, connectivity } = getActivePlatformAdapter()
+    const connection = terminal.open(
       { paneId, viewId, binding },
       {
         onError,
-        onData: chunk => made.handleData(chunk),
-        onState({ epoch, sessionId }) {
-          if (made.phase === 'live' && !made.isShowing(epoch, sessionId)) made.resync()
+        onData: chunk => client.handleData(chunk),
+        onState(state) {
+          onState(state)
+          if (client.phase === 'live' && !client.isShowing(state.epoch, state.sessionId)) client.resync()
         },
       },
     )
-    const made = new TerminalAttachClient(own, {
+    const client = new TerminalAttachClient(connection, {
       heldLines: options.heldLines,
       write: options.writeBytes,
       recreateRenderer: options.recreateRenderer,
+      onAttached: ({ state }) => onState(state),
       onPhase: options.onPhase,
+      onBytes: options.onBytes,
       onError,
-      onInputRejected: reason =>
-        onError(new Error(`Terminal input was rejected because ${REJECTIONS[reason]}.`)),
+      onInputRejected: reason => onError(new Error(terminalInputRejectionMessage(reason))),
     })
-    made.setHidden(isHidden)
-    connection = own
-    client = made
-    return made
+    // What the backend sent while it couldn't be reached is gone, and so is the view that it knew.
+    let identity = connectivity.recoveryIdentity
+    const unfollow = connectivity.onReady(() => {
+      if (connectivity.recoveryIdentity === identity) return
+      identity = connectivity.recoveryIdentity
+      client.resync()
+    })
+    client.setHidden(isHidden)
+    current = {
+      viewId,
+      client,
+      close() {
+        unfollow()
+        client.dispose()
+        connection.close()
+      },
+    }
+    return client
+  }
+  function reset(): void {
+    current?.close()
+    current = null
   }
   return {
-    syncTerminalView(size) {
-      const view = open()
-      if (view?.phase === 'detached') view.attach(size)
-      else view?.resize(size)
+    get viewId() {
+      return current?.viewId ?? null
     },
-    writeTerminalData: text => open()?.send(text),
-    resync: () => client?.resync(),
+    syncTerminalView(size) {
+      const client = open()
+      if (client?.phase === 'detached') client.attach(size)
+      else client?.resize(size)
+    },
+    writeTerminalData(text) {
+      const client = open()
+      const key = getBindingRuntimeKey(options.binding(), paneId)
+      if (!client || !text) return null
+      if (key) options.claimScriptOwner(key, paneId)
+      client.input(text)
+      return text
+    },
+    resync: () => current?.client.resync(),
     setHidden(hidden) {
       isHidden = hidden
-      client?.setHidden(hidden)
+      current?.client.setHidden(hidden)
     },
-    reset() {
-      client?.dispose()
-      connection?.close()
-      client = null
-      connection = null
+    reset,
+    dispose() {
+      isOver = true
+      reset()
     },
   }
 }

@@ -1,11 +1,13 @@
 import type { PaneStatus } from '@shared/contract/terminals.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
 export interface PaneStatusesSlice {
   loadPaneStatuses: () => Promise<void>
   handlePaneStatusChanged: (event: { status: PaneStatus }) => void
+  getPaneStatusSnapshot: (runtimeKey: string) => PaneStatus | null
 }
 
 /** How everything that runs is doing, by runtime key, whether a pane shows it or not. */
@@ -15,6 +17,7 @@ export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
   let newest: Map<string, PaneStatus>
 
   return {
+    getPaneStatusSnapshot: runtimeKey => paneStatusEntry(state, runtimeKey),
     handlePaneStatusChanged({ status }) {
       state.paneStatuses[status.key] = status
       for (const load of reported) load.set(status.key, status)

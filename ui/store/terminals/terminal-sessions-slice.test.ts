@@ -93,11 +93,12 @@ test('closed panes are forgotten with their runtime, all of them even when one c
   backend.answers.drop_terminal_pane = ({ paneId }: { paneId: string }) => {
     if (paneId === 'a') throw new Error('no')
   }
-  await store.detachRemovedPanes(['a']).catch(() => {})
+  const gone = (paneId: string, key = 'script:dev') => ({ paneId, key })
+  await store.detachRemovedPanes([gone('a')]).catch(() => {})
   expect(store.state.scriptRuntime).toHaveProperty('script:dev')
-  await store.detachRemovedPanes(['b', 'unknown'])
+  await store.detachRemovedPanes([gone('b'), gone('unknown')])
   expect(store.state.scriptRuntime).toEqual({})
-  expect(backend.countCalls('drop_terminal_pane')).toBe(2)
+  expect(backend.countCalls('drop_terminal_pane')).toBe(3)
 })
 
 test('a status reported while the list is on its way is newer than the list', async () => {

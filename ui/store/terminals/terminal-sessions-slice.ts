@@ -5,8 +5,11 @@ import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { ensureScriptRuntimeEntry } from '@/model/terminals/script-status.ts'
 import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
+import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
+import { writeTerminalPaneStatus } from '@/model/terminals/session-runtimes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
+import { createPaneStatusSync } from './pane-status-sync.ts'
 
 export interface TerminalSessionsSlice {
   loadTerminalHistories: () => Promise<void>
@@ -22,8 +25,16 @@ export interface TerminalSessionsSlice {
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
   clearTerminalPane: (paneId: string) => Promise<void>
-  /** Forgets panes that are gone for good; what runs in them runs on. */
-  detachRemovedPanes: (paneIds: readonly string[]) => Promise<void>
+  /** Forgets what a runtime printed, shown or not, and the runtime itself unless it runs. */
+  clearTerminalHistory: (runtimeKey: string) => Promise<void>
+  /** Forgets a pane once the backend has. */
+  detachTerminalPane: (paneId: string) => Promise<void>
+  /** Forgets panes that are gone for good; what runs in them runs on. One that shows something else by now stays. */
+  detachRemovedPanes: (panes: readonly { paneId: string; key: string | null }[]) => Promise<void>
+  /** Whoever types into a runtime shows it from then on. */
+  claimScriptOwner: (runtimeKey: string, paneId: string) => void
+  /** After its output was cleared, nothing tells how a script that has ended went. */
+  resetScriptStatus: (runtimeKey: string) => void
   /** For when the backend's process has been replaced. */
   markBackendRuntimesLost: (message: string) => void
 }
@@ -36,15 +47,21 @@ export function isStaleTerminalPaneState(next: TerminalPaneState, held: Terminal
 }
 
 /** The page's mirror of the terminals and scripts that the backend runs. */
-export function createTerminalSessionsSlice(state: AppState): TerminalSessionsSlice {
+export function createTerminalSessionsSlice(
+  state: AppState,
+  statuses: { loadPaneStatuses: () => Promise<void> },
+): TerminalSessionsSlice {
+  const { syncPaneStatusesAround } = createPaneStatusSync(statuses)
   const ensuring = new Map<string, Promise<void>>()
   const starting = new Map<string, Promise<void>>()
 
-  function forget(paneId: string): void {
-    const key = state.terminalPanes[paneId]?.key
+  function forget(paneId: string, knownKey: string | null = null): void {
+    const held = state.terminalPanes[paneId]
+    const key = held?.key ?? knownKey
     delete state.terminalPanes[paneId]
-    if (key && !Object.values(state.terminalPanes).some(pane => pane.key === key))
-      delete state.scriptRuntime[key]
+    if (!key || Object.values(state.terminalPanes).some(pane => pane.key === key)) return
+    delete state.scriptRuntime[findScriptKey(state.scriptRuntime, key)]
+    if (held?.sessionId) delete state.sessionScriptMap[held.sessionId]
   }
   function apply(next: TerminalPaneState): void {
     const held = state.terminalPanes[next.paneId]
@@ -59,6 +76,8 @@ export function createTerminalSessionsSlice(state: AppState): TerminalSessionsSl
       lastExitSuccess: next.lastExitSuccess,
       ownerPaneId: next.paneId,
     })
+    writeTerminalPaneStatus(state, next.key, next.displayStatus)
+    if (next.sessionId) state.sessionScriptMap[next.sessionId] = next.key
   }
 
   /** One call at a time for each pane; who asks meanwhile waits for the same. */
@@ -83,7 +102,7 @@ export function createTerminalSessionsSlice(state: AppState): TerminalSessionsSl
     })
   async function send(command: Command, paneId: string): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
-    const panes = await invokeBackend(command, { paneIds: [paneId] })
+    const panes = await syncPaneStatusesAround(() => invokeBackend(command, { paneIds: [paneId] }))
     if (isCurrent()) panes.forEach(apply)
   }
 
@@ -126,32 +145,60 @@ export function createTerminalSessionsSlice(state: AppState): TerminalSessionsSl
       const panes = await invokeBackend('list_terminal_pane_states')
       if (!isCurrent()) return
       const listed = new Set(panes.map(({ paneId }) => paneId))
-      known.filter(paneId => !listed.has(paneId)).forEach(forget)
+      known.filter(paneId => !listed.has(paneId)).forEach(paneId => forget(paneId))
       panes.forEach(apply)
     },
     async clearTerminalPane(paneId) {
       const isCurrent = createStaleResultGuard(state)
-      const pane = await invokeBackend('clear_terminal_pane', { paneId })
+      const pane = await syncPaneStatusesAround(() => invokeBackend('clear_terminal_pane', { paneId }))
       if (isCurrent()) apply(pane)
     },
-    async detachRemovedPanes(paneIds) {
-      const known = paneIds.filter(paneId => state.terminalPanes[paneId])
-      known.forEach(forget)
-      const results = await Promise.allSettled(
-        known.map(paneId => invokeBackend('drop_terminal_pane', { paneId })),
+    async clearTerminalHistory(runtimeKey) {
+      const key = findScriptKey(state.scriptRuntime, runtimeKey)
+      await syncPaneStatusesAround(() => invokeBackend('clear_terminal_history', { key }))
+    },
+    async detachTerminalPane(paneId) {
+      await invokeBackend('drop_terminal_pane', { paneId })
+      forget(paneId)
+    },
+    async detachRemovedPanes(panes) {
+      const gone = panes.filter(({ paneId, key }) => {
+        const shown = state.terminalPanes[paneId]?.key
+        const isSame = !shown || (key !== null && scriptIdAliases(key).includes(shown))
+        return isSame || !findPane(state, paneId)
+      })
+      for (const { paneId, key } of gone) forget(paneId, key)
+      if (!gone.length) return
+      const results = await syncPaneStatusesAround(() =>
+        Promise.allSettled(gone.map(({ paneId }) => invokeBackend('drop_terminal_pane', { paneId }))),
       )
       const failed = results.find(result => result.status === 'rejected')
       if (failed) throw failed.reason
     },
+    claimScriptOwner(runtimeKey, paneId) {
+      ensureScriptRuntimeEntry(state, runtimeKey).ownerPaneId = paneId
+    },
+    resetScriptStatus(runtimeKey) {
+      const entry = state.scriptRuntime[findScriptKey(state.scriptRuntime, runtimeKey)]
+      if (entry?.status === 'running') return
+      if (entry) Object.assign(entry, { status: 'idle', exitCode: null, lastExitSuccess: null })
+      const key = findScriptKey(state.paneStatuses, runtimeKey)
+      const shown = state.paneStatuses[key]
+      if (shown?.source !== 'terminal' || shown.displayStatus === 'running') return
+      const updatedAt = new Date().toISOString()
+      state.paneStatuses[key] = { ...shown, displayStatus: 'idle', detail: null, updatedAt }
+    },
     markBackendRuntimesLost(message) {
       for (const entry of Object.values(state.scriptRuntime))
-        if (entry.status === 'running')
+        if (entry.status === 'running') {
+          if (entry.sessionId) delete state.sessionScriptMap[entry.sessionId]
           Object.assign(entry, {
             status: 'error',
             exitCode: null,
             lastExitSuccess: false,
             sessionId: undefined,
           })
+        }
       for (const [paneId, pane] of Object.entries(state.terminalPanes))
         if (pane.status === 'running')
           state.terminalPanes[paneId] = markRaw<TerminalPaneState>({

@@ -2,6 +2,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createKillPortSlice, type KillPortSlice } from './kill-port-slice.ts'
 import { createPaneStatusesSlice, type PaneStatusesSlice } from './pane-statuses-slice.ts'
+import { createSessionEvents } from './session-events.ts'
 import { createTerminalSessionsSlice, type TerminalSessionsSlice } from './terminal-sessions-slice.ts'
 
 /** Terminals, scripts and how everything that runs is doing. */
@@ -9,10 +10,16 @@ export interface TerminalsOperations extends KillPortSlice, PaneStatusesSlice, T
 
 export function createTerminalsArea(state: AppState): StoreArea<TerminalsOperations> {
   const statuses = createPaneStatusesSlice(state)
-  const sessions = createTerminalSessionsSlice(state)
+  const sessions = createTerminalSessionsSlice(state, statuses)
+  const sessionEvents = createSessionEvents(state)
   return {
     operations: { ...createKillPortSlice(state), ...statuses, ...sessions },
     events: {
+      'session:registered': sessionEvents.handleSessionRegistered,
+      'session:status': sessionEvents.handleSessionStatus,
+      'session:command-exit': sessionEvents.handleSessionCommandExit,
+      'session:exit': sessionEvents.handleSessionExit,
+      'session:shell-integration': sessionEvents.handleSessionShellIntegration,
       'terminal:state': sessions.handleTerminalState,
       'pane-status:changed': statuses.handlePaneStatusChanged,
     },

@@ -3,6 +3,7 @@ import { findLeaf, mapLayoutPanes, resolveVisiblePaneId } from '@shared/workspac
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findPane } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
@@ -34,7 +35,8 @@ export interface LayoutHistory {
    * when nothing changed or it is part of another.
    */
   commitHistoryMutation: (change: () => void) => number | null
-  commitHistoryMutationAsync: (change: () => Promise<void>) => Promise<number | null>
+  /** The same for a change that may have to wait; one that needn't is done when the call returns. */
+  commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
   /** Whether the step is still the last thing that happened. */
   isLastStep: (step: number) => boolean
 }
@@ -193,7 +195,8 @@ export function createLayoutHistory(
       const before = capture()
       depth++
       try {
-        await change()
+        const pending = change()
+        if (pending instanceof Promise) await pending
       } finally {
         if (epoch === started) depth--
       }

@@ -1,18 +1,17 @@
-import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { DropZone } from '@shared/workspace/layout-types.ts'
-import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { bindLeaf, createBoundLeaf, findLeaf } from '@shared/workspace/layout-tree.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
-import { getBindingEnvId } from '@/model/workspace/pane-environments.ts'
-import { findReusablePane } from '@/model/workspace/pane-reuse.ts'
+import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
+import { findDedicatedPane } from '@/model/workspace/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
-import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
-import { createWorkspaceTab } from '../app/state.ts'
-import { insertBindingBeside, replaceLeaf, replaceLeafContent } from './layout-changes.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
-import type { PaneOperations } from './pane-operations.ts'
+import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
+import type { PanePlacer } from './pane-placement.ts'
+import type { PullRequestOpenOptions } from './pane-view-state.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 /** A place that a person chose: a pane, or a tab that has none yet. */
@@ -24,7 +23,7 @@ export interface PaneTarget {
 }
 /** Where a new pane goes. */
 export type PanePlacement =
-  | { mode: 'activeTab'; fallbackZone?: DropZone }
+  | { mode: 'activeTab'; fallbackZone?: DropZone; defaultTemplateGate?: boolean }
   | { mode: 'dedicated' | 'newTab' }
   | { mode: 'paneTarget'; target: PaneTarget }
 
@@ -32,105 +31,160 @@ export interface OpenPaneRequest {
   binding: PaneBinding
   placement: PanePlacement
   /** Which panes that are open already may answer the request. */
-  reuse?: { anyOpenPane?: boolean; dedicated?: boolean; git?: boolean }
+  reuse?: { anyOpenPane?: boolean; dedicated?: boolean; git?: boolean; ai?: boolean }
   /** False leaves the person where they are, if a tab of its own is opened. */
   focus?: boolean
   activation?: PaneActivation
-  /** A custom command starts by itself unless told otherwise. */
+  /** The pane that asked. */
+  source?: PaneAddress
+  /** What a new pane runs starts by itself unless told otherwise. */
   effects?: { autoRunCommand?: 'never' }
+  /** Gives a shell its row in the explorer: in any case, or only when a pane is made for it. */
+  rememberShell?: { binding: ShellBinding; when: 'beforeCommit' | 'onCreate' | 'always' }
+  /** An open pane is shown as the request wants it. */
+  retargetOnHit?: boolean
+
+  // Read by the hooks of one kind.
+  /** Absent for a new thread. */
+  callerThreadId?: string
+  /** The project whose pane with an agent may take the request. */
+  aiProjectCwd?: string
+  /** The new thread takes over what was written for the project but not sent. */
+  adoptProjectDraft?: boolean
+  pullRequestOptions?: PullRequestOpenOptions
+  /** What a new task starts with. */
+  taskSeed?: Record<string, unknown>
 }
+/** How a pane was come by: found, or made in a tab of its own or beside others. */
+export type OpenPaneVia = 'anyOpenPane' | 'dedicated' | 'gitReuse' | 'created' | 'placed'
 export interface OpenedPane extends PaneAddress {
   created: boolean
+  via: OpenPaneVia
 }
 export type OpenPane = (request: OpenPaneRequest) => Promise<OpenedPane | null>
 
-export function createOpenPane(context: WorkspaceContext, { resolveBindingLabel }: PaneOperations): OpenPane {
-  const { state, commitHistoryMutation, changeLayout, focusPane } = context
+/** A gesture that asks for a new tab has the last word. */
+function withInheritedActivation(request: OpenPaneRequest): OpenPaneRequest {
+  const activation = request.activation ?? getCurrentPaneActivation()
+  return activation
+    ? { ...request, activation, placement: { mode: 'newTab' }, reuse: undefined, focus: activation.focus }
+    : request
+}
 
-  function findOpen({ binding, reuse = {} }: OpenPaneRequest): PaneAddress | null {
-    const key = reuse.anyOpenPane && getBindingRuntimeKey(binding, '')
-    return (
-      (key && context.getFirstOpenScriptPane(key)) ||
-      (reuse.dedicated && findReusablePane(state.tabs, context.activeTab.value, binding)) ||
-      null
-    )
-  }
-  /** Lets an open pane of the same kind show the new place of the repository. */
-  function reuseGitPane({ binding, reuse }: OpenPaneRequest): PaneAddress | null {
-    if (!reuse?.git) return null
-    const { tabs, activeTabId, focusedPaneByTab, settings, data } = state
-    const reuseMode = settings.gitReuseProjectPane
-    const found = findReusableGitPane(
-      { tabs, activeTabId, focusedPaneByTab, binding, reuseMode },
-      data.projects,
-    )
-    if (!found) return null
-    const tab = getTab(state, found.tabId)
-    changeLayout(
-      tab,
-      replaceLeaf(tab.root!, found.paneId, leaf => bindLeaf(leaf, binding)),
-    )
-    return found
-  }
+export function createOpenPane(
+  context: WorkspaceContext,
+  placer: PanePlacer,
+  kinds: PaneKindTable,
+): OpenPane {
+  const { state } = context
 
-  function placeInTab(tabId: string, wanted: PaneBinding, placement: PanePlacement): PaneAddress {
-    const tab = getTab(state, tabId)
-    const binding = context.bindInTab(tab, wanted)
-    const target = placement.mode === 'paneTarget' ? placement.target : null
-    const leaf = target?.paneId ? findLeaf(tab.root, target.paneId) : null
-    if (leaf && (target?.replace || !leaf.binding)) {
-      const edit = leaf.binding
-        ? () => replaceLeafContent(leaf, binding)
-        : (empty: typeof leaf) => bindLeaf(empty, binding)
-      if (!leaf.binding) context.exitFullscreenBeforeTabMutation(tabId)
-      changeLayout(tab, replaceLeaf(tab.root!, leaf.id, edit))
-      return { tabId, paneId: leaf.id }
+  /** The tab in which a new pane would stand; null for one of its own. */
+  function targetTab(placement: PanePlacement): WorkspaceTab | null {
+    if (placement.mode === 'paneTarget') return getTab(state, placement.target.tabId)
+    return placement.mode === 'activeTab' ? context.activeTab.value : null
+  }
+  function findReusable(
+    binding: PaneBinding,
+    { reuse = {} }: OpenPaneRequest,
+  ): (PaneAddress & { via: OpenPaneVia }) | null {
+    const hooks = hooksOf(kinds, binding)
+    if (reuse.anyOpenPane) {
+      const key = hooks.reuseRuntimeKey?.(binding)
+      const found = key
+        ? context.getFirstOpenScriptPane(key)
+        : (hooks.findOpenPane?.(binding, state.tabs) ?? null)
+      if (found) return { ...found, via: 'anyOpenPane' }
     }
-    context.exitFullscreenBeforeTabMutation(tabId)
-    const zone = placement.mode === 'activeTab' ? (placement.fallbackZone ?? 'right') : 'right'
-    const anchor = target ? (target.paneId ?? null) : getPreferredPaneId(state, tab)
-    // An empty pane in front of the person is there to be filled.
-    const fillsAnchor = !target && anchor && !findLeaf(tab.root, anchor)?.binding
-    const placed = insertBindingBeside(tab.root, binding, anchor, fillsAnchor ? 'center' : zone)
-    changeLayout(tab, placed.root)
-    return { tabId, paneId: placed.paneId }
+    if (reuse.dedicated && hooks.isDedicatedTo) {
+      const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
+      const found = findDedicatedPane(state.tabs, context.activeTab.value, shows)
+      if (found) return { ...found, via: 'dedicated' }
+    }
+    if (reuse.git && hooks.reuseFamily === 'git') {
+      const { tabs, activeTabId, focusedPaneByTab, settings, data } = state
+      const reuseMode = settings.gitReuseProjectPane
+      const found = findReusableGitPane(
+        { tabs, activeTabId, focusedPaneByTab, binding, reuseMode },
+        data.projects,
+      )
+      if (found) return { ...found, via: 'gitReuse' }
+    }
+    return null
   }
-  function placeInNewTab(binding: PaneBinding): PaneAddress {
-    const leaf = createBoundLeaf(binding)
-    const project = context.getProjectForBinding(binding)
-    const activeEnvByProject = project && normalizeActiveEnvMap({ [project.id]: getBindingEnvId(binding) })
-    const tab = { ...createWorkspaceTab(), root: layoutValue(leaf), activeEnvByProject }
-    tab.name = workspaceTabTitle(state, tab, context.getScriptById)
-    context.pinNewTabToActiveSpace(tab, project?.id)
-    state.tabs.push(tab)
-    return { tabId: tab.id, paneId: leaf.id }
+  function placeOnTab(
+    tab: WorkspaceTab,
+    binding: PaneBinding,
+    placement: PanePlacement,
+  ): MaybePromise<string | null> {
+    if (placement.mode === 'paneTarget') {
+      const { paneId, replace } = placement.target
+      return paneId
+        ? placer.assignBindingToPane(tab.id, paneId, binding, replace)
+        : placer.placeBindingOnTab(tab, binding, null, 'right')
+    }
+    const anchor = getPreferredPaneId(state, tab)
+    // An empty pane in front of the person is there to be filled.
+    if (anchor && !findLeaf(tab.root, anchor)?.binding)
+      return placer.assignBindingToPane(tab.id, anchor, binding)
+    if (placement.mode !== 'activeTab' || placement.defaultTemplateGate === false)
+      return placer.placeBindingRaw(tab, binding)
+    return placer.placeBindingOnTab(tab, binding, anchor, placement.fallbackZone ?? 'right')
+  }
+
+  function findOrPlace(request: OpenPaneRequest): MaybePromise<OpenedPane | null> {
+    const { placement, rememberShell, focus = true } = request
+    const tab = targetTab(placement)
+    const named = context.resolveBindingLabel(request.binding)
+    // Compared with what is open as it would stand in its tab, which may show the project in a worktree.
+    const binding = tab ? context.bindInTab(tab, named) : named
+    const hooks = hooksOf(kinds, binding)
+    const remember = (when: string) => {
+      if (rememberShell?.when === when) context.rememberShellBinding(rememberShell.binding)
+    }
+    const finish = (address: PaneAddress, via: OpenPaneVia): OpenedPane => {
+      const created = via === 'created' || via === 'placed'
+      const opening = { address, binding, request, via }
+      if (created) hooks.onPanePlaced?.(opening)
+      // Who changed a tab has focused its pane already.
+      if (focus && via !== 'placed' && via !== 'gitReuse') context.focusPane(address.tabId, address.paneId)
+      hooks.afterOpen?.(opening)
+      return { ...address, created, via }
+    }
+
+    remember('always')
+    const found = findReusable(binding, request)
+    if (found) {
+      const { via, ...address } = found
+      if (via === 'dedicated' && request.retargetOnHit)
+        hooks.retargetOnDedupeHit?.({ address, binding, request, via })
+      if (via === 'gitReuse') placer.reuseGitPane(address.tabId, address.paneId, binding)
+      return finish(address, via)
+    }
+    remember('onCreate')
+    if (tab)
+      return thenOrNow(placeOnTab(tab, binding, placement), paneId =>
+        paneId === null ? null : finish({ tabId: tab.id, paneId }, 'placed'),
+      )
+    return thenOrNow(placer.createWorkspaceForBinding(binding), ({ workspace, paneId }) =>
+      finish({ tabId: workspace.id, paneId }, 'created'),
+    )
   }
 
   return async asked => {
-    const activation = asked.activation ?? getCurrentPaneActivation()
-    const request: OpenPaneRequest = activation
-      ? { ...asked, placement: { mode: 'newTab' }, reuse: undefined, focus: activation.focus }
-      : asked
-    const { placement, focus = true, effects } = request
+    const request = withInheritedActivation(asked)
+    const { binding, placement, rememberShell, effects } = request
     if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
-
-    let opened: OpenedPane | null = null
+    if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
+    let opened = null as OpenedPane | null
     const removed = context.watchPaneRuntimes()
-    commitHistoryMutation(() => {
-      const binding = resolveBindingLabel(request.binding)
-      const found = findOpen({ ...request, binding }) ?? reuseGitPane({ ...request, binding })
-      const isNewTab = placement.mode === 'dedicated' || placement.mode === 'newTab'
-      const tabId = placement.mode === 'paneTarget' ? placement.target.tabId : context.activeTab.value?.id
-      const place = () =>
-        isNewTab || !tabId ? placeInNewTab(binding) : placeInTab(tabId, binding, placement)
-      const address = found ?? place()
-      opened = { ...address, created: !found }
-      if (focus || !(found || isNewTab)) focusPane(address.tabId, address.paneId)
-    })
+    await context.commitHistoryMutationAsync(() =>
+      thenOrNow(findOrPlace(request), pane => {
+        opened = pane
+      }),
+    )
     context.queuePaneDetach(removed())
-    const { paneId, created } = opened!
-    if (created && request.binding.kind === 'customScript' && effects?.autoRunCommand !== 'never')
-      context.sessions.runScript(paneId).catch(context.setError)
+    if (opened?.created && effects?.autoRunCommand !== 'never')
+      hooksOf(kinds, binding).afterCreateCommitted?.({ address: opened, binding, request, via: opened.via })
     return opened
   }
 }

@@ -1,32 +1,18 @@
-import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { findLeaf } from '@shared/workspace/layout-tree.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { bindLeaf, findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
-import {
-  createCustomScriptBinding,
-  createProjectShellBinding,
-  createShellBindingInstance,
-} from '@shared/workspace/pane-binding-factories.ts'
+import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
-import { findPaneFolder, findTabFolder } from '@shared/workspace/tab-answers.ts'
+import { findPaneFolder } from '@shared/workspace/tab-answers.ts'
 import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
-import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
-import { replaceLeaf, replaceLeafContent, withShellLabels } from './layout-changes.ts'
-import type { PaneTarget } from './open-pane.ts'
-import type { PaneOpeners } from './pane-openers.ts'
-import type { PaneOperations } from './pane-operations.ts'
+import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
+import { replaceLeaf, withShellLabels } from './layout-changes.ts'
+import type { OpenPane, PaneTarget } from './open-pane.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-/** Where the person works in a tab. */
-export interface WorkspaceOpenContext {
-  cwd: string
-  project: Project | null
-  label: string
-}
-
 export interface PaneDialogs {
-  resolveWorkspaceOpenContext: (tab: WorkspaceTab | null) => WorkspaceOpenContext
-  newTerminalInActiveTab: () => Promise<void>
   createCustomScriptInActiveTab: () => void
+  createCustomScriptInPane: (tabId: string, paneId: string) => void
   /** Nothing changes before the form is saved. */
   createCustomScriptForPaneTarget: (target: PaneTarget, cwd: string) => void
   editCustomScript: (paneId: string) => void
@@ -37,34 +23,19 @@ export interface PaneDialogs {
   cancelRenameShell: () => void
 }
 
-/** New terminals, and the dialogs in which a pane's command and a shell's name are written. */
-export function createPaneDialogs(
-  context: WorkspaceContext,
-  { addBindingToPaneTarget, openPane }: PaneOpeners,
-  { resolveBindingLabel }: PaneOperations,
-): PaneDialogs {
+/** The dialogs in which a pane's command and a shell's name are written. */
+export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane): PaneDialogs {
   const { state, commitHistoryMutation } = context
-
-  /** The first is where a tab without panes works: the project of its space. */
-  function listProjectsFor(tab: WorkspaceTab | null): Project[] {
-    const own = context.getProjectById(tab?.spaceProjectId)
-    return own ? [own, ...state.data.projects.filter(({ id }) => id !== own.id)] : state.data.projects
-  }
-  function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
-    const projects = listProjectsFor(tab)
-    const cwd = findTabFolder(tab?.root ?? null, projects)
-    const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
-    return { cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
-  }
-  function createFreshShell(tab: WorkspaceTab | null): ShellBinding | null {
-    const { project, cwd } = resolveWorkspaceOpenContext(tab)
-    return project && createShellBindingInstance({ ...createProjectShellBinding(project), cwd })
-  }
 
   function createCustomScriptForPaneTarget(target: PaneTarget, cwd: string): void {
     state.customScriptDraft = { name: '', command: '', cwd }
     state.customScriptTarget = { ...target, mode: 'create' }
     state.customScriptModalOpen = true
+  }
+  function createInPane(tab: WorkspaceTab, paneId?: string): void {
+    const binding = (paneId && context.getPaneBinding(paneId)) || null
+    const cwd = findPaneFolder(binding, context.listProjectsFor(tab))
+    createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
   }
   function cancelCustomScript(): void {
     state.customScriptModalOpen = false
@@ -78,7 +49,7 @@ export function createPaneDialogs(
     commitHistoryMutation(() =>
       context.changeLayout(
         found.tab,
-        replaceLeaf(found.tab.root!, paneId, leaf => replaceLeafContent(leaf, binding)),
+        replaceLeaf(found.tab.root!, paneId, leaf => bindLeaf(leaf, binding)),
       ),
     )
     context.queuePaneDetach(removed())
@@ -91,20 +62,13 @@ export function createPaneDialogs(
   }
 
   return {
-    resolveWorkspaceOpenContext,
     cancelCustomScript,
     cancelRenameShell,
-    async newTerminalInActiveTab() {
-      const binding = createFreshShell(context.activeTab.value)
-      if (binding) await openPane({ binding, placement: { mode: 'activeTab' } })
-    },
     createCustomScriptInActiveTab() {
       const tab = context.activeTab.value
-      if (!tab) return
-      const paneId = getPreferredPaneId(state, tab) ?? undefined
-      const cwd = findPaneFolder((paneId && context.getPaneBinding(paneId)) || null, listProjectsFor(tab))
-      createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
+      if (tab) createInPane(tab, getPreferredPaneId(state, tab) ?? undefined)
     },
+    createCustomScriptInPane: (tabId, paneId) => createInPane(getTab(state, tabId), paneId),
     createCustomScriptForPaneTarget,
     editCustomScript(paneId) {
       const found = findPane(state, paneId)
@@ -124,10 +88,15 @@ export function createPaneDialogs(
       cancelCustomScript()
       if (mode === 'edit' && paneId && findLeaf(getTab(state, tabId).root, paneId))
         changeCustomScript(paneId, binding)
-      else await addBindingToPaneTarget({ ...target, tabId }, binding)
+      else {
+        const placement = { mode: 'paneTarget', target: { ...target, tabId } } as const
+        // It waits for the person to run it.
+        await openPane({ binding, placement, effects: { autoRunCommand: 'never' } })
+      }
     },
     promptRenameShell(shell) {
-      const binding = resolveBindingLabel(shell) as ShellBinding
+      const binding = context.resolveBindingLabel(shell) as ShellBinding
+      context.rememberShellBinding(binding)
       state.renameShellId = getShellLocationKey(binding)
       state.renameShellName = binding.label
       state.renameShellOpen = true
@@ -139,7 +108,11 @@ export function createPaneDialogs(
       commitHistoryMutation(() => {
         state.explorer.shellLabels[key] = name
         const labels = state.explorer.shellLabels
-        for (const tab of state.tabs) context.changeLayout(tab, withShellLabels(tab.root, labels))
+        // A saved dashboard is opened with the names of the day: there is nothing to write.
+        for (const tab of state.tabs) {
+          tab.root = layoutValue(withShellLabels(tab.root, labels))
+          if (tab.kind === 'workspace') tab.name = workspaceTabTitle(state, tab)
+        }
       })
       cancelRenameShell()
     },

@@ -17,18 +17,13 @@ import {
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { applyShellLabel, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
-import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { findPane, findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
-import {
-  clearLeafBinding,
-  insertBindingBeside,
-  replaceLeaf,
-  replaceNode,
-  setStackIndex,
-} from './layout-changes.ts'
+import { clearLeafBinding, replaceLeaf, replaceNode, setStackIndex } from './layout-changes.ts'
 import { findPaneInDirection } from '@/model/workspace/pane-directions.ts'
+import type { PanePlacer } from './pane-placement.ts'
 import type { TabOperations, TabPosition } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -38,8 +33,6 @@ interface CloseOptions {
 }
 
 export interface PaneOperations {
-  /** The binding as it is shown: a shell under the name that the person gave it, which the explorer remembers. */
-  resolveBindingLabel: (binding: PaneBinding) => PaneBinding
   setSplitRatio: (tabId: string, splitId: string, ratio: number) => boolean
   splitTabPane: (tabId: string, paneId: string, direction: SplitDirection) => void
   newEmptyStackTab: (tabId: string, paneId: string) => void
@@ -62,7 +55,6 @@ export interface PaneOperations {
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
   /** Gives the pane a name of its own; the name of what it shows takes that away again. */
   renamePane: (paneId: string, name: string) => void
-  setTerminalViewMode: (paneId: string, mode: 'raw' | 'blocks') => boolean
   focusPaneInDirection: (direction: 'left' | 'right' | 'up' | 'down') => boolean
   switchStackTab: (direction: 'left' | 'right') => boolean
 }
@@ -70,6 +62,7 @@ export interface PaneOperations {
 export function createPaneOperations(
   context: WorkspaceContext,
   { newWorkspace, reorderTabs }: TabOperations,
+  placer: PanePlacer,
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
 
@@ -87,26 +80,9 @@ export function createPaneOperations(
     return changed
   }
 
-  function resolveBindingLabel(binding: PaneBinding): PaneBinding {
-    if (binding.kind !== 'shell') return binding
-    const key = getShellLocationKey(binding)
-    if (!state.explorer.savedShellIds.includes(key)) state.explorer.savedShellIds.push(key)
-    return applyShellLabel(binding, state.explorer.shellLabels)
-  }
-  function drop(tabId: string, paneId: string | null, zone: DropZone, binding: PaneBinding): void {
-    const tab = getTab(state, tabId)
-    commitHistoryMutation(() => {
-      const anchor = paneId ?? getPreferredPaneId(state, tab)
-      const placed = insertBindingBeside(
-        tab.root,
-        context.bindInTab(tab, resolveBindingLabel(binding)),
-        anchor,
-        zone,
-      )
-      context.exitFullscreenBeforeTabMutation(tabId)
-      changeLayout(tab, placed.root)
-      focusPane(tabId, placed.paneId)
-    })
+  /** As one step; a failure is told, and nobody waits for it. */
+  function drop(change: () => MaybePromise<unknown>): void {
+    context.commitHistoryMutationAsync(change).catch(context.setError)
   }
   function setStackActiveIndex(tabId: string, stackId: string, index: number): void {
     const tab = getTab(state, tabId)
@@ -190,7 +166,6 @@ export function createPaneOperations(
   }
 
   return {
-    resolveBindingLabel,
     setStackActiveIndex,
     movePaneToTab,
     closeTabPanes,
@@ -204,12 +179,12 @@ export function createPaneOperations(
       edit(tabId, root => splitWithEmptyLeaf(root, paneId, direction))
     },
     newEmptyStackTab(tabId, paneId) {
-      edit(tabId, root => {
+      const empty = createBoundLeaf()
+      const isAdded = edit(tabId, root => {
         if (!findLeaf(root, paneId)) return root
-        const empty = createBoundLeaf()
-        state.focusedPaneByTab[tabId] = empty.id
         return insertIntoLayout(root, paneId, 'header', empty)
       })
+      if (isAdded) focusPane(tabId, empty.id, { skipNavigationHistory: true })
     },
     reorderStackTab(tabId, paneId, stackId, beforePaneId) {
       edit(tabId, root => movePaneInLayout(root, paneId, stackId, 'header', beforePaneId ?? undefined))
@@ -239,13 +214,14 @@ export function createPaneOperations(
       })
     },
     dropScriptOnTab(tabId, paneId, zone, binding) {
-      if (!isTransientTabId(tabId)) drop(tabId, paneId, zone, binding)
+      if (!isTransientTabId(tabId))
+        drop(() => placer.dropBinding(getTab(state, tabId), paneId, zone, binding))
     },
     dropScriptOnWorkspaceTab(tabId, binding) {
-      drop(tabId, null, 'right', binding)
+      drop(() => placer.dropBinding(getTab(state, tabId), null, 'right', binding))
     },
     openBindingInNewTab(binding, position) {
-      commitHistoryMutation(() => drop(newWorkspace(position).tabId, null, 'right', binding))
+      drop(() => placer.dropBinding(getTab(state, newWorkspace(position).tabId), null, 'right', binding))
     },
     closeTabPane: (tabId, paneId, options) => closeTabPanes(tabId, [paneId], options),
     clearPaneScript: (tabId, paneId, options = {}) =>
@@ -270,17 +246,6 @@ export function createPaneOperations(
           replaceLeaf(tab.root!, paneId, () => named),
         ),
       )
-    },
-    setTerminalViewMode(paneId, mode) {
-      const found = findPane(state, paneId)
-      if (!found) return false
-      const { tab, leaf } = found
-      if (leaf.terminalViewMode !== mode)
-        changeLayout(
-          tab,
-          replaceLeaf(tab.root!, paneId, pane => ({ ...pane, terminalViewMode: mode })),
-        )
-      return true
     },
     focusPaneInDirection(direction) {
       const tab = context.activeTab.value

@@ -2,34 +2,43 @@ import type { AppState } from '@/model/app/app-state.ts'
 import {
   getPaneRuntimes,
   getRemovedRuntimes,
+  isAiRuntimeKey,
+  listUnseenAiKeys,
   type PaneRuntime,
 } from '@/model/workspace/pane-runtime-entries.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
 import { recordError } from '../app/app-log.ts'
-import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
+import type { Velmora } from '../store-slices.ts'
 
 export interface PaneRuntimeRelease {
   /** Notes what all panes show; the answer gives what has gone since. */
   watchPaneRuntimes: () => () => PaneRuntime[]
-  /** Tells the backend of panes that are gone for good, except those that are back by now. */
+  /**
+   * Lets go of what was shown in panes that are gone for good, except what is back by now. Nothing of it is stopped: an
+   * agent or a script runs on.
+   */
   queuePaneDetach: (gone: readonly PaneRuntime[]) => void
 }
 
 export function createPaneRuntimeRelease(
   state: AppState,
-  sessions: Pick<TerminalSessionsSlice, 'detachRemovedPanes'>,
+  store: Pick<Velmora, 'detachAiSessionForClosedPane' | 'detachRemovedPanes'>,
 ): PaneRuntimeRelease {
   const shown = () => getPaneRuntimes(allTabs(state).map(({ root }) => root))
+  async function release(gone: readonly PaneRuntime[]): Promise<void> {
+    const now = shown()
+    const released = gone.filter(({ paneId, key }) => now.get(paneId)?.key !== key)
+    const terminals = released.filter(({ key }) => !isAiRuntimeKey(key))
+    if (terminals.length) await store.detachRemovedPanes(terminals)
+    for (const key of listUnseenAiKeys(released, shown())) await store.detachAiSessionForClosedPane(key)
+  }
   return {
     watchPaneRuntimes() {
       const before = shown()
       return () => getRemovedRuntimes(before, shown())
     },
     queuePaneDetach(gone) {
-      const now = shown()
-      const paneIds = gone.filter(({ paneId, key }) => now.get(paneId) !== key).map(({ paneId }) => paneId)
-      if (paneIds.length)
-        sessions.detachRemovedPanes(paneIds).catch(error => recordError(state, 'workspace', error))
+      if (gone.length) release(gone).catch(error => recordError(state, 'workspace', error))
     },
   }
 }

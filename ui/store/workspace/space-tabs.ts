@@ -1,4 +1,4 @@
-import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
@@ -19,6 +19,8 @@ export interface SpaceTabs {
   isTabVisible: (tabId: string) => boolean
   /** The tabs that belong to a project's space, or with null all. */
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
+  /** The first is where a tab without panes works: the project of its space. */
+  listProjectsFor: (tab: WorkspaceTab | null) => Project[]
   /** The space that was left because a tab of another was opened. */
   lastAutoSwitchFrom: Ref<string | null>
   /** Opens a space, remembering the tab that was shown in the one before. */
@@ -74,6 +76,11 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     visibleTabs,
     isTabVisible,
     tabsOfSpace,
+    listProjectsFor(tab) {
+      const { projects } = state.data
+      const own = selectors.getProjectById(tab?.spaceProjectId)
+      return own ? [own, ...projects.filter(({ id }) => id !== own.id)] : projects
+    },
     lastAutoSwitchFrom,
     enterSpace,
     switchForTab(tabId) {

@@ -1,10 +1,10 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
-import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
 import type { LayoutHistory } from './layout-history.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
+import type { ShellNames } from './shell-names.ts'
 import type { SpaceTabs } from './space-tabs.ts'
 import type { ProjectEnvs } from './project-envs.ts'
 import type { TabFocus } from './tab-focus.ts'
@@ -20,9 +20,9 @@ export interface WorkspaceContext
     NavigationHistory,
     TabFocus,
     LayoutHistory,
-    PaneRuntimeRelease {
+    PaneRuntimeRelease,
+    ShellNames {
   state: AppState
-  sessions: TerminalSessionsSlice
   showUndoToast: ShowUndoToast
   setError: (error: unknown) => void
 }

@@ -1,15 +1,18 @@
 import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { getBindingCwd, getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import { dominantPaneBindingKey } from '@/model/workspace/dominant-key.ts'
+import { distinctNames } from '@/model/workspace/distinct-names.ts'
+import { listBindingDetails, paneBindingTitle, paneTitle } from '@/model/workspace/pane-titles.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, workspaceTabTitle } from '@/model/workspace/tabs.ts'
@@ -70,8 +73,10 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const byKey = new Map<string, PaneAddress[]>()
     for (const { id: tabId, root } of state.tabs)
       for (const { id: paneId, binding } of listLayoutPanes(root)) {
-        const key = getBindingRuntimeKey(binding, paneId)
-        if (key) byKey.set(key, [...(byKey.get(key) ?? []), { tabId, paneId }])
+        const own = getBindingRuntimeKey(binding, paneId)
+        const threads = binding?.kind === 'ai' ? paneThreadTabs(binding).map(id => `ai:${id}`) : []
+        for (const key of new Set([...(own ? [own] : []), ...threads]))
+          byKey.set(key, [...(byKey.get(key) ?? []), { tabId, paneId }])
       }
     return byKey
   })
@@ -118,6 +123,22 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   }
   const getLayoutProject = (root: LayoutNode | null) =>
     getProjectById(dominantPaneBindingKey(root, binding => getProjectForBinding(binding)?.id ?? null))
+  /** What runs under the same name in several panes, and what tells it apart. */
+  const distinct = computed(() =>
+    distinctNames(
+      [...panes.value.values()].flatMap(pane => {
+        const key = getBindingRuntimeKey(pane.binding, pane.id)
+        if (!key || pane.titleOverride?.trim()) return []
+        const name = paneBindingTitle(state, pane.binding, getScriptById)
+        return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
+      }),
+    ),
+  )
+  function getPaneTitle(paneId: string): string {
+    const pane = panes.value.get(paneId)
+    const key = pane && !pane.titleOverride?.trim() && getBindingRuntimeKey(pane.binding, paneId)
+    return (key && distinct.value.get(key)) || paneTitle(state, pane, getScriptById)
+  }
   const getOpenPanesForScript = (key: string) =>
     scriptIdAliases(key)
       .map(alias => openPanes.value.get(alias))
@@ -139,10 +160,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       return saved && !chosen ? getLayoutProject(saved.root) : chosen
     },
     getPaneBinding: paneId => panes.value.get(paneId)?.binding ?? null,
-    getPaneTitle(paneId) {
-      const pane = panes.value.get(paneId)
-      return pane?.titleOverride?.trim() || getBindingTitle(pane?.binding ?? null, getScriptById)
-    },
+    getPaneTitle,
     getOpenPanesForScript,
     getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
     getScriptDisplayStatus,
@@ -154,7 +172,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     },
     getTabLabel(tabId) {
       const tab = state.tabs.find(({ id }) => id === tabId)
-      return tab ? workspaceTabTitle(state, tab, getScriptById) : null
+      return tab ? workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id)) : null
     },
     getTabDisplayStatus: tabId => tabStatuses.value.get(tabId) ?? null,
   }

@@ -104,6 +104,19 @@ test('a closed pane keeps its runtime until its toast has gone', async () => {
   await expect.poll(() => dropped).toEqual([second])
 })
 
+test('what was opened in a cleared pane meanwhile stays when the toast has gone', async () => {
+  const pane = await openShell()
+  await store.ensureTerminalPane(pane)
+  store.clearPaneScript(active().id, pane)
+  await store.newTerminalInPane(active().id, pane)
+  backend.answers.ensure_terminal_pane = () => ({ paneId: pane, key: 'other', sessionId: 't', epoch: 1 })
+  await store.ensureTerminalPane(pane)
+  const { useToastQueue } = await import('@/platform/toast-queue.ts')
+  useToastQueue().toasts.value = []
+  await new Promise(resolve => setTimeout(resolve))
+  expect([paneIds(), dropped]).toEqual([[pane], []])
+})
+
 test('a dashboard is saved as it changes, deleted and brought back', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   setConfirmationPresenter(async () => true)
@@ -156,7 +169,7 @@ test('a dashboard opens with the names that its terminals got meanwhile', async 
   store.state.renameShellName = 'api'
   store.confirmRenameShell()
   store.openDashboard('d1')
-  expect(store.getPaneTitle(paneIds()[0]!)).toBe('api')
+  expect(store.getPaneBinding(paneIds()[0]!)).toMatchObject({ label: 'api' })
 })
 
 test('what is open already is shown instead of opened again', async () => {

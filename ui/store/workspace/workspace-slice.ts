@@ -2,20 +2,26 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from '../app/app-log.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
-import type { TerminalSessionsSlice } from '../terminals/terminal-sessions-slice.ts'
 import { createDashboardSaves } from './dashboard-saves.ts'
 import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
 import { createDashboards, type Dashboards } from './dashboards.ts'
 import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
+import { createDetachedPanes, type DetachedPanes } from './detached-panes.ts'
 import { createNavigationHistory } from './navigation-history.ts'
+import { createNewPaneCommands, type NewPaneCommands } from './new-pane-commands.ts'
 import { createOpenPane } from './open-pane.ts'
 import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
+import { createPaneKindHooks } from './pane-kind-hooks.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
+import { createPanePlacer } from './pane-placement.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
+import { createPaneViewState, type PaneViewState } from './pane-view-state.ts'
 import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
 import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
+import { createShellNames, type ShellNames } from './shell-names.ts'
 import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
+import { createTerminalFoldState, type TerminalFoldState } from './terminal-fold-state.ts'
 import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
@@ -39,24 +45,34 @@ export interface WorkspaceSlice
     Omit<Dashboards, 'saveWorkspaceAsDashboard'>,
     TabOperations,
     PaneOperations,
+    ShellNames,
     PaneOpeners,
-    PaneDialogs {
+    NewPaneCommands,
+    PaneDialogs,
+    DetachedPanes,
+    PaneViewState,
+    TerminalFoldState {
   canNavigateBack: () => boolean
   canNavigateForward: () => boolean
 }
 
-export function createWorkspaceSlice(state: AppState, sessions: TerminalSessionsSlice): WorkspaceSlice {
+type Others = Parameters<typeof createPaneRuntimeRelease>[1] &
+  Parameters<typeof createPaneKindHooks>[0] &
+  Parameters<typeof createPaneOpeners>[2] &
+  Parameters<typeof createNewPaneCommands>[2]
+
+export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
   const spaces = createSpaceTabs(state, selectors)
   const envs = createProjectEnvs(state, selectors)
   const saves = createDashboardSaves(state)
-  const runtimes = createPaneRuntimeRelease(state, sessions)
+  const runtimes = createPaneRuntimeRelease(state, store)
   const navigation = createNavigationHistory(state)
   const focus = createTabFocus(state, saves, navigation, spaces)
   const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
+  const shells = createShellNames(state)
   const context: WorkspaceContext = {
     state,
-    sessions,
     showUndoToast: createUndoToastManager(state, useToastQueue),
     setError: error => recordError(state, 'workspace', error),
     ...selectors,
@@ -67,11 +83,14 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     ...navigation,
     ...focus,
     ...history,
+    ...shells,
   }
   const dashboards = createDashboards(context)
   const tabs = createTabOperations(context, dashboards)
-  const panes = createPaneOperations(context, tabs)
-  const openers = createPaneOpeners(createOpenPane(context, panes))
+  const placer = createPanePlacer(context)
+  const panes = createPaneOperations(context, tabs, placer)
+  const openPane = createOpenPane(context, placer, createPaneKindHooks(store, context.setError))
+  const viewState = createPaneViewState(context)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
   const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
@@ -83,8 +102,13 @@ export function createWorkspaceSlice(state: AppState, sessions: TerminalSessions
     ...dashboardOperations,
     ...tabs,
     ...panes,
-    ...openers,
-    ...createPaneDialogs(context, openers, panes),
+    ...shells,
+    ...createPaneOpeners(openPane, state, store),
+    ...createNewPaneCommands(context, openPane, store),
+    ...createPaneDialogs(context, openPane),
+    ...createDetachedPanes(context),
+    ...viewState,
+    ...createTerminalFoldState(context, viewState),
     ...createProjectSpaces(context),
     ...createProjectActivityIndex(state, selectors),
     activeSpace,

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { PseudoTerminal } from './pseudo-terminal.ts'
+
+function run(command: string): {
+  terminal: PseudoTerminal
+  output: () => string
+  exit: Promise<number | null>
+} {
+  const pieces: Buffer[] = []
+  let ended = (_: number | null) => {}
+  const exit = new Promise<number | null>(resolve => (ended = resolve))
+  const terminal = new PseudoTerminal({
+    file: '/bin/sh',
+    args: ['-c', command],
+    cwd: '/',
+    env: process.env as Record<string, string>,
+    cols: 80,
+    rows: 24,
+    onData: bytes => pieces.push(bytes),
+    onExit: ended,
+  })
+  return { terminal, output: () => Buffer.concat(pieces).toString(), exit }
+}
+
+test('the end of the output arrives however late our own loop is', async () => {
+  const busy = setInterval(() => {
+    for (const end = performance.now() + 40 + Math.random() * 250; performance.now() < end;);
+  }, 1)
+  try {
+    const runs = Array.from({ length: 12 }, () =>
+      run(`head -c 60000 /dev/zero | tr '\\0' x; printf 'the end'; exit 3`),
+    )
+    for (const { output, exit } of runs) {
+      expect(await exit).toBe(3)
+      expect([output().length, output().slice(-8)]).toEqual([60_007, 'xthe end'])
+    }
+  } finally {
+    clearInterval(busy)
+  }
+})
+
+test.each([
+  ['is held up by Ctrl+S', 'sleep 0.3', '\u0013'],
+  ['leaves one behind that prints on', 'yes & sleep 0.1; echo up; exit 0', ''],
+])('a program that %s ends all the same', async (_, command, typed) => {
+  const { terminal, exit } = run(command)
+  terminal.write(typed)
+  expect(await exit).toBe(0)
+  await terminal.stop()
+})

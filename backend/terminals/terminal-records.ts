@@ -1,0 +1,102 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Backend } from '../service.ts'
+import type { StoredSession, TerminalSession } from './terminal-session.ts'
+
+const SAVE_MS = 3000
+
+/**
+ * What outlives the backend of terminals and scripts: a record each, and the end of the output in a file. The file's name
+ * tells the run, and the record follows its file, so that no run's result ever stands over another's output.
+ */
+export class TerminalRecords {
+  private readonly folder: string
+  private readonly dirty = new Set<TerminalSession>()
+  private readonly forgotten = new WeakSet<TerminalSession>()
+  /** The files written by this program, by key. */
+  private readonly files = new Map<string, string>()
+  private last = Promise.resolve()
+  private readonly timer = setInterval(() => void this.saveAll(), SAVE_MS).unref()
+
+  constructor(private readonly backend: Backend) {
+    this.folder = join(backend.folder, 'terminals')
+  }
+
+  private nameOf(key: string): string {
+    return createHash('sha1').update(key).digest('hex')
+  }
+
+  load(): { stored: StoredSession; output: Buffer | null }[] {
+    return this.backend.database.documents.list<StoredSession>('terminal').map(stored => {
+      for (const name of [`${this.nameOf(stored.key)}.${stored.epoch}`, this.nameOf(stored.key)])
+        try {
+          return { stored, output: readFileSync(join(this.folder, name)) }
+        } catch {
+          // It never printed anything, or the disk was full.
+        }
+      return { stored, output: null }
+    })
+  }
+
+  /** Has changed, and is saved within seconds. */
+  note(session: TerminalSession): void {
+    this.dirty.add(session)
+  }
+  save(session: TerminalSession): Promise<void> {
+    this.note(session)
+    return this.saveAll()
+  }
+  saveAll(): Promise<void> {
+    return (this.last = this.last.then(async () => {
+      const changed = [...this.dirty]
+      this.dirty.clear()
+      await Promise.all(changed.map(session => this.write(session)))
+    }))
+  }
+  private async write(session: TerminalSession): Promise<void> {
+    const record = session.store()
+    const name = this.nameOf(record.key)
+    const file = join(this.folder, `${name}.${record.epoch}`)
+    try {
+      const output = session.ring.seed()
+      mkdirSync(this.folder, { recursive: true, mode: 0o700 })
+      // Whoever is killed while writing keeps what was stored before.
+      await writeFile(`${file}.part`, output, { mode: 0o600 })
+      await rename(`${file}.part`, file)
+    } catch (error) {
+      console.error('[terminal] output not stored:', error)
+    }
+    try {
+      if (this.forgotten.has(session)) return
+      this.backend.database.documents.put('terminal', record.key, record)
+      if (this.files.get(record.key) !== file) this.removeFiles(name, file)
+      this.files.set(record.key, file)
+    } catch (error) {
+      console.error('[terminal] state not stored:', error)
+      this.note(session)
+    }
+  }
+  private removeFiles(name: string, except?: string): void {
+    for (const found of readdirSync(this.folder)) {
+      const file = join(this.folder, found)
+      if (found.startsWith(name) && file !== except) rmSync(file, { force: true })
+    }
+  }
+
+  forget(session: TerminalSession): void {
+    this.forgotten.add(session)
+    this.dirty.delete(session)
+    this.files.delete(session.key)
+    this.backend.database.documents.delete('terminal', session.key)
+    // It may just be written.
+    void this.last.then(() => this.removeFiles(this.nameOf(session.key))).catch(() => {})
+  }
+
+  /** Saves what is left, for the last time if everything has ended. */
+  close(): Promise<void> {
+    clearInterval(this.timer)
+    return this.saveAll()
+  }
+}

@@ -1,0 +1,236 @@
+import type { Terminal } from '@xterm/xterm'
+import { endsWithinSequence, shortenOutput } from '@/model/terminals/shorten-output.ts'
+
+/** What a program answers to a key is no longer than this. */
+const ECHO = 1024
+const MIN_PIECE = 4 * 1024
+const MAX_PIECE = 256 * 1024
+/** So long may a widget take for a piece, and all of them before a frame is drawn. */
+const PIECE_MS = 3
+const ROUND_MS = 6
+/** What a pane that is busy alone has of a frame. */
+const ALONE_MS = 12
+const MAX_OTHERS = 3
+const MAX_REST_MS = 100
+/** A hidden window draws no frames. */
+const FRAME_MS = 100
+/** A widget that doesn't answer for so long holds up no other. */
+const STALL_MS = 500
+/** With less than this there is nothing to leave out. */
+const MIN_LOOK = 16 * 1024
+const NOTHING = new Uint8Array()
+
+export interface OutputQueue {
+  /** `done` says that the widget has taken the bytes in. */
+  write: (bytes: Uint8Array, done: () => void) => void
+  /** Throws away what waits. */
+  clear: () => void
+  leave: () => void
+}
+
+/** Lets other work go first. Unlike a timer within a timer it never waits longer than that. */
+const { port1, port2 } = new MessageChannel()
+const messages: (() => void)[] = []
+port1.onmessage = () => messages.shift()?.()
+const nextTask = () =>
+  new Promise<void>(resolve => {
+    messages.push(resolve)
+    port2.postMessage(null)
+  })
+const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+const frameDrawn = () =>
+  new Promise<void>(resolve => {
+    const timer = setTimeout(resolve, FRAME_MS)
+    requestAnimationFrame(() => {
+      clearTimeout(timer)
+      void nextTask().then(resolve)
+    })
+  })
+
+const queues = new Set<Turns>()
+let isRunning = false
+
+/**
+ * All terminals of the window share its one thread. Here their output waits for its turn, so that half of the time stays
+ * for everything else, and the terminal in which somebody types never waits for the others.
+ */
+async function takeTurns(): Promise<void> {
+  for (;;) {
+    const ready = [...queues].filter(({ isReady }) => isReady)
+    if (!ready.length) break
+    const started = performance.now()
+    const spent = () => performance.now() - started
+    const isAlone = ready.length === 1
+    if (isAlone && ready[0]!.isStubborn) {
+      await ready[0]!.draw(4)
+      await nextTask()
+      continue
+    }
+    const order = ready.toSorted(
+      (a, b) => Number(b.isFocused) - Number(a.isFocused) || a.servedAt - b.servedAt,
+    )
+    for (const queue of order.slice(0, 1 + MAX_OTHERS)) {
+      do await queue.draw()
+      while (isAlone && queue.isReady && spent() < ALONE_MS)
+      if (spent() > ROUND_MS) break
+    }
+    await frameDrawn()
+    if (!isAlone) await pause(Math.min(MAX_REST_MS, spent()))
+  }
+  isRunning = false
+}
+function wake(): void {
+  if (isRunning) return
+  isRunning = true
+  void takeTurns()
+}
+
+class Turns implements OutputQueue {
+  servedAt = 0
+  /** What waits holds something that can't be left out. */
+  isStubborn = false
+  private waiting: { bytes: Uint8Array; done: () => void }[] = []
+  private size = 0
+  private lookAt = MIN_LOOK
+  private isWriting = false
+  private isWithinSequence = false
+  private hasMargins = false
+  /** Ends the waiting for the widget. */
+  private goOn = () => {}
+  /** In bytes a millisecond. */
+  private speed = MIN_PIECE
+
+  constructor(private readonly terminal: Terminal) {
+    terminal.parser.registerCsiHandler({ final: 'r' }, params => {
+      this.hasMargins = params.some(row => Number(row) > 0)
+      return false
+    })
+    terminal.parser.registerEscHandler({ final: 'c' }, () => (this.hasMargins = false))
+  }
+
+  get isReady(): boolean {
+    return this.waiting.length > 0 && !this.isWriting
+  }
+  get isFocused(): boolean {
+    return document.activeElement !== null && document.activeElement === this.terminal.textarea
+  }
+
+  write(bytes: Uint8Array, done: () => void): void {
+    if (bytes.length <= ECHO && !this.waiting.length && !this.isWriting && this.isFocused) {
+      this.isWithinSequence = endsWithinSequence(bytes, this.isWithinSequence)
+      return this.terminal.write(bytes, done)
+    }
+    // A full reset leaves nothing of what came before.
+    if (bytes[0] === 27 && bytes[1] === 99) {
+      const { waiting } = this
+      this.clear()
+      for (const passed of waiting) passed.done()
+    }
+    this.waiting.push({ bytes, done })
+    this.size += bytes.length
+    queues.add(this)
+    wake()
+  }
+  clear(): void {
+    this.waiting = []
+    this.size = 0
+    this.lookAt = MIN_LOOK
+    this.isStubborn = false
+    this.isWithinSequence = false
+  }
+  leave(): void {
+    this.clear()
+    queues.delete(this)
+    this.goOn()
+  }
+
+  /** Hands the widget a piece, or several, and waits until it has taken them in. */
+  async draw(count = 1): Promise<void> {
+    this.servedAt = performance.now()
+    this.shorten()
+    const size = count > 1 ? MAX_PIECE : Math.min(MAX_PIECE, Math.max(MIN_PIECE, this.speed * PIECE_MS))
+    const pieces = Array.from({ length: count }, () => this.take(size)).filter(({ bytes }) => bytes.length)
+    if (!pieces.length) return
+    this.isWriting = true
+    const written = new Promise<void>(resolve => {
+      const timer = setTimeout(resolve, STALL_MS)
+      this.goOn = () => {
+        clearTimeout(timer)
+        resolve()
+      }
+      let began = 0
+      this.terminal.write(NOTHING, () => (began = performance.now()))
+      for (const [index, { bytes, done }] of pieces.entries()) {
+        this.isWithinSequence = endsWithinSequence(bytes, this.isWithinSequence)
+        this.terminal.write(bytes, () => {
+          done()
+          if (index < pieces.length - 1) return
+          const bytesDrawn = pieces.reduce((sum, piece) => sum + piece.bytes.length, 0)
+          this.speed = (this.speed + bytesDrawn / Math.max(0.1, performance.now() - began)) / 2
+          this.isWriting = false
+          this.goOn()
+          if (this.waiting.length) wake()
+        })
+      }
+    })
+    await written
+    await nextTask()
+  }
+
+  /** At most so many bytes of what waits, joined: after each little piece the widget might draw. */
+  private take(size: number): { bytes: Uint8Array; done: () => void } {
+    const parts: Uint8Array[] = []
+    const ended: (() => void)[] = []
+    let left = size
+    while (left > 0 && this.waiting.length) {
+      const first = this.waiting[0]!
+      const part = first.bytes.subarray(0, left)
+      parts.push(part)
+      left -= part.length
+      if (part.length < first.bytes.length) first.bytes = first.bytes.subarray(part.length)
+      else ended.push(this.waiting.shift()!.done)
+    }
+    this.size -= size - left
+    return { bytes: join(parts), done: () => ended.forEach(done => done()) }
+  }
+
+  /** Passes over lines that would only run through. */
+  private shorten(): void {
+    if (this.size < MIN_LOOK) {
+      this.lookAt = MIN_LOOK
+      this.isStubborn = false
+    }
+    const { buffer, options, rows } = this.terminal
+    if (this.size < this.lookAt || buffer.active.type === 'alternate') return
+    const shortened =
+      this.hasMargins || this.isWithinSequence
+        ? null
+        : shortenOutput(join(this.waiting.map(({ bytes }) => bytes)), options.scrollback! + rows)
+    this.isStubborn = !shortened
+    let cut = shortened?.cut ?? 0
+    this.size += (shortened?.standIn.length ?? 0) - cut
+    // To look costs time as well.
+    this.lookAt = Math.max(MIN_LOOK, 2 * this.size)
+    if (!cut) return
+    while (cut >= this.waiting[0]!.bytes.length) {
+      const { bytes, done } = this.waiting.shift()!
+      cut -= bytes.length
+      done()
+    }
+    const first = this.waiting[0]!
+    first.bytes = join([shortened!.standIn, first.bytes.subarray(cut)])
+  }
+}
+
+function join(parts: readonly Uint8Array[]): Uint8Array {
+  if (parts.length === 1) return parts[0]!
+  const whole = new Uint8Array(parts.reduce((size, part) => size + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    whole.set(part, at)
+    at += part.length
+  }
+  return whole
+}
+
+export const createOutputQueue = (terminal: Terminal): OutputQueue => new Turns(terminal)

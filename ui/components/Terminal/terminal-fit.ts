@@ -1,0 +1,97 @@
+import type { TerminalSize } from '@shared/contract/terminals.ts'
+import type { Terminal } from '@xterm/xterm'
+import { type MaybeRefOrGetter, onScopeDispose, toValue, watch } from 'vue'
+
+export const TERMINAL_FONT = { fontFamily: '"JetBrains Mono", ui-monospace, monospace', fontSize: 13 }
+const FONT = '13px "JetBrains Mono"'
+
+let loading: Promise<unknown> | null = null
+/** The size of a cell is measured once, so the font must be there first. Null when it is. */
+export function ensureTerminalFontLoaded(): Promise<unknown> | null {
+  if (document.fonts.check(FONT)) return null
+  return (loading ??= document.fonts
+    .load(FONT)
+    .catch(() => null)
+    .finally(() => (loading = null)))
+}
+
+interface FitJob<T> {
+  read: () => T
+  write: (value: T) => void
+}
+const jobs = new Map<object, FitJob<unknown>>()
+
+/**
+ * Fits a terminal to its place soon, together with all others: first every measurement, then every change, else each
+ * would make the page lay itself out anew.
+ */
+export function scheduleTerminalFit<T>(terminal: object, job: FitJob<T>): void {
+  if (!jobs.size) queueMicrotask(fitAll)
+  jobs.set(terminal, job as FitJob<unknown>)
+}
+function fitAll(): void {
+  const all = [...jobs.values()]
+  jobs.clear()
+  const failures: unknown[] = []
+  const attempt = (work: () => void) => {
+    try {
+      work()
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  const changes: (() => void)[] = []
+  for (const { read, write } of all)
+    attempt(() => {
+      const value = read()
+      changes.push(() => write(value))
+    })
+  for (const change of changes) attempt(change)
+  if (failures.length) throw failures[0]
+}
+
+interface WidgetCore {
+  _core: {
+    _renderService: {
+      clear: () => void
+      dimensions: { css: { cell: { width: number; height: number } } }
+    }
+  }
+}
+/** The widget's own knowledge, which it doesn't offer. */
+const rendererOf = (terminal: Terminal) => (terminal as unknown as WidgetCore)._core._renderService
+
+/** A cell as it is drawn; null before the widget has measured one. */
+export function measureTerminalCell(terminal: Terminal): { width: number; height: number } | null {
+  const { width, height } = rendererOf(terminal).dimensions.css.cell
+  return width > 0 && height > 0 ? { width, height } : null
+}
+export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalSize): void {
+  if (terminal.cols === cols && terminal.rows === rows) return
+  // What was drawn for the old size would show for a moment.
+  rendererOf(terminal).clear()
+  terminal.resize(cols, rows)
+}
+
+export const isInert = (element: Element) => element.closest('[inert]') !== null
+
+/** A terminal behind a dialog measures nothing; it is fitted once it can be used again. */
+export function refitOnAncestorChange(
+  element: MaybeRefOrGetter<HTMLElement | null>,
+  refit: () => void,
+): void {
+  const observer = new MutationObserver(() => {
+    const now = toValue(element)
+    if (now && !isInert(now)) refit()
+  })
+  watch(
+    () => toValue(element),
+    now => {
+      observer.disconnect()
+      for (let node: Element | null = now; node; node = node.parentElement)
+        observer.observe(node, { attributeFilter: ['inert'] })
+    },
+    { immediate: true, flush: 'post' },
+  )
+  onScopeDispose(() => observer.disconnect())
+}

@@ -1,0 +1,69 @@
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { Terminal } from '@xterm/xterm'
+import { terminalPaneHandles } from '@/commands/shortcuts/registries.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { TerminalEmulator } from './useTerminalEmulator.ts'
+
+interface HandleOptions {
+  paneId: string
+  emulator: TerminalEmulator
+  /** Offers the links that the terminal shows. */
+  openLinks: () => void
+  onError: (error: unknown) => void
+}
+
+/** What a terminal's pane offers to keys and menus. */
+export function useTerminalPaneShortcutHandles({
+  paneId,
+  emulator,
+  openLinks,
+  onError,
+}: HandleOptions): void {
+  const store = useVelmora()
+  const { terminal } = emulator
+
+  async function clear(): Promise<void> {
+    await store.clearTerminalPane(paneId)
+    const binding = store.getPaneBinding(paneId)
+    const key = getBindingRuntimeKey(binding, paneId)
+    if (key && binding?.kind !== 'shell') store.resetScriptStatus(key)
+  }
+  const scroll = (move: (widget: Terminal) => void) => () => {
+    const widget = terminal.value
+    if (!widget || widget.buffer.active.type === 'alternate') return false
+    move(widget)
+    return true
+  }
+  terminalPaneHandles.register(paneId, {
+    clear() {
+      void clear().catch(onError)
+      return true
+    },
+    edit() {
+      const binding = store.getPaneBinding(paneId)
+      if (binding?.kind === 'customScript') store.editCustomScript(paneId)
+      else if (binding?.kind === 'shell') store.promptRenameShell(binding)
+      else return false
+      return true
+    },
+    scrollToTop: scroll(widget => widget.scrollToTop()),
+    scrollToBottom: scroll(widget => widget.scrollToBottom()),
+    selectAll() {
+      terminal.value?.selectAll()
+      return terminal.value !== null
+    },
+    openLinks() {
+      if (!terminal.value) return false
+      void emulator.findAllLinks().then(openLinks)
+      return true
+    },
+    copySelection() {
+      if (terminal.value?.hasSelection()) void emulator.copySelection()
+      return true
+    },
+    paste() {
+      void emulator.pasteFromClipboard()
+      return true
+    },
+  })
+}

@@ -1,0 +1,69 @@
+import { type Ref, ref, watch } from 'vue'
+import { terminalSearchHandles } from '@/commands/shortcuts/terminal-search-handles.ts'
+import type { TerminalSearch } from './useTerminalSearch.ts'
+
+interface SearchBarOptions extends Pick<
+  TerminalSearch,
+  'searchMatches' | 'setSearchQuery' | 'gotoSearchMatch' | 'clearSearch'
+> {
+  paneId: string
+  focusTerminal: () => unknown
+  /** A change of it closes the bar. */
+  binding: () => unknown
+}
+export interface TerminalSearchBar {
+  searchOpen: Ref<boolean>
+  /** Stays when the bar is closed, as do the two below. */
+  searchTerm: Ref<string>
+  searchCaseSensitive: Ref<boolean>
+  searchWholeWord: Ref<boolean>
+  openSearch: () => void
+  closeSearch: () => void
+}
+
+/** What stands in a pane's search bar, whatever searches for it. */
+export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchBar {
+  const { paneId, searchMatches, gotoSearchMatch } = options
+  const searchOpen = ref(false)
+  const searchTerm = ref('')
+  const searchCaseSensitive = ref(false)
+  const searchWholeWord = ref(false)
+
+  function closeSearch(): void {
+    searchOpen.value = false
+    options.clearSearch()
+    options.focusTerminal()
+  }
+  const goTo = (direction: 'next' | 'previous') => () => {
+    if (!searchOpen.value || !searchTerm.value || !searchMatches.value.total) return false
+    gotoSearchMatch(direction)
+    return true
+  }
+  const toggle = (option: Ref<boolean>) => () => {
+    if (searchOpen.value) option.value = !option.value
+    return searchOpen.value
+  }
+  const handle = {
+    open: () => (searchOpen.value = true),
+    findNext: goTo('next'),
+    findPrevious: goTo('previous'),
+    toggleCaseSensitive: toggle(searchCaseSensitive),
+    toggleWholeWord: toggle(searchWholeWord),
+  }
+  terminalSearchHandles.register(paneId, handle)
+
+  watch([searchOpen, searchTerm, searchCaseSensitive, searchWholeWord], () => {
+    if (!searchOpen.value) return
+    const asked = { caseSensitive: searchCaseSensitive.value, wholeWord: searchWholeWord.value }
+    void options.setSearchQuery(searchTerm.value, asked)
+  })
+  watch(options.binding, () => searchOpen.value && closeSearch())
+  return {
+    searchOpen,
+    searchTerm,
+    searchCaseSensitive,
+    searchWholeWord,
+    openSearch: () => void terminalSearchHandles.get(paneId)?.open(),
+    closeSearch,
+  }
+}

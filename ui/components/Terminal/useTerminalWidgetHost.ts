@@ -1,0 +1,223 @@
+import type { TerminalSize } from '@shared/contract/terminals.ts'
+import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { WebglAddon } from '@xterm/addon-webgl'
+import { Terminal } from '@xterm/xterm'
+import { useResizeObserver } from '@vueuse/core'
+import {
+  type MaybeRefOrGetter,
+  onScopeDispose,
+  type Ref,
+  type ShallowRef,
+  shallowRef,
+  toValue,
+  watch,
+} from 'vue'
+import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
+import { useTerminalTheme } from '@/store/terminals/terminal-colors.ts'
+import { createOutputQueue, type OutputQueue } from './output-turns.ts'
+import { canDrawFast, measureApart } from './terminal-drawing.ts'
+import { blinkCursor } from './terminal-cursor.ts'
+import {
+  ensureTerminalFontLoaded,
+  isInert,
+  measureTerminalCell,
+  refitOnAncestorChange,
+  resizeTerminalGrid,
+  scheduleTerminalFit,
+  TERMINAL_FONT,
+} from './terminal-fit.ts'
+import '@xterm/xterm/css/xterm.css'
+import './terminal-widget.css'
+
+export interface TerminalWidgetOptions {
+  container: Readonly<Ref<HTMLElement | null>>
+  /** In rows. */
+  scrollback: MaybeRefOrGetter<number>
+  /** Only while it holds does the widget follow the size of its place. */
+  fitGate?: () => boolean
+  readOnly?: boolean
+  /** For logs whose lines end in a line feed alone. */
+  convertEol?: boolean
+  /** What is typed, and what the widget answers to programs. */
+  onData?: (text: string) => void
+  /** True when the key was the caller's and the program must not get it. */
+  onKeyEvent?: (event: KeyboardEvent, terminal: Terminal) => boolean
+  onWriteParsed?: (terminal: Terminal) => void
+  onMounted?: (terminal: Terminal) => void
+  onDisposed?: () => void
+  /** After every fit, also when the size stayed. */
+  onFit?: (size: TerminalSize) => void
+}
+export interface TerminalWidgetHost {
+  terminal: ShallowRef<Terminal | null>
+  /** Of the last fit. */
+  size: ShallowRef<TerminalSize | null>
+  fit: () => void
+  /** False without a widget. */
+  focus: () => boolean
+  /** `done` says that the widget has taken them in. */
+  writeBytes: (bytes: Uint8Array, done: () => void) => void
+  reset: () => void
+  /** Throws away a widget that no longer answers, and makes a new one. */
+  recreate: () => void
+}
+
+/** One terminal widget in a place of the page, looking and behaving alike everywhere. */
+export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalWidgetHost {
+  const { container, readOnly = false } = options
+  const terminal = shallowRef<Terminal | null>(null)
+  const size = shallowRef<TerminalSize | null>(null)
+  const theme = useTerminalTheme()
+  let fitAddon: FitAddon | null = null
+  let queue: OutputQueue | null = null
+  let isOver = false
+  let isFitting = false
+  let room: { width: number; height: number } | null = null
+  let lastFit: string | null = null
+
+  const canFit = (widget: Terminal) =>
+    widget === terminal.value &&
+    (options.fitGate?.() ?? true) &&
+    container.value !== null &&
+    !isInert(container.value)
+  /** What a fit depends on; null while some of it isn't known. */
+  function fitKey(widget: Terminal): string | null {
+    const cell = measureTerminalCell(widget)
+    return room && cell && [room.width, room.height, cell.width, cell.height, widget.cols, widget.rows].join()
+  }
+  function report(widget: Terminal): void {
+    const { cols, rows } = widget
+    if (size.value?.cols !== cols || size.value.rows !== rows) size.value = { cols, rows }
+    options.onFit?.({ cols, rows })
+  }
+  function fit(): void {
+    const widget = terminal.value
+    if (!widget || isFitting || !canFit(widget)) return
+    const key = fitKey(widget)
+    if (key !== null && key === lastFit) return report(widget)
+    isFitting = true
+    scheduleTerminalFit(widget, {
+      read() {
+        isFitting = false
+        return canFit(widget) ? fitAddon?.proposeDimensions() : undefined
+      },
+      write(proposed) {
+        if (!proposed || !(proposed.cols > 1) || !(proposed.rows > 0) || !canFit(widget)) return
+        resizeTerminalGrid(widget, proposed)
+        lastFit = fitKey(widget)
+        report(widget)
+      },
+    })
+  }
+
+  async function create(): Promise<void> {
+    const place = container.value
+    const loading = ensureTerminalFontLoaded()
+    if (loading) await loading
+    if (isOver || !place || place !== container.value || terminal.value) return
+    const widget = new Terminal({
+      ...TERMINAL_FONT,
+      allowProposedApi: true,
+      allowTransparency: true,
+      convertEol: options.convertEol ?? false,
+      cursorBlink: !readOnly,
+      cursorStyle: 'bar',
+      cursorInactiveStyle: 'bar',
+      disableStdin: readOnly,
+      minimumContrastRatio: 7,
+      scrollback: toValue(options.scrollback),
+      theme: theme.value,
+    })
+    fitAddon = new FitAddon()
+    queue = createOutputQueue(widget)
+    widget.loadAddon(fitAddon)
+    widget.loadAddon(new Unicode11Addon())
+    widget.unicode.activeVersion = '11'
+    widget.open(place)
+    if (canDrawFast()) {
+      const graphics = new WebglAddon()
+      // The widget goes on with plain text when the card gives up.
+      graphics.onContextLoss(() => graphics.dispose())
+      widget.loadAddon(graphics)
+    } else measureApart(place)
+    if (!readOnly) blinkCursor(widget, place)
+    const { onData, onKeyEvent, onWriteParsed } = options
+    if (onData) {
+      widget.onData(onData)
+      widget.onBinary(onData)
+    }
+    if (onKeyEvent) widget.attachCustomKeyEventHandler(event => !onKeyEvent(event, widget))
+    if (onWriteParsed) widget.onWriteParsed(() => onWriteParsed(widget))
+    terminal.value = widget
+    options.onMounted?.(widget)
+    fit()
+  }
+  function dispose(): void {
+    if (!terminal.value) return
+    queue?.leave()
+    terminal.value.dispose()
+    terminal.value = queue = null
+    fitAddon = size.value = lastFit = null
+    isFitting = false
+    options.onDisposed?.()
+  }
+  function recreate(): void {
+    dispose()
+    void create()
+  }
+  /** The widget would take a paste as it is. */
+  function paste(event: ClipboardEvent): void {
+    event.preventDefault()
+    event.stopPropagation()
+    const text = cleanPastedText(event.clipboardData?.getData('text/plain') ?? '')
+    if (text && !readOnly) terminal.value?.paste(text)
+  }
+
+  watch(
+    container,
+    (place, _, onCleanup) => {
+      room = null
+      place?.addEventListener('paste', paste, true)
+      onCleanup(() => place?.removeEventListener('paste', paste, true))
+      recreate()
+    },
+    { immediate: true, flush: 'post' },
+  )
+  watch(theme, now => {
+    lastFit = null
+    if (terminal.value) terminal.value.options.theme = now
+  })
+  watch(
+    () => toValue(options.scrollback),
+    lines => {
+      lastFit = null
+      if (terminal.value) terminal.value.options.scrollback = lines
+    },
+  )
+  useResizeObserver(container, ([entry]) => {
+    const { width, height } = entry!.contentRect
+    room = { width, height }
+    fit()
+  })
+  refitOnAncestorChange(container, fit)
+  onScopeDispose(() => {
+    isOver = true
+    dispose()
+  })
+  return {
+    terminal,
+    size,
+    fit,
+    focus() {
+      terminal.value?.focus()
+      return terminal.value !== null
+    },
+    writeBytes: (bytes, done) => (queue ? queue.write(bytes, done) : done()),
+    reset() {
+      queue?.clear()
+      terminal.value?.reset()
+    },
+    recreate,
+  }
+}

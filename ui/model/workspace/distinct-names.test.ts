@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { distinctNames } from './distinct-names.ts'
+
+test.each<[string, [key: string, name: string, ...details: string[]][], string[]]>([
+  ['one of a kind', [['a', 'dev', 'web']], ['dev']],
+  [
+    'the same thing twice',
+    [
+      ['a', 'dev', 'web'],
+      ['a', 'dev', 'web'],
+    ],
+    ['dev'],
+  ],
+  [
+    'scripts of two packages',
+    [
+      ['a', 'dev', 'web'],
+      ['b', 'dev', 'api'],
+      ['c', 'test', 'api'],
+    ],
+    ['dev · web', 'dev · api', 'test'],
+  ],
+  [
+    'a script also in a worktree',
+    [
+      ['a', 'dev', 'web', ''],
+      ['b', 'dev', 'web', 'fix'],
+    ],
+    ['dev', 'dev · fix'],
+  ],
+  [
+    'terminals at one place',
+    [
+      ['a', 'Shop'],
+      ['b', 'Shop'],
+      ['c', 'Shop'],
+    ],
+    ['Shop', 'Shop 2', 'Shop 3'],
+  ],
+])('names %s', (_, things, names) => {
+  const list = things.map(([key, name, ...details]) => ({ key, name, details }))
+  expect([...distinctNames(list).values()]).toEqual(names)
+})

@@ -1,0 +1,39 @@
+export interface NamedThing {
+  /** Things with the same key are one. */
+  key: string
+  name: string
+  /** What may tell it from others of the same name, such as its package; what people know best stands first. */
+  details: readonly string[]
+}
+
+function groupBy(
+  things: readonly NamedThing[],
+  textOf: (thing: NamedThing) => string,
+): [string, NamedThing[]][] {
+  const groups = new Map<string, NamedThing[]>()
+  for (const thing of things) groups.set(textOf(thing), [...(groups.get(textOf(thing)) ?? []), thing])
+  return [...groups]
+}
+
+/** A name for each key. Where things share one they get what tells them apart, and a number if nothing does. */
+export function distinctNames(things: readonly NamedThing[]): Map<string, string> {
+  const names = new Map<string, string>()
+  function settle(group: readonly NamedThing[], level: number): void {
+    if (group.length < 2 || group.every(({ details }) => level >= details.length)) {
+      for (const [index, { key, name }] of group.entries())
+        names.set(key, index ? `${name} ${index + 1}` : name)
+      return
+    }
+    const parts = groupBy(group, ({ details }) => details[level] ?? '')
+    for (const [detail, part] of parts) {
+      const tellsApart = parts.length > 1 && detail
+      settle(
+        tellsApart ? part.map(thing => ({ ...thing, name: `${thing.name} · ${detail}` })) : part,
+        level + 1,
+      )
+    }
+  }
+  const unique = [...new Map(things.map(thing => [thing.key, thing])).values()]
+  for (const [, group] of groupBy(unique, ({ name }) => name)) settle(group, 0)
+  return names
+}

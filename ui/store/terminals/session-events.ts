@@ -1,0 +1,95 @@
+import type { TerminalPaneState, TerminalsEvents } from '@shared/contract/terminals.ts'
+import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
+import { markRaw } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { ensureScriptRuntimeEntry, normalizeSessionStatus } from '@/model/terminals/script-status.ts'
+import { resolveSessionRuntimeKey, writeTerminalPaneStatus } from '@/model/terminals/session-runtimes.ts'
+import { usePaneEventBus } from '../workspace/pane-event-bus.ts'
+
+type Handler<N extends keyof TerminalsEvents> = (event: TerminalsEvents[N]) => void
+export interface SessionEvents {
+  handleSessionRegistered: Handler<'session:registered'>
+  handleSessionStatus: Handler<'session:status'>
+  /** A shell's command has ended. */
+  handleSessionCommandExit: Handler<'session:command-exit'>
+  handleSessionExit: Handler<'session:exit'>
+  handleSessionShellIntegration: Handler<'session:shell-integration'>
+}
+
+/** What becomes of sessions, whether a pane shows them or not. */
+export function createSessionEvents(state: AppState): SessionEvents {
+  const bus = usePaneEventBus()
+
+  function changePanes(
+    sessionId: string,
+    change: (pane: TerminalPaneState) => Partial<TerminalPaneState>,
+  ): void {
+    for (const [paneId, pane] of Object.entries(state.terminalPanes)) {
+      if (pane.sessionId !== sessionId) continue
+      const next = { ...pane, ...change(pane) }
+      const kind = next.accessKind === 'shell' ? 'shell' : 'command'
+      next.displayStatus = deriveDisplayStatus(kind, next.status, next.lastExitSuccess, pane.displayStatus)
+      state.terminalPanes[paneId] = markRaw(next)
+      writeTerminalPaneStatus(state, next.key, next.displayStatus)
+    }
+  }
+  const isWritable = (pane: TerminalPaneState, status = pane.status) =>
+    status === 'running' && pane.health.state !== 'error'
+
+  return {
+    handleSessionRegistered({ session: { id, status, spec } }) {
+      Object.assign(ensureScriptRuntimeEntry(state, spec.key), {
+        sessionId: id,
+        sessionKind: spec.kind === 'customScript' ? 'command' : spec.kind,
+        status: normalizeSessionStatus(status),
+        exitCode: null,
+        lastExitSuccess: null,
+      })
+      state.sessionScriptMap[id] = spec.key
+    },
+    handleSessionStatus({ sessionId, status: told }) {
+      const key = resolveSessionRuntimeKey(state, sessionId)
+      if (key === null) return
+      const status = normalizeSessionStatus(told)
+      ensureScriptRuntimeEntry(state, key).status = status
+      changePanes(sessionId, pane => ({
+        status,
+        health: {
+          ...pane.health,
+          state: deriveHealthState(status, pane.health.state),
+          writable: isWritable(pane, status),
+        },
+      }))
+    },
+    handleSessionCommandExit({ sessionId, code, success }) {
+      const key = resolveSessionRuntimeKey(state, sessionId)
+      if (key === null) return
+      const result = { exitCode: code, lastExitSuccess: success }
+      Object.assign(ensureScriptRuntimeEntry(state, key), result)
+      changePanes(sessionId, pane => ({
+        ...result,
+        health: {
+          ...pane.health,
+          state: pane.status === 'running' ? 'ready' : pane.health.state,
+          writable: isWritable(pane),
+        },
+      }))
+    },
+    handleSessionExit({ sessionId, code, success }) {
+      const key = resolveSessionRuntimeKey(state, sessionId)
+      if (key === null) return
+      const result = { status: 'exited', exitCode: code, lastExitSuccess: success } as const
+      const entry = Object.assign(ensureScriptRuntimeEntry(state, key), result)
+      const kind = entry.sessionKind === 'shell' ? 'shell' : 'command'
+      writeTerminalPaneStatus(state, key, deriveDisplayStatus(kind, 'exited', success))
+      changePanes(sessionId, pane => ({
+        ...result,
+        health: { ...pane.health, state: 'exited', writable: false },
+      }))
+    },
+    handleSessionShellIntegration({ sessionId, kind, value }) {
+      const key = resolveSessionRuntimeKey(state, sessionId)
+      if (key !== null) bus.dispatch(key, { kind, value })
+    },
+  }
+}

@@ -1,0 +1,69 @@
+import { createThreadId } from '@shared/ids.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import {
+  createDraftTaskBinding,
+  createTaskBinding,
+  createTaskBoardBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import type { OpenedPane, OpenPane, PanePlacement } from './open-pane.ts'
+import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
+
+type Opened = Promise<OpenedPane | null>
+interface TaskPaneOptions {
+  placement?: PanePlacement
+  activation?: PaneActivation
+  source?: PaneAddress
+  /** What the task is called, if that is known. */
+  label?: string
+}
+
+export interface TaskPaneOpeners {
+  openTaskPane: (projectId: string, taskId: string, options?: TaskPaneOptions) => Opened
+  /** Goes on with a task of the project that is being written, if there is one. */
+  openNewTaskPane: (projectId: string, seed?: Record<string, unknown>, options?: TaskPaneOptions) => Opened
+  openTaskBoardPane: (projectId: string) => Opened
+}
+
+export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): TaskPaneOpeners {
+  function findDraftId(projectId: string): string | undefined {
+    for (const { root } of allTabs(state))
+      for (const { binding } of listLayoutPanes(root))
+        if (binding?.kind === 'task' && binding.projectId === projectId && binding.draftId)
+          return binding.draftId
+    return undefined
+  }
+  const dedicated = { mode: 'dedicated' } as const
+  return {
+    openTaskPane: (projectId, taskId, { label = '', placement = dedicated, ...request } = {}) =>
+      openPane({
+        ...request,
+        binding: createTaskBinding(projectId, taskId, label),
+        placement,
+        reuse: { anyOpenPane: true },
+      }),
+    openNewTaskPane(projectId, taskSeed, { placement = dedicated, activation, source } = {}) {
+      const wanted = activation ?? getCurrentPaneActivation() ?? undefined
+      const draftId = (wanted ? undefined : findDraftId(projectId)) ?? createThreadId()
+      return openPane({
+        binding: createDraftTaskBinding(projectId, draftId),
+        placement,
+        activation: wanted,
+        source,
+        taskSeed,
+        reuse: { anyOpenPane: true },
+      })
+    },
+    openTaskBoardPane: projectId =>
+      openPane({
+        binding: createTaskBoardBinding(
+          projectId,
+          state.data.projects.find(({ id }) => id === projectId)?.name,
+        ),
+        placement: dedicated,
+        reuse: { anyOpenPane: true },
+      }),
+  }
+}
