@@ -3,19 +3,17 @@ import type { StoreArea } from '../app/store-area.ts'
 import type { Velmora } from '../store-slices.ts'
 import { createGitDiffReads, type GitDiffReads } from './diffs.ts'
 import { createGitHistoryReads, type GitHistoryReads } from './file-history.ts'
-import { createGitPaneOpeners, type GitPaneOpeners } from './git-openers.ts'
 import { createGitStoreContext } from './git-store-context.ts'
 import { createGitStart, createRepositoryReads, type RepositoryReads } from './repository-reads.ts'
 import { createWorktreeEnvsSlice, type WorktreeEnvsSlice } from './worktree-envs.ts'
 import { handleGitWorktreeChanged, rewatchGitWorktrees } from './worktree-watch.ts'
 
 /** Repositories, their worktrees and their changes. */
-export interface GitOperations
-  extends WorktreeEnvsSlice, RepositoryReads, GitDiffReads, GitHistoryReads, GitPaneOpeners {}
+export interface GitOperations extends WorktreeEnvsSlice, RepositoryReads, GitDiffReads, GitHistoryReads {}
 
 export function createGitArea(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs' | 'openPane'>,
+  store: Pick<Velmora, 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'>,
 ): StoreArea<GitOperations> {
   const { publishLinkedWorktrees, ...worktrees } = createWorktreeEnvsSlice(state, store)
   const context = createGitStoreContext(state, store)
@@ -26,7 +24,6 @@ export function createGitArea(
       ...reads,
       ...createGitDiffReads(context),
       ...createGitHistoryReads(context),
-      ...createGitPaneOpeners(store),
     },
     events: { 'git:worktree-changed': handleGitWorktreeChanged },
     loads: {

@@ -24,7 +24,7 @@ async function send(command: 'watch_git_worktree' | 'unwatch_git_worktree', cwd:
 /** Handles the backend's notice: what was read before is old, and whoever shows the folder hears of it. */
 export function handleGitWorktreeChanged(notice: GitWorktreeChangedNotice): void {
   markGitWorktreeChanged(notice.cwd)
-  for (const listener of [...(watched.get(notice.cwd) ?? [])]) listener(notice)
+  watched.get(notice.cwd)?.forEach(listener => listener(notice))
 }
 
 /** Has a checkout watched as long as somebody listens; gives the end of it. */
@@ -59,5 +59,5 @@ export function subscribeGitWorktreeChanges(cwd: string, listener: Listener): ()
 /** Asks a new backend for the same watches; all that is shown is read again unless `refresh` is false. */
 export async function rewatchGitWorktrees({ refresh = true } = {}): Promise<void> {
   await Promise.all([...watched.keys()].map(cwd => send('watch_git_worktree', cwd)))
-  if (refresh) for (const cwd of [...watched.keys()]) handleGitWorktreeChanged({ cwd })
+  if (refresh) watched.forEach((_, cwd) => handleGitWorktreeChanged({ cwd }))
 }
