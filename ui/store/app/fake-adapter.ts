@@ -33,6 +33,7 @@ export class FakeBackend {
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     list_activity: () => [],
+    get_git_repo_snapshot: () => null,
     remove_project: ({ projectId }: { projectId: string }) =>
       this.setProjects(this.stored.data.projects.filter(({ id }) => id !== projectId)),
   }

@@ -23,6 +23,8 @@ export interface RefreshGitProjectOptions {
   includeCommits?: boolean
   includeBranches?: boolean
   includeWorktrees?: boolean
+  /** A failure is only logged. */
+  silent?: boolean
 }
 export interface RefreshAfterMutation {
   /** What the command answered, when it told where the repository stands now. */
@@ -46,7 +48,10 @@ export interface RepositoryReads {
     projectId: string,
     options?: RefreshGitProjectOptions,
   ) => Promise<GitRepoSnapshot | null>
-  refreshGitProjectSummary: (projectId: string) => Promise<GitRepoSnapshot | null>
+  refreshGitProjectSummary: (
+    projectId: string,
+    options?: { silent?: boolean },
+  ) => Promise<GitRepoSnapshot | null>
   refreshAllGitProjects: (options?: RefreshGitProjectOptions) => Promise<void>
   refreshGitWorktree: (projectId: string) => Promise<GitWorktreeSnapshot | null>
   refreshGitLinkedWorktrees: (
@@ -152,7 +157,7 @@ export function createRepositoryReads(
         return git.repoSnapshots[projectId] ?? null
       })
     } catch (error) {
-      fail(error)
+      fail(error, { silent: options.silent })
       return null
     }
   }
@@ -225,9 +230,10 @@ export function createRepositoryReads(
     getGitCommitGraph: (...graph) => git.commitGraphs[gitCommitGraphKey(...graph)] ?? null,
     isGitCommitGraphLoading: (...graph) => git.loadingCommitGraphKeys.has(gitCommitGraphKey(...graph)),
     refreshGitProject,
-    refreshGitProjectSummary: projectId =>
+    refreshGitProjectSummary: (projectId, { silent } = {}) =>
       refreshGitProject(projectId, {
         force: true,
+        silent,
         includeCommits: false,
         includeBranches: false,
         includeWorktrees: false,
@@ -322,7 +328,8 @@ export function createGitStart(reads: RepositoryReads, { state }: GitStoreContex
     if (!hasBackend()) return
     if (!isStarted) {
       isStarted = true
-      await Promise.all(state.data.projects.map(({ id }) => reads.refreshGitProjectSummary(id)))
+      const there = state.data.projects.filter(({ id }) => !state.missingProjectIds.includes(id))
+      await Promise.all(there.map(({ id }) => reads.refreshGitProjectSummary(id, { silent: true })))
     }
     await refreshActiveGitResources()
   }
