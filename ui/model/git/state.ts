@@ -4,6 +4,7 @@ import type {
   GitCommitDiff,
   GitCommitGraph,
   GitCommitStats,
+  GitConflictFile,
   GitFileHistory,
   GitGraphBranchMode,
   GitLinkedWorktree,
@@ -41,6 +42,15 @@ export interface GitDialogState {
     startPoint: string | null
     submitting: boolean
   }
+  conflictEditor: {
+    open: boolean
+    projectId: string | null
+    cwd: string | null
+    path: string | null
+    file: GitConflictFile | null
+    loading: boolean
+    submitting: boolean
+  }
   pathPalette: {
     open: boolean
     projectId: string | null
@@ -73,6 +83,10 @@ export interface GitAreaState {
     loadingLinkedWorktreeKeys: Set<string>
     loadingCommitGraphKeys: Set<string>
     loadingRemoteProjectIds: Set<string>
+    mutatingStashProjectIds: Set<string>
+    mutatingTagProjectIds: Set<string>
+    mutatingOperationProjectIds: Set<string>
+    mutatingBranchProjectIds: Set<string>
     loadingCommitDiffKeys: Set<string>
     loadingCommitStatKeys: Set<string>
     loadingRefDiffKeys: Set<string>
@@ -96,11 +110,17 @@ export function defaultBranchNameDialog(): GitDialogState['branchNameDialog'] {
   return { open: false, projectId: null, mode: 'rename', ...nothing }
 }
 
+export function defaultConflictEditor(): GitDialogState['conflictEditor'] {
+  const nothing = { cwd: null, path: null, file: null, loading: false, submitting: false }
+  return { open: false, projectId: null, ...nothing }
+}
+
 export function defaultGitAreaState(): GitAreaState {
   return {
     git: {
       branchPicker: defaultBranchPicker(),
       branchNameDialog: defaultBranchNameDialog(),
+      conflictEditor: defaultConflictEditor(),
       pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
       repoSnapshots: {},
       worktrees: {},
@@ -119,6 +139,10 @@ export function defaultGitAreaState(): GitAreaState {
       loadingLinkedWorktreeKeys: new Set(),
       loadingCommitGraphKeys: new Set(),
       loadingRemoteProjectIds: new Set(),
+      mutatingStashProjectIds: new Set(),
+      mutatingTagProjectIds: new Set(),
+      mutatingOperationProjectIds: new Set(),
+      mutatingBranchProjectIds: new Set(),
       loadingCommitDiffKeys: new Set(),
       loadingCommitStatKeys: new Set(),
       loadingRefDiffKeys: new Set(),
