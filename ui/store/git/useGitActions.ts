@@ -1,7 +1,7 @@
 import type { GitRepoSnapshot, GitRepoSummary, GitStash } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
-import type { GitOutcome } from '@/store/git/git-mutations.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
+import type { GitOutcome } from './git-mutations.ts'
+import { useVelmora } from '../useVelmora.ts'
 
 const counted = (count: number, word: string) => `${count} ${word}${count === 1 ? '' : 's'}`
 type Told = Pick<Toast, 'title' | 'description'>

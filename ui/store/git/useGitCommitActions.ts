@@ -1,8 +1,8 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { askConfirmation } from '@/store/app/confirmation.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
+import { askConfirmation } from '../app/confirmation.ts'
+import { useVelmora } from '../useVelmora.ts'
 
 const ICON = 'i-lucide-git-merge'
 
