@@ -7,7 +7,26 @@ const counted = (count: number, word: string) => `${count} ${word}${count === 1 
 type Told = Pick<Toast, 'title' | 'description'>
 
 /** The git commands that a person starts by hand. One toast tells how each ended. */
-export function useGitActions() {
+export interface GitActions {
+  initRepository: (projectId: string) => Promise<void>
+  undoLastCommit: (projectId: string) => Promise<void>
+  amendLastCommit: (projectId: string) => Promise<void>
+  /** True when it was applied without conflicts. */
+  cherryPickCommit: (projectId: string, sha: string) => Promise<boolean>
+  /** These are true when anything was moved. */
+  pull: (projectId: string) => Promise<boolean>
+  pullWithRebase: (projectId: string) => Promise<boolean>
+  push: (projectId: string) => Promise<boolean>
+  sync: (projectId: string) => Promise<boolean>
+  fetch: (projectId: string) => Promise<boolean>
+  popLatestStash: (projectId: string) => Promise<GitStash[] | null>
+  createStash: (
+    projectId: string,
+    options: { message?: string; includeUntracked?: boolean },
+  ) => Promise<GitStash[] | null>
+}
+
+export function useGitActions(): GitActions {
   const store = useVelmora()
   const toasts = useToastQueue()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary

@@ -7,7 +7,15 @@ import { useVelmora } from '../useVelmora.ts'
 const ICON = 'i-lucide-git-merge'
 
 /** Goes on with what is in progress in a repository, and tells how that ended. */
-export function useGitCommitActions() {
+export interface GitCommitActions {
+  /** These are true when it went on without conflicts. */
+  continueOperation: (projectId: string, cwd: string) => Promise<boolean>
+  skipOperation: (projectId: string, cwd: string) => Promise<boolean>
+  /** Asks first. */
+  abortOperation: (projectId: string, cwd: string) => Promise<boolean>
+}
+
+export function useGitCommitActions(): GitCommitActions {
   const store = useVelmora()
   const toasts = useToastQueue()
 
