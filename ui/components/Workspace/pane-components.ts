@@ -14,6 +14,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   script: loadScriptPane,
   shell: loadScriptPane,
   customScript: loadScriptPane,
+  gitCommit: () => import('@/components/Git/GitCommitPane.vue'),
   gitCommitDiff: () => import('@/components/Git/GitCommitDiffPane.vue'),
 }
 

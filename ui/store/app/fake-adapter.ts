@@ -34,6 +34,8 @@ export class FakeBackend {
     scan_project: () => this.stored.data,
     list_activity: () => [],
     get_git_repo_snapshot: () => null,
+    list_ai_thread_summaries: () => [],
+    list_active_ai_prompt_states: () => [],
     remove_project: ({ projectId }: { projectId: string }) =>
       this.setProjects(this.stored.data.projects.filter(({ id }) => id !== projectId)),
   }
@@ -118,7 +120,7 @@ export class FakeBackend {
         },
       },
       dialog: { openFolder: async () => this.pickedFolder },
-      window: { onFocusChanged: () => () => {} },
+      window: { isFocused: async () => true, onFocusChanged: () => () => {} },
       updater: { supported: false, check: async () => null },
       opener: {},
     } as unknown as PlatformAdapter)
