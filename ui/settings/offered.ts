@@ -9,6 +9,8 @@ interface Missing {
   pages?: readonly string[]
   /** Scopes that no part of the page marks, so that nobody there hears a key. */
   scopes?: readonly ShortcutScopeName[]
+  /** Commands that act on something which isn't there yet. */
+  commands?: readonly string[]
 }
 
 /**
@@ -43,10 +45,34 @@ const MISSING: Readonly<Record<string, Missing>> = {
   agents: { pages: ['agents', 'runtimes', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
-  git: { pages: ['git'], scopes: ['gitCommitMessage', 'gitMergeMessage'] },
-  pullRequests: { pages: ['integrations'], scopes: ['pullRequestComposer', 'pullRequestDialog'] },
+  git: {
+    pages: ['git'],
+    scopes: ['gitCommitMessage', 'gitMergeMessage'],
+    commands: [
+      'runGitProjectRemoteAction',
+      'checkoutExplorerGitBranch',
+      'createGitBranchFromRow',
+      'deleteExplorerGitBranch',
+      'copyExplorerRowReference',
+    ],
+  },
+  pullRequests: {
+    pages: ['integrations'],
+    scopes: ['pullRequestComposer', 'pullRequestDialog'],
+    commands: [
+      'openPullRequestChanges',
+      'checkoutPullRequestRow',
+      'checkoutPullRequestRowEnv',
+      'markExplorerRowRead',
+      'openExplorerRowInBrowser',
+      'focusExplorerTreeFilter',
+    ],
+  },
   tasks: { pages: ['tasks'], scopes: ['taskBoard', 'taskComposer', 'taskDraft', 'taskPane'] },
-  automations: { scopes: ['automationPane'] },
+  automations: {
+    scopes: ['automationPane'],
+    commands: ['runExplorerAutomationTrigger', 'newExplorerProjectItem'],
+  },
   templates: { pages: ['templates'] },
   globalVariables: { pages: ['global-variables'] },
   diskSpace: { pages: ['disk-space'] },
@@ -63,6 +89,7 @@ const missing = (kind: keyof Missing) =>
 const missingSettings = missing('settings')
 const missingPages = missing('pages')
 const missingScopes = missing('scopes')
+const missingCommands = missing('commands')
 
 /** The commands that something acts on, whoever presses their key. */
 const handledCommands = shallowRef<ReadonlySet<string>>(new Set())
@@ -74,6 +101,7 @@ export function offerCommands(ids: readonly string[]): void {
 export function isOffered(kind: 'setting' | 'page' | 'command', id: string): boolean {
   if (kind === 'setting') return !missingSettings.has(id)
   if (kind === 'page') return !missingPages.has(id)
+  if (missingCommands.has(id)) return false
   const isHeardWhereItIs = isLocallyHandledShortcut(id) && !missingScopes.has(getShortcutScope(id) ?? '')
   return isHeardWhereItIs || handledCommands.value.has(id)
 }

@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import type { ExplorerRowVerb } from '@/model/explorer/row-verbs.ts'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 
@@ -53,21 +54,14 @@ export const windowFullscreenRequested = ref(false)
 /** Counts up to ask the tab strip to let the active tab's name be edited. */
 export const tabRenameRequest = ref(0)
 
-export type ExplorerRowVerb =
-  | 'stop'
-  | 'rename'
-  | 'openInNewTab'
-  | 'openTerminal'
-  | 'togglePinned'
-  | 'moveProjectUp'
-  | 'moveProjectDown'
-  | 'delete'
 export interface ExplorerTree {
   focus: () => void
   /** Opens what the row of the focused pane lies in, and goes to it. */
   revealActive: () => void
   /** Does this with the row that has the keyboard. */
   actOnRow: (verb: ExplorerRowVerb) => boolean
+  /** Of the row that has the keyboard. */
+  focusedProjectId: () => string | null
   /** Reads anew what the panel lists; absent where nothing needs it. */
   refresh?: () => unknown
   /** Opens or closes all rows; none when there is nothing to open. */

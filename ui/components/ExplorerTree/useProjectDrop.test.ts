@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { findProjectPlace } from './useProjectDrop.ts'
 
 const rows = [
-  { id: 'shop', depth: 0, projectId: 'shop' },
-  { id: 'dev', depth: 1, projectId: 'shop' },
-  { id: 'api', depth: 0, projectId: 'api' },
-  { id: 'test', depth: 1, projectId: 'api' },
-  { id: 'shared-dashboards', depth: 0, projectId: null },
+  { depth: 0, item: { projectId: 'shop' } },
+  { depth: 1, item: { projectId: 'shop' } },
+  { depth: 0, item: { projectId: 'api' } },
+  { depth: 1, item: { projectId: 'api' } },
+  { depth: 0, item: { projectId: null } },
 ]
 
 test.each([

@@ -1,8 +1,8 @@
 import { type Ref, shallowRef } from 'vue'
 import type { DropPosition } from '@/model/app/lists.ts'
+import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { workspaceDrag } from '@/store/workspace/pane-drag.ts'
-import type { TreeRow } from './useTreeKeys.ts'
 
 interface Point {
   /** The index of the row under the pointer. */
@@ -15,28 +15,23 @@ interface Place {
   position: DropPosition
 }
 
-export function projectIdOf(row: TreeRow | undefined): string | undefined {
-  return row?.projectId ?? row?.project?.id
-}
+type Row = Pick<ExplorerFlatRow, 'depth'> & { item: Pick<ExplorerFlatRow['item'], 'projectId'> }
 
 export function findProjectPlace(
-  rows: readonly TreeRow[],
+  rows: readonly Row[],
   { index, share }: Point,
   draggedId: string | null,
 ): Place | null {
   // What belongs to no project, and the room below everything, stands for the project above it.
-  const projectId = projectIdOf(rows.findLast((row, i) => i <= index && projectIdOf(row)))
+  const projectId = rows.findLast(({ item }, i) => i <= index && item.projectId)?.item.projectId
   if (!projectId || projectId === draggedId) return null
   const row = rows[index]
-  const isAbove = row?.depth === 0 && projectIdOf(row) === projectId && share <= 0.5
+  const isAbove = row?.depth === 0 && row.item.projectId === projectId && share <= 0.5
   return { projectId, position: isAbove ? 'before' : 'after' }
 }
 
 /** Lets a project be dropped anywhere in a tree: on another, on what lies in it, between two or below all. */
-export function useProjectDrop<T extends TreeRow>(options: {
-  rows: () => readonly T[]
-  rowAt: (event: DragEvent) => Point
-}): {
+export function useProjectDrop(options: { rows: () => readonly Row[]; rowAt: (event: DragEvent) => Point }): {
   place: Ref<Place | null>
   handlers: Record<'dragover' | 'dragleave' | 'drop', (event: DragEvent) => void>
 } {

@@ -1,56 +1,55 @@
-import { nextTick, ref, type Ref } from 'vue'
+import { nextTick, type Ref } from 'vue'
+import {
+  useVirtualListKeyboardFocus,
+  type VirtualListFocus,
+} from '@/components/Common/useVirtualListKeyboardFocus.ts'
+import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 
-export interface TreeRow {
-  id: string
-  /** A project's own row is 0. */
-  depth: number
-  /** Absent where a row holds no others. */
-  expanded?: boolean
-  /** The project to which the row belongs, in either form; other projects can be dropped beside it. */
-  projectId?: string | null
-  project?: { id: string }
-}
-interface TreeOptions<T> {
-  rows: () => readonly T[]
-  labelOf: (row: T) => string
+interface TreeOptions {
+  root: () => HTMLElement | null
+  rows: () => readonly ExplorerFlatRow[]
   reveal: (index: number) => void
-  elementOf: (id: string) => HTMLElement | null
-  activate: (row: T) => void
-  setExpanded: (row: T, expanded: boolean) => void
+  activate: (row: ExplorerFlatRow) => void
+  setExpanded: (row: ExplorerFlatRow, expanded: boolean) => void
   /** How many rows are seen at once. */
   pageSize: () => number
 }
-
-const TYPING_MS = 700
-
-/** Walking through a tree by keyboard: arrows, Home, End, and the first letters of a name. */
-export function useTreeKeys<T extends TreeRow>(
-  options: TreeOptions<T>,
-): {
-  focusedId: Ref<string | null>
+export interface TreeKeys extends Pick<
+  VirtualListFocus,
+  'handleFocusin' | 'handleFocusout' | 'restoreFocus'
+> {
+  /** The row that has, or last had, the keyboard. */
+  focusedId: Readonly<Ref<string | null>>
   handleKey: (event: KeyboardEvent) => void
   focusRow: (index: number) => Promise<void>
-} {
-  const focusedId = ref<string | null>(null) as Ref<string | null>
+}
+
+const TYPING_MS = 700
+const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
+
+/** Walking through a tree by keyboard: arrows, Home, End, and the first letters of a name. */
+export function useTreeKeys(options: TreeOptions): TreeKeys {
   let typed = ''
   let typedAt = 0
+  const focus = useVirtualListKeyboardFocus<ExplorerFlatRow>({
+    root: options.root,
+    items: options.rows,
+    itemKey: ({ id }) => id,
+    readRowKey: element =>
+      element.closest<HTMLElement>('[data-explorer-item-id]')?.dataset.explorerItemId ?? null,
+    findRow: (root, key) => root.querySelector<HTMLElement>(`[data-explorer-item-id="${CSS.escape(key)}"]`),
+    scrollToItem: options.reveal,
+    pageSize: options.pageSize,
+  })
+  const focusedId = focus.rememberedKey
+  const indexOf = (id: string | null) => options.rows().findIndex(row => row.id === id)
 
-  async function focusRow(index: number): Promise<void> {
-    const row = options.rows()[index]
-    if (!row) return
-    focusedId.value = row.id
-    options.reveal(index)
-    // The row may only be built once the list has scrolled.
-    await nextTick()
-    await new Promise(requestAnimationFrame)
-    options.elementOf(row.id)?.focus({ preventScroll: true })
-  }
   /** The keyboard goes on from where a row was that has made room for others, such as "Show more". */
-  async function activateAt(row: T, at: number): Promise<void> {
+  async function activate(row: ExplorerFlatRow, at: number): Promise<void> {
     options.activate(row)
     await nextTick()
-    const now = options.rows().findIndex(({ id }) => id === row.id)
-    if (now >= 0 && now !== at) await focusRow(Math.min(now, at))
+    const now = indexOf(row.id)
+    if (now >= 0 && now !== at) await focus.focusItem(Math.min(now, at))
   }
   function findTyped(from: number, key: string, now: number): number {
     typed = now - typedAt < TYPING_MS ? typed + key : key
@@ -58,50 +57,37 @@ export function useTreeKeys<T extends TreeRow>(
     const rows = options.rows()
     const start = typed.length > 1 ? from : from + 1
     const order = rows.map((_, i) => (start + i) % rows.length)
-    return order.find(i => options.labelOf(rows[i]!).toLowerCase().startsWith(typed.toLowerCase())) ?? -1
+    return order.find(i => rows[i]!.item.label.toLowerCase().startsWith(typed.toLowerCase())) ?? -1
   }
 
+  /** What a key does with a row; a number is another row to go to, null means that it does nothing. */
+  function act(key: string, row: ExplorerFlatRow, at: number): number | void | null {
+    if (key === 'ArrowRight') {
+      if (row.expanded) return at + 1
+      if (row.expandable) options.setExpanded(row, true)
+    } else if (key === 'ArrowLeft') {
+      if (row.expanded) options.setExpanded(row, false)
+      else if (row.parentId !== null) return indexOf(row.parentId)
+    } else if (key === 'Enter' || key === ' ') void activate(row, at)
+    else return null
+  }
   function handleKey(event: KeyboardEvent): void {
     if (event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return
     if (event.shiftKey && event.key.length > 1) return
-    const rows = options.rows()
-    const at = rows.findIndex(({ id }) => id === focusedId.value)
-    const row = rows[at]
-    const parent = () => {
-      for (let i = at - 1; i >= 0; i--) if (rows[i]!.depth < row!.depth) return i
-      return at
+    const isField = event.target instanceof Element && event.target.closest(FIELDS)
+    if (isField && (event.key === 'Enter' || event.key === ' ')) return
+    if (focus.handleKeydown(event)) return event.stopPropagation()
+    const at = indexOf(focusedId.value)
+    const row = options.rows()[at]
+    if (!row) return
+    let next = act(event.key, row, at)
+    if (next === null) {
+      if (event.key.length !== 1) return
+      next = findTyped(at, event.key, event.timeStamp)
     }
-    const activate = () => {
-      if (row) void activateAt(row, at)
-    }
-    const moves: Record<string, () => number | void> = {
-      ArrowDown: () => Math.min(rows.length - 1, at + 1),
-      ArrowUp: () => Math.max(0, at - 1),
-      PageDown: () => Math.min(rows.length - 1, at + options.pageSize()),
-      PageUp: () => Math.max(0, at - options.pageSize()),
-      Home: () => 0,
-      End: () => rows.length - 1,
-      ArrowRight: () => {
-        if (row?.expanded === false) options.setExpanded(row, true)
-        else if (row?.expanded && (rows[at + 1]?.depth ?? 0) > row.depth) return at + 1
-      },
-      ArrowLeft: () => {
-        if (row?.expanded) options.setExpanded(row, false)
-        else if (row) return parent()
-      },
-      Enter: activate,
-      ' ': activate,
-    }
-    const move = moves[event.key]
-    const next = move
-      ? move()
-      : event.key.length === 1
-        ? findTyped(at, event.key, event.timeStamp)
-        : undefined
-    if (!move && next === undefined) return
     event.preventDefault()
     event.stopPropagation()
-    if (typeof next === 'number' && next >= 0) void focusRow(next)
+    if (typeof next === 'number' && next >= 0) void focus.focusItem(next)
   }
-  return { focusedId, handleKey, focusRow }
+  return { ...focus, focusedId, handleKey, focusRow: focus.focusItem }
 }

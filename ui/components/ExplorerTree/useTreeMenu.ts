@@ -1,11 +1,11 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { computed, type ComputedRef, inject, type InjectionKey, nextTick, provide, shallowRef } from 'vue'
-import type { TreeRow } from './useTreeKeys.ts'
+import { computed, type ComputedRef, inject, type InjectionKey, provide, shallowRef } from 'vue'
+import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
+import { expandableDescendantIds, type ExplorerTreeNode } from '@/model/explorer/tree-nodes.ts'
+import type { TreeExpansion } from './tree-expansion.ts'
 
-type OfferMenu = (row: TreeRow, items: () => DropdownMenuItem[][]) => void
+type OfferMenu = (row: ExplorerFlatRow, items: () => DropdownMenuItem[][]) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a row')
-
-const MOST_LEVELS = 8
 
 /** A row says what a right click on it offers. */
 export function useRowMenu(): OfferMenu {
@@ -13,17 +13,17 @@ export function useRowMenu(): OfferMenu {
 }
 
 /** One menu serves all rows of a tree, so that a long list stays light. */
-export function useTreeMenu<T extends TreeRow>(
-  rows: () => readonly T[],
-  setExpanded: (row: T, expanded: boolean) => void,
+export function useTreeMenu(
+  nodes: () => readonly ExplorerTreeNode[],
+  expansion: () => TreeExpansion,
 ): {
   items: ComputedRef<DropdownMenuItem[][]>
   handleContextMenu: (event: Event) => void
-  /** Opens or closes everything inside a row, or in the whole tree. */
-  expansionItems: (rowId: string | null) => DropdownMenuItem[]
+  /** Opens or closes a node with everything in it; null stands for the whole tree. */
+  expansionItems: (node: ExplorerTreeNode | null) => DropdownMenuItem[]
 } {
   interface Offer {
-    row: TreeRow
+    row: ExplorerFlatRow
     items: () => DropdownMenuItem[][]
   }
   let offered: Offer | null = null
@@ -31,45 +31,29 @@ export function useTreeMenu<T extends TreeRow>(
   const opened = shallowRef<Offer | null>(null)
   // What a row learns while its menu is open is shown too.
   const items = computed(() =>
-    [...(opened.value?.items() ?? []), expansionItems(opened.value?.row.id ?? null)].filter(
+    [...(opened.value?.items() ?? []), expansionItems(opened.value?.row.item ?? null)].filter(
       group => group.length,
     ),
   )
   provide(OFFER, (row, items) => (offered = { row, items }))
 
-  /** A row with those inside it; the rows inside closed ones only come when these are open. */
-  function expandable(rowId: string | null): T[] {
-    const all = rows()
-    const start = all.findIndex(({ id }) => id === rowId)
-    const end = all.findIndex(({ depth }, index) => index > start && depth <= (all[start]?.depth ?? -1))
-    const part = rowId === null ? all : start < 0 ? [] : all.slice(start, end < 0 ? undefined : end)
-    return part.filter(({ expanded }) => expanded !== undefined)
-  }
-  async function expandAll(rowId: string | null): Promise<void> {
-    for (let level = 0; level < MOST_LEVELS; level++) {
-      const closed = expandable(rowId).filter(({ expanded }) => !expanded)
-      if (!closed.length) return
-      for (const row of closed) setExpanded(row, true)
-      await nextTick()
-    }
-  }
-  function expansionItems(rowId: string | null): DropdownMenuItem[] {
-    const found = expandable(rowId)
-    if (!found.length) return []
+  function expansionItems(node: ExplorerTreeNode | null): DropdownMenuItem[] {
+    const ids = expandableDescendantIds(node ? [node] : nodes())
+    if (!ids.length) return []
+    const { expandedIds, setExpanded } = expansion()
+    const open = ids.filter(id => expandedIds.has(id))
     return [
       {
         label: 'Expand all',
         icon: 'i-lucide-unfold-vertical',
-        disabled: found.every(({ expanded }) => expanded),
-        onSelect: () => void expandAll(rowId),
+        disabled: open.length === ids.length,
+        onSelect: () => setExpanded(ids, true),
       },
       {
         label: 'Collapse all',
         icon: 'i-lucide-fold-vertical',
-        disabled: !found.some(({ expanded }) => expanded),
-        onSelect() {
-          for (const row of expandable(rowId)) if (row.expanded) setExpanded(row, false)
-        },
+        disabled: !open.length,
+        onSelect: () => setExpanded(ids, false),
       },
     ]
   }

@@ -3,8 +3,11 @@ import { onScopeDispose, watch } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Keeps the environments of projects up to date while they are on screen, without asking again and again. */
-export function useEnvRefresh(projectIds: () => readonly string[], isShown: () => boolean): void {
+/** Keeps the environments of projects up to date while they are on screen, without asking again and again; gives what reads them at once. */
+export function useEnvRefresh(
+  projectIds: () => readonly string[],
+  isShown: () => boolean,
+): () => Promise<void> {
   const { state, activeTab, getTabEnvProjects, refreshProjectEnvs } = useVelmora()
   // One after another: each starts several programs.
   async function refresh(wanted: readonly string[]): Promise<void> {
@@ -32,4 +35,5 @@ export function useEnvRefresh(projectIds: () => readonly string[], isShown: () =
     },
     { debounce: 300 },
   )
+  return () => refresh(projectIds())
 }

@@ -1,14 +1,11 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { aggregateScriptStatus } from '../terminals/script-status.ts'
-import { closedKey } from './scripts-tree.ts'
+import type { ExplorerTreeNode } from './tree-nodes.ts'
 
-export interface ActivityItemRow {
-  /** The runtime key of what runs. */
-  id: string
+/** Its id is the runtime key of what runs. */
+export interface ActivityItemNode extends ExplorerTreeNode {
   kind: 'item'
-  depth: 1
-  label: string
   item: ActivityItem
   status: DisplayStatus
   projectName: string | null
@@ -17,20 +14,15 @@ export interface ActivityItemRow {
   /** The environment in which it runs, unless it is this machine. */
   envId: string | null
 }
-export interface ActivityGroupRow {
-  id: string
+export interface ActivityGroupNode extends ExplorerTreeNode {
   kind: 'group'
-  depth: 0
-  label: string
-  count: number
   status: DisplayStatus
-  expanded: boolean
+  children: readonly ActivityItemNode[]
 }
-export type ActivityRow = ActivityGroupRow | ActivityItemRow
+export type ActivityNode = ActivityGroupNode | ActivityItemNode
 
 interface Source {
   items: readonly ActivityItem[]
-  closedIds: readonly string[]
   labelOf: (item: ActivityItem) => string
   /** What is known now, which may be newer than the list. */
   statusOf: (item: ActivityItem) => DisplayStatus
@@ -47,7 +39,7 @@ const GROUPS = [
 const RANKS: readonly DisplayStatus[] = ['running', 'failed', 'succeeded', 'stopped', 'idle']
 
 /** What calls for attention first, and of that what no pane shows. */
-function compareRows(one: ActivityItemRow, other: ActivityItemRow): number {
+function compareItems(one: ActivityItemNode, other: ActivityItemNode): number {
   return (
     RANKS.indexOf(one.status) - RANKS.indexOf(other.status) ||
     Number(one.isShown) - Number(other.isShown) ||
@@ -56,18 +48,17 @@ function compareRows(one: ActivityItemRow, other: ActivityItemRow): number {
   )
 }
 
-/** The rows of the activity panel from top to bottom, without those inside closed groups. */
-export function buildActivityRows(source: Source): ActivityRow[] {
-  return GROUPS.flatMap(({ id, label, kinds }): ActivityRow[] => {
-    const rows = source.items
+/** What the activity panel lists. */
+export function buildActivityNodes(source: Source): ActivityGroupNode[] {
+  return GROUPS.flatMap(({ id, label, kinds }): ActivityGroupNode[] => {
+    const children = source.items
       .filter(({ kind }) => (kinds as readonly string[]).includes(kind))
-      .map((item): ActivityItemRow => {
+      .map((item): ActivityItemNode => {
         const { key } = item
         const environment = key.indexOf('@env:')
         return {
           id: key,
           kind: 'item',
-          depth: 1,
           label: source.labelOf(item),
           item,
           status: source.statusOf(item),
@@ -76,24 +67,22 @@ export function buildActivityRows(source: Source): ActivityRow[] {
           envId: environment < 0 ? null : key.slice(environment + '@env:'.length),
         }
       })
-    if (!rows.length) return []
-    const groupId = `activity-group:${id}`
-    const expanded = !source.closedIds.includes(closedKey(groupId))
-    const status = aggregateScriptStatus(rows.map(row => row.status))
-    const group = {
-      id: groupId,
-      kind: 'group',
-      depth: 0,
-      label,
-      count: rows.length,
-      status,
-      expanded,
-    } as const
-    return [group, ...(expanded ? rows.toSorted(compareRows) : [])]
+    if (!children.length) return []
+    return [
+      {
+        id: `activity-group:${id}`,
+        kind: 'group',
+        label,
+        status: aggregateScriptStatus(children.map(({ status }) => status)),
+        defaultExpanded: true,
+        ui: { captionBand: 'top', rowHeight: 'group' },
+        children: children.toSorted(compareItems),
+      },
+    ]
   })
 }
 
 /** Whether stopping it would interrupt work, by what is known now. */
-export function interruptsWork({ item, status }: Pick<ActivityItemRow, 'item' | 'status'>): boolean {
+export function interruptsWork({ item, status }: Pick<ActivityItemNode, 'item' | 'status'>): boolean {
   return status === 'running' || (item.live && item.displayStatus !== 'running')
 }

@@ -2,22 +2,20 @@ import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, GitStatus } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { NO_NAME_YET_LABEL, type ProjectEnv, worktreeEnvLabel } from '@shared/project-envs.ts'
+import { type ExplorerTreeNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
 type Env = ProjectEnv<GitLinkedWorktree>
 
-export type EnvRow = {
-  id: string
-  /** The project's own row is 0; where one project is shown alone, what lies in it is. */
-  depth: number
+interface EnvNodeBase extends ExplorerTreeNode {
   project: Project
-} & (
-  | { kind: 'project'; expanded: boolean }
-  | { kind: 'env'; env: Env }
-  /** The place where a new worktree is named. */
-  | { kind: 'create' }
-  /** Offers that place. */
-  | { kind: 'add' }
-)
+  projectId: string
+  children?: readonly EnvNode[]
+}
+export type EnvNode =
+  | (EnvNodeBase & { kind: 'project' })
+  | (EnvNodeBase & { kind: 'env'; env: Env })
+  /** The place where a new worktree is named, and what offers that place. */
+  | (EnvNodeBase & { kind: 'create' | 'add' })
 
 export function envRowId(projectId: string, envId: string): string {
   return `${projectId}:envs:${envId}`
@@ -27,32 +25,41 @@ interface Source {
   projects: readonly Project[]
   /** Without them there is only the first project to show. */
   hasProjectRows: boolean
-  collapsedProjectIds: readonly string[]
   envsOf: (projectId: string) => readonly Env[]
+  checkoutOf: (projectId: string) => GitStatus | null | undefined
   /** The project for which a worktree is being named. */
   creatingProjectId: string | null
   /** Ends with a row that makes a worktree, for where nothing else offers it. */
   offersCreation: boolean
 }
 
-/** The rows of the environments from top to bottom, without those inside closed ones. */
-export function buildEnvRows(source: Source): EnvRow[] {
-  const { projects, hasProjectRows, collapsedProjectIds, creatingProjectId } = source
-  const shown = hasProjectRows ? projects : projects.slice(0, 1)
-  return shown.flatMap(project => {
-    const depth = hasProjectRows ? 1 : 0
-    const expanded = !hasProjectRows || !collapsedProjectIds.includes(project.id)
-    const rows: EnvRow[] = hasProjectRows
-      ? [{ id: project.id, kind: 'project', depth: 0, project, expanded }]
-      : []
-    if (expanded)
-      for (const env of source.envsOf(project.id))
-        rows.push({ id: envRowId(project.id, env.id), kind: 'env', depth, project, env })
-    if (expanded && creatingProjectId === project.id)
-      rows.push({ id: `${project.id}:create`, kind: 'create', depth, project })
-    else if (source.offersCreation) rows.push({ id: `${project.id}:add`, kind: 'add', depth, project })
-    return rows
-  })
+/** What the environments panel lists. */
+export function buildEnvNodes(source: Source): readonly EnvNode[] {
+  const { projects, hasProjectRows, creatingProjectId } = source
+  function childrenOf(project: Project): EnvNode[] {
+    const base = { project, projectId: project.id, label: 'New worktree…' }
+    const nodes: EnvNode[] = source.envsOf(project.id).map(env => ({
+      ...base,
+      id: envRowId(project.id, env.id),
+      kind: 'env',
+      label: describeEnv(env, source.checkoutOf(project.id)).label,
+      env,
+    }))
+    if (creatingProjectId === project.id) nodes.push({ ...base, id: `${project.id}:create`, kind: 'create' })
+    else if (source.offersCreation) nodes.push({ ...base, id: `${project.id}:add`, kind: 'add' })
+    return nodes
+  }
+  if (!hasProjectRows) return projects.slice(0, 1).flatMap(childrenOf)
+  return projects.map(project => ({
+    id: project.id,
+    kind: 'project',
+    label: project.name,
+    project,
+    projectId: project.id,
+    defaultExpanded: true,
+    ui: PROJECT_CAPTION,
+    children: childrenOf(project),
+  }))
 }
 
 export interface EnvLabel {

@@ -1,56 +1,100 @@
-import type { Project, SavedDashboard, ScriptGroup } from '@shared/contract/workspace.ts'
-import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { Project, ProjectScript, SavedDashboard, ScriptGroup } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
   createPackageShellBinding,
   createProjectShellBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
 import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
-import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { getBindingRuntimeKey, getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { sortScriptGroups } from './script-group-order.ts'
 import type { ExplorerState } from './state.ts'
+import {
+  collapsedListToggle,
+  type ExplorerTreeNode,
+  INNER_CAPTION,
+  type ListToggleNode,
+  PROJECT_CAPTION,
+  unwrapSingleTreeRoot,
+} from './tree-nodes.ts'
 
-export type ScriptsRow = {
-  id: string
-  /** The project's own row is 0; where one project is shown alone, what lies in it is. */
-  depth: number
-  projectId: string | null
-} & (
-  | { kind: 'project'; project: Project; expanded: boolean; missing: boolean }
-  | { kind: 'section'; label: string; expanded: boolean }
-  | { kind: 'group'; group: ScriptGroup; expanded: boolean; pinned: boolean }
-  | { kind: 'script'; scriptId: string; label: string; command: string; custom: boolean; pinned: boolean }
-  | { kind: 'terminal'; binding: ShellBinding; pinned: boolean }
-  | { kind: 'dashboard'; dashboard: SavedDashboard }
-  | { kind: 'toggle'; listId: string; hidden: number }
-  | { kind: 'folder-missing' | 'add-script' }
-)
-
-/** The row that stands for what a pane shows. */
-export function scriptsRowIdOf(binding: PaneBinding | null): string | null {
-  if (binding?.kind === 'script') return binding.scriptId
-  return binding?.kind === 'shell' ? getShellLocationKey(binding) : null
+interface ScriptsNodeBase extends ExplorerTreeNode {
+  children?: readonly ScriptsNode[]
 }
+export interface ScriptNode extends ScriptsNodeBase {
+  kind: 'script'
+  projectId: string
+  command: string
+  /** The person's own. */
+  custom: boolean
+  pinned: boolean
+}
+export interface TerminalNode extends ScriptsNodeBase {
+  kind: 'terminal'
+  binding: ShellBinding
+  pinned: boolean
+}
+export type ScriptsNode =
+  | ScriptNode
+  | TerminalNode
+  | (ScriptsNodeBase & { kind: 'project'; project: Project; missing: boolean })
+  | (ScriptsNodeBase & { kind: 'group'; projectId: string; group: ScriptGroup; pinned: boolean })
+  | (ScriptsNodeBase & { kind: 'dashboard'; dashboard: SavedDashboard })
+  | (ScriptsNodeBase & { kind: 'section' })
+  | (ScriptsNodeBase & { kind: 'folder-missing' | 'add-script'; projectId: string })
+  | ListToggleNode<ScriptsNode>
 
 /** The terminal that belongs to the place of a row. */
-export function scriptsRowShell(row: ScriptsRow): ShellBinding | null {
-  if (row.kind === 'terminal') return row.binding
-  if (row.kind === 'project') return row.missing ? null : createProjectShellBinding(row.project)
-  return row.kind === 'group' ? createPackageShellBinding({ id: row.projectId! }, row.group) : null
+export function scriptsNodeShell(node: ScriptsNode): ShellBinding | null {
+  if (node.kind === 'terminal') return node.binding
+  if (node.kind === 'project') return node.missing ? null : createProjectShellBinding(node.project)
+  return node.kind === 'group' ? createPackageShellBinding({ id: node.projectId }, node.group) : null
 }
 
-interface Source {
-  projects: readonly Project[]
-  /** Shows this project alone. */
-  spaceProjectId: string | null
-  dashboards: readonly SavedDashboard[]
-  explorer: ExplorerState
-  missingProjectIds: readonly string[]
-  /** How many of a long list are shown until someone asks for all. */
-  limit: number
-  projectOfDashboard: (dashboard: SavedDashboard) => string | null
+const SHARED_DASHBOARDS = 'shared-dashboards'
+
+/** The rows that others lie in, each with its project: what a person can close. */
+export function listScriptsContainers(projects: readonly Project[]): Map<string, string | null> {
+  return new Map<string, string | null>([
+    [SHARED_DASHBOARDS, null],
+    ...projects.flatMap(({ id, scriptGroups }) =>
+      [id, ...scriptGroups.map(group => group.id)].map(row => [row, id] as const),
+    ),
+  ])
 }
 
-// Everything is open until someone closes it, so what is closed is remembered.
-export const closedKey = (id: string) => `closed:${id}`
+export function scriptNode(
+  { id, label, command, scriptContent, sourceType }: ProjectScript,
+  projectId: string,
+  pinnedIds: readonly string[],
+): ScriptNode {
+  return {
+    id,
+    kind: 'script',
+    label,
+    projectId,
+    command: scriptContent ?? command,
+    custom: sourceType === 'custom',
+    pinned: pinnedIds.includes(id),
+    statusKeys: [id],
+  }
+}
+export function terminalNode(
+  binding: ShellBinding,
+  { shellLabels, pinnedShellIds }: Pick<ExplorerState, 'shellLabels' | 'pinnedShellIds'>,
+): TerminalNode {
+  const id = getShellLocationKey(binding)
+  const labelled = applyShellLabel(binding, shellLabels)
+  return {
+    id,
+    kind: 'terminal',
+    label: labelled.label,
+    projectId: binding.projectId,
+    binding: labelled,
+    pinned: pinnedShellIds.includes(id),
+    statusKeys: [id],
+  }
+}
 
 const byOrder =
   (order: readonly string[]) =>
@@ -61,111 +105,112 @@ const byOrder =
 export function pinnedFirst<T extends { id: string }>(items: readonly T[], pinned: readonly string[]): T[] {
   return [...items.filter(({ id }) => pinned.includes(id)), ...items.filter(({ id }) => !pinned.includes(id))]
 }
+const keysOf = (nodes: readonly ExplorerTreeNode[]) => nodes.flatMap(({ statusKeys = [] }) => statusKeys)
 
-/** The rows of the scripts panel from top to bottom, without those inside closed ones. */
-export function buildScriptsRows(source: Source): ScriptsRow[] {
-  const { explorer, limit } = source
-  const isOpen = (id: string) => !explorer.expandedItemIds.includes(closedKey(id))
+export interface ScriptsTreeSource {
+  projects: readonly Project[]
+  /** Shows this project alone. */
+  spaceProjectId: string | null
+  dashboards: readonly SavedDashboard[]
+  explorer: Pick<
+    ExplorerState,
+    | 'projectOrder'
+    | 'dashboardOrder'
+    | 'pinnedGroupIds'
+    | 'pinnedScriptIds'
+    | 'pinnedShellIds'
+    | 'savedShellIds'
+    | 'shellLabels'
+    | 'expandedListIds'
+  >
+  missingProjectIds: readonly string[]
+  /** How many of a long list are shown until someone asks for all. */
+  limit: number
+  /** Null for one that several projects share. */
+  projectOfDashboard: (dashboard: SavedDashboard) => string | null
+  /** All projects that it has something of. */
+  projectsOfDashboard: (dashboard: SavedDashboard) => readonly string[]
+}
+
+/** What the scripts panel lists. */
+export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNode[] {
+  const { explorer, limit, spaceProjectId: space } = source
+  const { expandedListIds } = explorer
   const dashboards = byOrder(explorer.dashboardOrder)(source.dashboards)
 
-  function limited(items: ScriptsRow[], listId: string, depth: number, projectId: string): ScriptsRow[] {
-    const isFull = explorer.expandedListIds.includes(listId)
-    if (items.length <= limit) return items
-    const toggle: ScriptsRow = {
-      id: `list-toggle:${listId}`,
-      kind: 'toggle',
-      depth,
-      projectId,
-      listId,
-      hidden: isFull ? 0 : items.length - limit,
-    }
-    return [...(isFull ? items : items.slice(0, limit)), toggle]
-  }
-  function shellRow(binding: ShellBinding, depth: number): ScriptsRow[] {
-    const id = getShellLocationKey(binding)
-    if (!explorer.savedShellIds.includes(id)) return []
-    const labelled = applyShellLabel(binding, explorer.shellLabels)
-    const pinned = explorer.pinnedShellIds.includes(id)
-    return [{ id, kind: 'terminal', depth, projectId: binding.projectId, binding: labelled, pinned }]
-  }
-  function groupRows(project: Project, group: ScriptGroup): ScriptsRow[] {
-    const projectId = project.id
-    const expanded = isOpen(group.id)
-    const pinned = explorer.pinnedGroupIds.includes(group.id)
-    const row: ScriptsRow = { id: group.id, kind: 'group', depth: 1, projectId, group, expanded, pinned }
-    if (!expanded) return [row]
-    const scripts = pinnedFirst(group.scripts, explorer.pinnedScriptIds).map(
-      ({ id, label, command, scriptContent, sourceType }): ScriptsRow => ({
-        id,
-        kind: 'script',
-        depth: 2,
-        projectId,
-        scriptId: id,
-        label,
-        command: scriptContent ?? command,
-        custom: sourceType === 'custom',
-        pinned: explorer.pinnedScriptIds.includes(id),
-      }),
-    )
-    return [
-      row,
-      ...shellRow(createPackageShellBinding(project, group), 2),
-      ...limited(scripts, group.id, 2, projectId),
-    ]
-  }
-  const dashboardRow = (dashboard: SavedDashboard, projectId: string | null): ScriptsRow => ({
+  const savedShell = (binding: ShellBinding): TerminalNode[] =>
+    explorer.savedShellIds.includes(getShellLocationKey(binding)) ? [terminalNode(binding, explorer)] : []
+  const dashboardNode = (dashboard: SavedDashboard): ScriptsNode => ({
     id: dashboard.id,
     kind: 'dashboard',
-    depth: 1,
-    projectId,
+    label: dashboard.name,
+    projectId: source.projectOfDashboard(dashboard),
     dashboard,
+    statusKeys: listLayoutPanes(dashboard.root).flatMap(
+      ({ id, binding }) => getBindingRuntimeKey(binding, id) ?? [],
+    ),
   })
-  function projectRows(project: Project): ScriptsRow[] {
-    const { id: projectId, scriptGroups } = project
-    const missing = source.missingProjectIds.includes(projectId)
-    const expanded = projectId === source.spaceProjectId || isOpen(projectId)
-    const row: ScriptsRow = {
-      id: projectId,
-      kind: 'project',
-      depth: 0,
+  function groupNode(project: Project, group: ScriptGroup): ScriptsNode {
+    const { id, label } = group
+    const projectId = project.id
+    const shell = savedShell(createPackageShellBinding(project, group))
+    const scripts = pinnedFirst(group.scripts, explorer.pinnedScriptIds).map(script =>
+      scriptNode(script, projectId, explorer.pinnedScriptIds),
+    )
+    const cut = { listId: id, scope: 'script', limit, expandedListIds, projectId }
+    return {
+      id,
+      kind: 'group',
+      label,
       projectId,
-      project,
-      expanded,
-      missing,
+      group,
+      pinned: explorer.pinnedGroupIds.includes(id),
+      defaultExpanded: true,
+      ui: INNER_CAPTION,
+      statusKeys: keysOf([...shell, ...scripts]),
+      children: [...shell, ...collapsedListToggle<ScriptsNode>(scripts, cut)] as ScriptsNode[],
     }
-    if (!expanded) return [row]
-    if (missing)
-      return [row, { id: `${projectId}__folder-missing`, kind: 'folder-missing', depth: 1, projectId }]
-    const own = dashboards.filter(dashboard => source.projectOfDashboard(dashboard) === projectId)
-    const rows = [
-      ...own.map(dashboard => dashboardRow(dashboard, projectId)),
-      ...shellRow(createProjectShellBinding(project), 1),
-      ...pinnedFirst(scriptGroups, explorer.pinnedGroupIds).flatMap(group => groupRows(project, group)),
-    ]
-    return rows.length
-      ? [row, ...rows]
-      : [row, { id: `add-script:${projectId}`, kind: 'add-script', depth: 1, projectId }]
+  }
+  function projectNode(project: Project): ScriptsNode {
+    const { id, name: label } = project
+    const base = { id, kind: 'project', label, projectId: id, project } as const
+    const look = { defaultExpanded: true, ui: PROJECT_CAPTION }
+    if (!space && source.missingProjectIds.includes(id)) {
+      const missing = `${id}__folder-missing`
+      const children = [
+        { id: missing, kind: 'folder-missing', label: 'Folder missing', projectId: id },
+      ] as const
+      return { ...base, ...look, missing: true, children }
+    }
+    const own = dashboards.filter(dashboard => source.projectOfDashboard(dashboard) === id).map(dashboardNode)
+    const shell = savedShell(createProjectShellBinding(project))
+    const groups = sortScriptGroups(project.path, project.scriptGroups, explorer.pinnedGroupIds).map(group =>
+      groupNode(project, group),
+    )
+    const cut = { listId: id, scope: 'package', limit, expandedListIds, projectId: id }
+    const children = [...own, ...shell, ...collapsedListToggle(groups, cut)] as ScriptsNode[]
+    if (!children.length && !space)
+      children.push({ id: `add-script:${id}`, kind: 'add-script', label: 'Add script', projectId: id })
+    const statusKeys = keysOf([...own, ...shell, ...groups])
+    return { ...base, ...look, missing: false, statusKeys, children }
   }
 
-  const { spaceProjectId: space } = source
   const shown = source.projects.filter(({ id }) => !space || id === space)
-  const shared = space ? [] : dashboards.filter(dashboard => source.projectOfDashboard(dashboard) === null)
-  const sectionId = 'shared-dashboards'
-  const section: ScriptsRow[] = shared.length
-    ? [
-        {
-          id: sectionId,
-          kind: 'section',
-          depth: 0,
-          projectId: null,
-          label: 'Shared dashboards',
-          expanded: isOpen(sectionId),
-        },
-        ...(isOpen(sectionId) ? shared.map(dashboard => dashboardRow(dashboard, null)) : []),
-      ]
-    : []
-  const rows = byOrder(explorer.projectOrder)(shown).flatMap(projectRows)
-  // The header names the project that is shown alone.
-  if (space) return rows.slice(1).map(row => ({ ...row, depth: row.depth - 1 }))
-  return [...rows, ...section]
+  const projects = byOrder(explorer.projectOrder)(shown).map(projectNode)
+  const roots = space ? unwrapSingleTreeRoot(projects, ({ kind }) => kind === 'project') : projects
+  const shared = dashboards
+    .filter(dashboard => source.projectOfDashboard(dashboard) === null)
+    .filter(dashboard => !space || source.projectsOfDashboard(dashboard).includes(space))
+    .map(dashboardNode)
+  if (!shared.length) return roots
+  const section: ScriptsNode = {
+    id: SHARED_DASHBOARDS,
+    kind: 'section',
+    label: 'Shared dashboards',
+    defaultExpanded: true,
+    ui: PROJECT_CAPTION,
+    statusKeys: keysOf(shared),
+    children: shared,
+  }
+  return [...roots, section]
 }

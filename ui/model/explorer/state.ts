@@ -18,7 +18,10 @@ export interface ExplorerState {
   pinnedRailHidden: boolean
   /** Width in pixels by view. */
   pinnedRailSizes: Record<string, number>
+  /** The open rows of the Scripts tree. */
   expandedItemIds: string[]
+  /** The closed ones; what is in neither list is new, and is opened. */
+  collapsedItemIds: string[]
   expandedListIds: string[]
   collapsedEnvProjectIds: string[]
   expandedPullRequestIds?: string[]
@@ -53,6 +56,8 @@ export interface ActivityState {
 export interface ExplorerAreaState {
   activity: ActivityState
   explorer: ExplorerState
+  /** What of the Scripts tree others lie in and was there at some time, with its project. */
+  knownExplorerRows: ReadonlyMap<string, string | null>
   explorerPane: ExplorerPaneState
   envSidePane: { collapsed: boolean; width: number }
 }
@@ -65,6 +70,7 @@ export function defaultExplorerState(): ExplorerState {
     pinnedRailHidden: false,
     pinnedRailSizes: {},
     expandedItemIds: [],
+    collapsedItemIds: [],
     expandedListIds: [],
     collapsedEnvProjectIds: [],
     scrollTop: -1,
@@ -85,6 +91,7 @@ export function defaultExplorerAreaState(explorerPane: ExplorerPaneState): Explo
   return {
     activity: { items: [], loaded: false },
     explorer: defaultExplorerState(),
+    knownExplorerRows: new Map(),
     explorerPane,
     envSidePane: { collapsed: false, width: 220 },
   }

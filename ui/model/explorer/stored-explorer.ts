@@ -1,9 +1,15 @@
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { isPlainRecord, textMap } from '@shared/value-coercers.ts'
 import { filterKnownIds, mergeOrder } from '../app/lists.ts'
 import { completeExplorerTreeOrder } from './explorer-trees.ts'
 import { normalizePinnedRailState } from './pinned-rail.ts'
-import { defaultExplorerState, type ExplorerState, type PanelChipSnooze } from './state.ts'
+import { listScriptsContainers } from './scripts-tree.ts'
+import {
+  defaultExplorerState,
+  type ExplorerAreaState,
+  type ExplorerState,
+  type PanelChipSnooze,
+} from './state.ts'
 
 const MAX_TIMESTAMPS = 500
 const PULL_REQUEST_SORTS = ['updated', 'number', 'title'] as const
@@ -24,6 +30,19 @@ export function keepNewestTimestamps(raw: unknown): Record<string, string> {
   return Object.fromEntries(newestFirst.slice(0, MAX_TIMESTAMPS))
 }
 
+/** A record of before named what was closed, among what is open now. */
+const CLOSED_BEFORE = 'closed:'
+function restoreExpansion(
+  raw: Record<string, unknown>,
+): Pick<ExplorerState, 'expandedItemIds' | 'collapsedItemIds'> {
+  const stored = texts(raw.expandedItemIds)
+  const closed = stored.filter(id => id.startsWith(CLOSED_BEFORE))
+  return {
+    expandedItemIds: stored.filter(id => !closed.includes(id)),
+    collapsedItemIds: [...texts(raw.collapsedItemIds), ...closed.map(id => id.slice(CLOSED_BEFORE.length))],
+  }
+}
+
 /** A complete record, whatever was stored; what is missing or broken has its initial value. */
 export function restoreExplorer(
   raw: Record<string, unknown>,
@@ -35,7 +54,7 @@ export function restoreExplorer(
   return {
     ...normalizePinnedRailState(raw),
     sidebarView: sidebarView === 'ai' || sidebarView === 'gettingStarted' ? sidebarView : 'explorer',
-    expandedItemIds: texts(raw.expandedItemIds),
+    ...restoreExpansion(raw),
     expandedListIds: texts(raw.expandedListIds),
     collapsedEnvProjectIds: filterKnownIds(raw.collapsedEnvProjectIds, id => projectIds.has(id)),
     ...(Array.isArray(raw.expandedPullRequestIds) && {
@@ -61,8 +80,27 @@ export function restoreExplorer(
   }
 }
 
-/** Forgets what the explorer keeps of projects, groups, scripts and dashboards that no longer exist. */
-export function followAppData(explorer: ExplorerState, { projects, dashboards }: AppData): void {
+/** Opens what is new, and forgets what went with its project; a package that is missing for a moment stays as it was. */
+function followContainers(state: ExplorerAreaState, projects: readonly Project[]): void {
+  const { explorer, knownExplorerRows: known } = state
+  const rows = listScriptsContainers(projects)
+  const isGone = (id: string) => {
+    const projectId = known.get(id)
+    return !!projectId && !rows.has(projectId)
+  }
+  state.knownExplorerRows = new Map([...known, ...rows].filter(([id]) => !isGone(id)))
+  const { expandedItemIds: open, collapsedItemIds: closed } = explorer
+  const decided = new Set([...open, ...closed])
+  const opened = [...rows.keys()].filter(id => !decided.has(id))
+  if (opened.length || open.some(isGone))
+    explorer.expandedItemIds = [...open.filter(id => !isGone(id)), ...opened]
+  if (closed.some(isGone)) explorer.collapsedItemIds = closed.filter(id => !isGone(id))
+}
+
+/** Follows projects, packages, scripts and dashboards that come and go. */
+export function followAppData(state: ExplorerAreaState, { projects, dashboards }: AppData): void {
+  followContainers(state, projects)
+  const { explorer } = state
   const projectIds = projects.map(({ id }) => id)
   const groups = projects.flatMap(({ scriptGroups }) => scriptGroups)
   const groupIds = groups.map(({ id }) => id)

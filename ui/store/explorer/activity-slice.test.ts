@@ -37,18 +37,22 @@ test('what needs attention stands first, by what is known now, and a space shows
     item('elsewhere', { displayStatus: 'running', live: true }),
   ]
   await store.refreshActivity()
-  const shown = () => store.activityRows.value.map(row => row.id.replace('activity-group:', '# '))
+  const shown = () =>
+    store.activityNodes.value.flatMap(({ id, children }) => [
+      id.replace('activity-group:', '# '),
+      ...children.map(child => child.id),
+    ])
   expect(shown()).toEqual(['# terminals', 'elsewhere', 'build@env:box', 'done', 'zsh', '# ai', 'ai:1'])
 
   changeStatus('zsh', 'running')
   store.openSpace('id:/shop/api')
   expect(shown()).toEqual(['# terminals', 'zsh', 'build@env:box'])
   // The list says that nothing runs in the shell; by now something does.
-  const [, shell, build] = store.activityRows.value
-  expect(shell?.kind === 'item' && interruptsWork(shell)).toBe(true)
+  const [group] = store.activityNodes.value
+  const [shell, build] = group!.children
+  expect(interruptsWork(shell!)).toBe(true)
   expect(build).toMatchObject({ envId: 'box', projectName: '/shop/api' })
-  store.setExplorerRowExpanded('activity-group:terminals', false)
-  expect(store.activityRows.value).toMatchObject([{ count: 2, status: 'running' }])
+  expect(group).toMatchObject({ status: 'running' })
 })
 
 test('the list is read anew after a burst of news, once, and only while somebody sees it', async () => {

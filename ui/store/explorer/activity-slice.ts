@@ -4,7 +4,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { type ActivityRow, buildActivityRows } from '@/model/explorer/activity-tree.ts'
+import { type ActivityGroupNode, buildActivityNodes } from '@/model/explorer/activity-tree.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
@@ -13,7 +13,7 @@ import type { SpaceTabs } from '../workspace/space-tabs.ts'
 
 export interface ActivitySlice {
   /** Of the chosen project, or of all. */
-  activityRows: ComputedRef<ActivityRow[]>
+  activityNodes: ComputedRef<ActivityGroupNode[]>
   /** Never fails: what was known stays. */
   refreshActivity: () => Promise<void>
   isUnknownActivityKey: (key: string) => boolean
@@ -71,12 +71,11 @@ export function createActivitySlice(
 
   return {
     refreshActivity,
-    activityRows: computed(() =>
-      buildActivityRows({
+    activityNodes: computed(() =>
+      buildActivityNodes({
         items: state.activity.items.filter(
           ({ key }) => !activeSpace.value || projects.value.get(key)?.id === activeSpace.value,
         ),
-        closedIds: state.explorer.expandedItemIds,
         labelOf: ({ binding, label }) =>
           binding?.kind === 'shell' ? applyShellLabel(binding, state.explorer.shellLabels).label : label,
         statusOf: ({ key, displayStatus }) =>

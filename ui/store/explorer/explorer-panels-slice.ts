@@ -8,23 +8,19 @@ import {
   isExplorerTreeAvailable,
   moveExplorerTree,
 } from '@/model/explorer/explorer-trees.ts'
-import { scriptsRowIdOf } from '@/model/explorer/scripts-tree.ts'
+import { explorerRowForBinding, type ExplorerRowRef } from '@/model/explorer/row-refs.ts'
 import type { SettingsSlice } from '../settings/settings-slice.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
 
 const FALLBACK: ExplorerTreeId = 'scripts'
 
-export interface ExplorerRowAddress {
-  panel: ExplorerTreeId
-  rowId: string
-}
 export interface ExplorerPanelsSlice {
   /** The panels that have a tab, in the order that the person chose. */
   explorerPanels: ComputedRef<ExplorerTreeId[]>
   /** The panel that the explorer shows; it may be one whose tab is hidden. */
   activeExplorerPanel: ComputedRef<ExplorerTreeId>
   /** The row of what the focused pane shows, whether its panel is on screen or not. */
-  activeExplorerRow: ComputedRef<ExplorerRowAddress | null>
+  activeExplorerRow: ComputedRef<ExplorerRowRef | null>
   /** The explorer tells which panels it can show. */
   offerExplorerPanels: (panels: readonly ExplorerTreeId[]) => void
   setExplorerActivePanel: (panel: ExplorerTreeId) => void
@@ -49,10 +45,12 @@ export function createExplorerPanelsSlice(
           id => id === state.explorer.activePanel && isExplorerTreeAvailable(id, state.settings),
         ) ?? FALLBACK,
     ),
-    activeExplorerRow: computed(() => {
+    activeExplorerRow: computed<ExplorerRowRef | null>(before => {
       const binding = workspace.getPaneBinding(workspace.activePaneId.value ?? '')
-      const rowId = scriptsRowIdOf(binding) ?? workspace.activeTab.value?.dashboardId
-      return rowId ? { panel: 'scripts', rowId } : null
+      const dashboardId = workspace.activeTab.value?.dashboardId
+      const now =
+        explorerRowForBinding(binding) ?? (dashboardId ? { panel: 'scripts', rowId: dashboardId } : null)
+      return now && before?.panel === now.panel && before.rowId === now.rowId ? before : now
     }),
     offerExplorerPanels: panels => (offered.value = panels),
     setExplorerActivePanel: panel => (state.explorer.activePanel = panel),

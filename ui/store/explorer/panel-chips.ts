@@ -6,7 +6,7 @@ import {
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import { type AttentionBadge, explorerTreeBadges } from '@/model/explorer/attention-badges.ts'
-import { scriptsRowIdOf } from '@/model/explorer/scripts-tree.ts'
+import { explorerRowForBinding } from '@/model/explorer/row-refs.ts'
 import { useVelmora } from '../useVelmora.ts'
 
 /** Tells on the tabs of the explorer what went wrong where nobody looked. */
@@ -38,7 +38,9 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   })
   const failedIds = computed(() => Object.keys(failed.value))
   const seen = computed(() => {
-    const panes = [...store.visiblePaneIds.value].map(id => scriptsRowIdOf(store.getPaneBinding(id)))
+    const panes = [...store.visiblePaneIds.value].map(
+      id => explorerRowForBinding(store.getPaneBinding(id))?.rowId,
+    )
     return failedIds.value.filter(id => panes.includes(id) && !snooze.value.scriptItemIds.includes(id))
   })
 

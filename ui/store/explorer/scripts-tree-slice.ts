@@ -1,18 +1,27 @@
+import type { SavedDashboard } from '@shared/contract/workspace.ts'
+import type { DisplayStatus } from '@shared/contract/terminals.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { type DropPosition, mergeOrder, moveListItem, toggleListMember } from '@/model/app/lists.ts'
-import { buildScriptsRows, closedKey, type ScriptsRow } from '@/model/explorer/scripts-tree.ts'
+import { buildScriptsNodes, type ScriptsNode } from '@/model/explorer/scripts-tree.ts'
+import { aggregateScriptStatus } from '@/model/terminals/script-status.ts'
 import type { SpaceTabs } from '../workspace/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
+
+/** One terminal has a key of its own. */
+const isShellPlace = (key: string) => key.startsWith('shell:') && !key.includes(':instance:')
 
 type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
 
 export interface ScriptsTreeSlice {
-  scriptsRows: ComputedRef<ScriptsRow[]>
-  setExplorerRowExpanded: (id: string, expanded: boolean) => void
-  /** Opens the project and the group in which a script stands. */
-  openExplorerRowsAround: (scriptId: string) => void
-  toggleExplorerList: (listId: string) => void
+  /** What the scripts panel lists. Nothing in it changes when something starts or ends. */
+  explorerItems: ComputedRef<readonly ScriptsNode[]>
+  /** Of everything that runs under the keys: scripts, panes, and whole places of terminals. */
+  getRowStatus: (statusKeys?: readonly string[]) => DisplayStatus
+  setExplorerRowsExpanded: (ids: readonly string[], expanded: boolean) => void
+  /** Shows a long list whole or cuts it; without a wish the other way round. */
+  toggleExplorerList: (listId: string, isWhole?: boolean) => void
   togglePinnedGroup: (groupId: string) => void
   togglePinnedScript: (scriptId: string) => void
   togglePinnedShell: (shellId: string) => void
@@ -24,7 +33,15 @@ export interface ScriptsTreeSlice {
 
 export function createScriptsTreeSlice(
   state: AppState,
-  { getDashboardProject }: Pick<WorkspaceSelectors, 'getDashboardProject'>,
+  {
+    getDashboardProject,
+    getProjectForBinding,
+    getScriptDisplayStatus,
+    getShellStatus,
+  }: Pick<
+    WorkspaceSelectors,
+    'getDashboardProject' | 'getProjectForBinding' | 'getScriptDisplayStatus' | 'getShellStatus'
+  >,
   { activeSpace }: Pick<SpaceTabs, 'activeSpace'>,
 ): ScriptsTreeSlice {
   const { explorer } = state
@@ -43,8 +60,16 @@ export function createScriptsTreeSlice(
       )
       explorer[list] = moveListItem(order, item => item, id, target, position)
     }
-  const scriptsRows = computed(() =>
-    buildScriptsRows({
+  function projectsOfDashboard({ id, root }: SavedDashboard): string[] {
+    const tabs = state.tabs.filter(tab => tab.dashboardId === id)
+    return (tabs.length ? tabs : [{ root, spaceProjectId: null }]).flatMap(tab =>
+      tab.spaceProjectId
+        ? [tab.spaceProjectId]
+        : listLayoutPanes(tab.root).flatMap(({ binding }) => getProjectForBinding(binding)?.id ?? []),
+    )
+  }
+  const explorerItems = computed(() =>
+    buildScriptsNodes({
       projects: state.data.projects,
       spaceProjectId: activeSpace.value,
       dashboards: state.data.dashboards,
@@ -52,30 +77,24 @@ export function createScriptsTreeSlice(
       missingProjectIds: state.missingProjectIds,
       limit: Math.max(1, Math.round(Number(state.settings.explorerDefaultVisibleItems)) || 10),
       projectOfDashboard: ({ id }) => getDashboardProject(id)?.id ?? null,
+      projectsOfDashboard,
     }),
   )
   return {
-    scriptsRows,
-    setExplorerRowExpanded(id, expanded) {
-      explorer.expandedItemIds = toggleListMember(explorer.expandedItemIds, closedKey(id), !expanded)
+    explorerItems,
+    getRowStatus: (keys = []) =>
+      aggregateScriptStatus(
+        keys.map(key => (isShellPlace(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
+      ),
+    setExplorerRowsExpanded(ids, expanded) {
+      const [to, from] = expanded
+        ? (['expandedItemIds', 'collapsedItemIds'] as const)
+        : (['collapsedItemIds', 'expandedItemIds'] as const)
+      explorer[from] = explorer[from].filter(id => !ids.includes(id))
+      explorer[to] = [...new Set([...explorer[to], ...ids])]
     },
-    openExplorerRowsAround(scriptId) {
-      for (const { id, scriptGroups } of state.data.projects) {
-        const group = scriptGroups.find(({ scripts }) => scripts.some(script => script.id === scriptId))
-        if (!group) continue
-        const closed = [id, group.id].map(closedKey)
-        explorer.expandedItemIds = explorer.expandedItemIds.filter(key => !closed.includes(key))
-        // It may stand below the "Show more" of a long list.
-        if (!scriptsRows.value.some(row => row.id === scriptId))
-          explorer.expandedListIds = toggleListMember(explorer.expandedListIds, group.id, true)
-      }
-    },
-    toggleExplorerList(id) {
-      explorer.expandedListIds = toggleListMember(
-        explorer.expandedListIds,
-        id,
-        !explorer.expandedListIds.includes(id),
-      )
+    toggleExplorerList(id, isWhole = !explorer.expandedListIds.includes(id)) {
+      explorer.expandedListIds = toggleListMember(explorer.expandedListIds, id, isWhole)
     },
     togglePinnedGroup: togglePin('pinnedGroupIds'),
     togglePinnedScript: togglePin('pinnedScriptIds'),

@@ -6,7 +6,7 @@ import { createStaleResultGuard } from '../app/stale-results.ts'
 
 export function applyAppData(state: AppState, data: AppData): void {
   state.data = normalizeAppData(data)
-  followAppData(state.explorer, state.data)
+  followAppData(state, state.data)
 }
 
 /** Takes over the records that a command answers with, unless a newer backend has given its own meanwhile. */

@@ -80,7 +80,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     if (!isCurrent()) return false
     state.settingsHydrated = true
     state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
-    followAppData(state.explorer, state.data)
+    followAppData(state, state.data)
     void folders.check()
     const dashboards = repairDashboardLayouts(state.data.dashboards, state.tabs)
     if (dashboards) await change(invokeBackend('save_dashboards', { dashboards }))

@@ -2,7 +2,8 @@ import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.t
 import { nextTick } from 'vue'
 import { nextExplorerTree } from '@/model/explorer/explorer-trees.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
-import { type ExplorerTree, explorerTrees, type ExplorerRowVerb } from '../registries.ts'
+import { type ExplorerRowVerb, explorerRowVerbCommands } from '@/model/explorer/row-verbs.ts'
+import { type ExplorerTree, explorerTrees } from '../registries.ts'
 import { handled, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
@@ -44,6 +45,13 @@ export const explorerHandlers: ShortcutHandlerGroup = store => {
   }
   const onRow = (verb: ExplorerRowVerb) => () => focusedTree()?.actOnRow(verb) ?? false
 
+  const rowHandlers = Object.fromEntries(
+    Object.entries(explorerRowVerbCommands).map(([verb, command]) => [
+      command,
+      onRow(verb as ExplorerRowVerb),
+    ]),
+  )
+
   return {
     toggleExplorer() {
       explorer.toggleExplorerCollapsed()
@@ -63,13 +71,6 @@ export const explorerHandlers: ShortcutHandlerGroup = store => {
       const refresh = focusedTree()?.refresh
       return !!refresh && handled(store, refresh)()
     },
-    stopExplorerRow: onRow('stop'),
-    renameExplorerRow: onRow('rename'),
-    openExplorerRowInNewTab: onRow('openInNewTab'),
-    openExplorerRowTerminal: onRow('openTerminal'),
-    toggleExplorerRowPinned: onRow('togglePinned'),
-    moveExplorerProjectUp: onRow('moveProjectUp'),
-    moveExplorerProjectDown: onRow('moveProjectDown'),
-    deleteExplorerRow: onRow('delete'),
+    ...rowHandlers,
   }
 }

@@ -1,0 +1,128 @@
+import { useEventListener } from '@vueuse/core'
+import { nextTick, readonly, type Ref, ref } from 'vue'
+import { rovingIndexForKey } from './roving-index.ts'
+
+/** A row that is far away is only built once the list has scrolled there. */
+const MOST_FRAMES = 10
+
+export interface VirtualListFocusOptions<T> {
+  root: () => HTMLElement | null
+  items: () => readonly T[]
+  /** Null for what can't have the keyboard. */
+  itemKey: (item: T) => string | null
+  /** The key of the row that an element lies in. */
+  readRowKey: (element: Element, root: HTMLElement) => string | null
+  /** The row, if it is built. */
+  findRow: (root: HTMLElement, key: string) => HTMLElement | null
+  scrollToItem: (index: number) => void
+  pageSize?: () => number
+}
+export interface VirtualListFocus {
+  /** The row that had the keyboard last, whether it is there or not. */
+  rememberedKey: Readonly<Ref<string | null>>
+  /** Moves by arrows, Home, End and page keys; answers whether it did. */
+  handleKeydown: (event: KeyboardEvent) => boolean
+  handleFocusin: (event: FocusEvent) => void
+  handleFocusout: (event: FocusEvent) => void
+  /** After the list has built other rows. */
+  restoreFocus: () => void
+  focusedRowKey: () => string | null
+  focusItem: (index: number) => Promise<void>
+}
+
+/** Keeps the keyboard in a list that builds only the rows in sight: on the same row, or else on the list itself. */
+export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<T>): VirtualListFocus {
+  const rememberedKey = ref<string | null>(null)
+  let newest = 0
+  /** The keyboard is here, even if the row that had it has gone. */
+  let isHere = false
+  let isPressed = false
+  useEventListener(
+    document,
+    'pointerdown',
+    () => {
+      isPressed = true
+      setTimeout(() => (isPressed = false))
+    },
+    { capture: true },
+  )
+
+  const keyAround = (target: EventTarget | null) => {
+    const root = options.root()
+    return root && target instanceof Element && target !== root ? options.readRowKey(target, root) : null
+  }
+  const findVisible = (key: string | null) => {
+    const root = options.root()
+    const row = root && key !== null ? options.findRow(root, key) : null
+    return row?.checkVisibility() ? row : null
+  }
+  const isNowhere = () => !document.activeElement || document.activeElement === document.body
+  const focusRemembered = () =>
+    (findVisible(rememberedKey.value) ?? options.root())?.focus({ preventScroll: true })
+
+  async function focusItem(index: number): Promise<void> {
+    const item = options.items()[index]
+    const key = item === undefined ? null : options.itemKey(item)
+    if (key === null) return
+    const request = ++newest
+    rememberedKey.value = key
+    isHere = true
+    options.scrollToItem(index)
+    for (let frame = 0; frame <= MOST_FRAMES && request === newest; frame++) {
+      const row = findVisible(key)
+      if (row) return row.focus({ preventScroll: true })
+      await nextTick()
+      await new Promise(requestAnimationFrame)
+    }
+  }
+
+  return {
+    rememberedKey: readonly(rememberedKey),
+    focusItem,
+    focusedRowKey: () => keyAround(document.activeElement),
+    handleKeydown(event) {
+      const key = keyAround(event.target) ?? (event.target === options.root() ? rememberedKey.value : null)
+      if (key === null) return false
+      const places = options.items().flatMap((item, index) => {
+        const found = options.itemKey(item)
+        return found === null ? [] : [{ key: found, index }]
+      })
+      const at = places.findIndex(place => place.key === key)
+      const to = rovingIndexForKey(event, at, places.length, { pageSize: options.pageSize?.() })
+      if (to === null) return false
+      event.preventDefault()
+      void focusItem(places[to]!.index)
+      return true
+    },
+    handleFocusin({ target }) {
+      isHere = true
+      const key = keyAround(target)
+      if (key !== null) rememberedKey.value = key
+    },
+    handleFocusout({ target, relatedTarget }) {
+      const root = options.root()
+      if (relatedTarget || isPressed) {
+        if (!root?.contains(relatedTarget as Node | null)) isHere = false
+        return
+      }
+      // It went nowhere: the window lost it, or its row went away.
+      setTimeout(() => {
+        if (!root?.isConnected || !isHere || !isNowhere() || !document.hasFocus()) return
+        const holder = target as HTMLElement
+        if (root.contains(holder) && holder.checkVisibility()) holder.focus({ preventScroll: true })
+        else focusRemembered()
+      })
+    },
+    restoreFocus() {
+      const root = options.root()
+      const holder = document.activeElement
+      if (!root || rememberedKey.value === null || !isHere) return
+      if (isNowhere()) return focusRemembered()
+      if (!root.contains(holder)) return
+      const key = keyAround(holder)
+      // A button that belongs to no row keeps it.
+      if (holder !== root && (key === null || key === rememberedKey.value)) return
+      focusRemembered()
+    },
+  }
+}

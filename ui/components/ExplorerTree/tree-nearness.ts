@@ -1,0 +1,79 @@
+import {
+  computed,
+  type ComputedRef,
+  inject,
+  type InjectionKey,
+  onScopeDispose,
+  provide,
+  ref,
+  type Ref,
+  shallowRef,
+} from 'vue'
+import { useHoverVisibility } from '@/components/Common/useHoverVisibility.ts'
+import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
+
+type IsNear = (rowId: string) => boolean
+const IN_USE: InjectionKey<Readonly<Ref<boolean>>> = Symbol('whether the person is at the tree')
+const NEAR: InjectionKey<IsNear> = Symbol('the rows that the person is at')
+
+/** After the keyboard has left, in case it only goes into a menu. */
+const LEAVE_MS = 180
+
+/** Knows the row under the pointer or with the keyboard, and those that it lies in: their buttons are there. */
+export function useTreeNearness(rows: () => readonly ExplorerFlatRow[]): {
+  handlers: {
+    pointerover: (event: Event) => void
+    pointerenter: () => void
+    pointerleave: () => void
+    focusin: (event: Event) => void
+    focusout: (event: FocusEvent) => void
+  }
+} {
+  const tree = useHoverVisibility()
+  provide(IN_USE, tree.visible)
+  const activeId = shallowRef<string | null>(null)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  onScopeDispose(() => clearTimeout(timer))
+  const path = computed(() => {
+    const parents = new Map(rows().map(({ id, parentId }) => [id, parentId]))
+    const ids = new Set<string>()
+    for (let id = activeId.value; id !== null && !ids.has(id); id = parents.get(id) ?? null) ids.add(id)
+    return ids
+  })
+  provide(NEAR, rowId => path.value.has(rowId))
+
+  function enter({ target }: Event): void {
+    clearTimeout(timer)
+    const row = target instanceof Element ? target.closest<HTMLElement>('[data-explorer-item-id]') : null
+    activeId.value = row?.dataset.explorerItemId ?? null
+  }
+  return {
+    handlers: {
+      pointerover: enter,
+      pointerenter: tree.handlePointerEnter,
+      focusin(event) {
+        tree.handleFocusIn()
+        enter(event)
+      },
+      pointerleave() {
+        tree.handlePointerLeave()
+        clearTimeout(timer)
+        activeId.value = null
+      },
+      focusout(event) {
+        tree.handleFocusOut(event)
+        clearTimeout(timer)
+        timer = setTimeout(() => (activeId.value = null), LEAVE_MS)
+      },
+    },
+  }
+}
+/** Whether the person is at the row or at one inside it. */
+export function useRowNearness(rowId: () => string): ComputedRef<boolean> {
+  const isNear = inject(NEAR, () => false)
+  return computed(() => isNear(rowId()))
+}
+/** Whether the person is anywhere in the tree. */
+export function useTreeInUse(): Readonly<Ref<boolean>> {
+  return inject(IN_USE, () => ref(false), true)
+}

@@ -1,0 +1,37 @@
+import type { ScriptGroup } from '@shared/contract/workspace.ts'
+
+const withoutEnd = (path: string) => path.replace(/[/\\]+$/, '')
+
+/** The order in which the explorer, the palette and an empty pane offer what a project consists of. */
+export function sortScriptGroups(
+  projectPath: string,
+  groups: readonly ScriptGroup[],
+  pinnedIds: readonly string[],
+): ScriptGroup[] {
+  const root = withoutEnd(projectPath)
+  const ranks = ({ id, path, sourceType }: ScriptGroup) => [
+    sourceType === 'custom',
+    !pinnedIds.includes(id),
+    withoutEnd(path ?? '') !== root,
+  ]
+  return groups.toSorted((a, b) => {
+    const [one, other] = [ranks(a), ranks(b)]
+    const at = one.findIndex((rank, index) => rank !== other[index])
+    if (at >= 0) return Number(one[at]) - Number(other[at])
+    return (
+      a.label.localeCompare(b.label, undefined, { sensitivity: 'base' }) ||
+      (a.path ?? '').localeCompare(b.path ?? '') ||
+      a.id.localeCompare(b.id)
+    )
+  })
+}
+
+const GROUP_ICONS: Readonly<Record<string, string>> = {
+  custom: 'i-lucide-square-terminal',
+  node: 'i-catppuccin-package-json',
+  cargo: 'i-catppuccin-cargo',
+  make: 'i-catppuccin-makefile',
+}
+export function scriptGroupIcon(sourceType: string): string {
+  return GROUP_ICONS[sourceType] ?? 'i-lucide-box'
+}
