@@ -16,6 +16,10 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   customScript: loadScriptPane,
   gitCommit: () => import('@/components/Git/GitCommitPane.vue'),
   gitCommitDiff: () => import('@/components/Git/GitCommitDiffPane.vue'),
+  gitCommitGraph: () => import('@/components/Git/GitCommitGraphPane.vue'),
+  gitRefDiff: () => import('@/components/Git/GitRefDiffPane.vue'),
+  gitFileHistory: () => import('@/components/Git/GitFileHistoryPane.vue'),
+  gitBlame: () => import('@/components/Git/GitBlamePane.vue'),
 }
 
 const loaded = new Map<Loader, Component>()

@@ -1,4 +1,5 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
+import { defaultBranchNameDialog } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type GitMutations, isDone, valueOf } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
@@ -26,6 +27,10 @@ export interface GitBranchOperations {
     startPoint: string | null,
     options?: { checkout?: boolean },
   ) => Promise<boolean>
+  openGitBranchCreateDialog: (projectId: string, startPoint: string | null) => void
+  openGitBranchRenameDialog: (projectId: string, branch: Pick<GitBranch, 'shortName'>) => void
+  closeGitBranchNameDialog: () => void
+  submitGitBranchNameDialog: (name: string) => Promise<boolean>
   checkoutGitBranch: (
     projectId: string,
     branch: Pick<GitBranch, 'name'> & { kind: string },
@@ -45,10 +50,43 @@ export function createGitBranchOperations(
     ...busy,
     refresh: ({ repoSnapshot }: GitOperationResult) => ({ repoSnapshot, withWorktree: true }),
   }
+  const { git } = context.state
+  async function renameGitBranch(projectId: string, oldName: string, newName: string): Promise<boolean> {
+    const send = (cwd: string) => invokeBackend('rename_git_branch', { cwd, oldName, newName })
+    return isDone(await mutateProject(projectId, send, withSnapshot))
+  }
+  const createGitBranchAt: GitBranchOperations['createGitBranchAt'] = async (
+    projectId,
+    name,
+    startPoint,
+    { checkout = false } = {},
+  ) => {
+    const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
+    const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
+    return isDone(await mutateProject(projectId, send, withSnapshot))
+  }
+  const closeGitBranchNameDialog = () => void Object.assign(git.branchNameDialog, defaultBranchNameDialog())
+  const openNameDialog = (fields: Partial<typeof git.branchNameDialog>) =>
+    void Object.assign(git.branchNameDialog, defaultBranchNameDialog(), { open: true }, fields)
+
   return {
-    async renameGitBranch(projectId, oldName, newName) {
-      const send = (cwd: string) => invokeBackend('rename_git_branch', { cwd, oldName, newName })
-      return isDone(await mutateProject(projectId, send, withSnapshot))
+    renameGitBranch,
+    openGitBranchCreateDialog: (projectId, startPoint) =>
+      openNameDialog({ projectId, mode: 'create', startPoint }),
+    openGitBranchRenameDialog: (projectId, { shortName }) =>
+      openNameDialog({ projectId, mode: 'rename', initialName: shortName }),
+    closeGitBranchNameDialog,
+    async submitGitBranchNameDialog(given) {
+      const { projectId, mode, initialName, startPoint, submitting } = git.branchNameDialog
+      const name = given.trim()
+      if (!projectId || !name || submitting) return false
+      git.branchNameDialog.submitting = true
+      const isOver = await (mode === 'rename'
+        ? renameGitBranch(projectId, initialName, name)
+        : createGitBranchAt(projectId, name, startPoint))
+      if (isOver) closeGitBranchNameDialog()
+      git.branchNameDialog.submitting = false
+      return isOver
     },
     async deleteGitBranch(projectId, name, { force = false } = {}) {
       return valueOf(
@@ -74,11 +112,7 @@ export function createGitBranchOperations(
       const send = (cwd: string) => invokeBackend('rebase_git_branch', { cwd, onto })
       return valueOf(await mutateProject(projectId, send, withResult))
     },
-    async createGitBranchAt(projectId, name, startPoint, { checkout = false } = {}) {
-      const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
-      const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
-      return isDone(await mutateProject(projectId, send, withSnapshot))
-    },
+    createGitBranchAt,
     async checkoutGitBranch(projectId, { name, kind }) {
       const request = { name, kind, limit: gitRecentCommitLimit(context) }
       const send = (cwd: string) => invokeBackend('checkout_git_reference', { cwd, ...request })
