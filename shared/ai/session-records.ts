@@ -285,8 +285,20 @@ export interface PendingSettings {
 export interface PendingInputResolution {
   inputKind: PendingInputKind
   requestId: string
+  /** "accepted", "rejected", "cancelled" or "stale". */
   reason: string
-  resolvedBy: string
+  /** "user" for the person's own answer, "turn" where the end of a turn overtook the request. */
+  resolvedBy: { kind: string }
+  resolvedAtMs: number
+}
+/** Another agent that this one wants to call, if the person lets it. */
+export interface PendingAgentCall {
+  requestId: string
+  callerLabel: string
+  callee: AgentSummary
+  message: string
+  accessSummary: string
+  runtimeSummary: string
 }
 export type PendingInputKind = 'permission' | 'question' | 'plan'
 
@@ -311,7 +323,7 @@ export interface AiSessionView extends AiSession {
   revision: number
   viewEpoch: number
   composer: ComposerDraft
-  pendingAgentCalls: unknown[]
+  pendingAgentCalls: PendingAgentCall[]
   pendingClientTool: unknown
   pendingSettings: PendingSettings | null
   lastPendingInputResolution: PendingInputResolution | null

@@ -15,6 +15,12 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   shell: loadScriptPane,
   customScript: loadScriptPane,
   ai: () => import('../AiPane/AiPane.vue'),
+  gitCommit: () => import('@/components/Git/GitCommitPane.vue'),
+  gitCommitDiff: () => import('@/components/Git/GitCommitDiffPane.vue'),
+  gitCommitGraph: () => import('@/components/Git/GitCommitGraphPane.vue'),
+  gitRefDiff: () => import('@/components/Git/GitRefDiffPane.vue'),
+  gitFileHistory: () => import('@/components/Git/GitFileHistoryPane.vue'),
+  gitBlame: () => import('@/components/Git/GitBlamePane.vue'),
 }
 
 const loaded = new Map<Loader, Component>()
