@@ -1,5 +1,6 @@
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type {
+  PendingAgentCall,
   PendingPermission,
   PendingPlan,
   PendingQuestion,
@@ -21,11 +22,6 @@ export interface PlanReviewModel {
   allowedPrompts: { tool: string; prompt: string }[]
   options: DockAction[]
   recovered: boolean
-}
-/** Another agent that this one wants to call. */
-export interface PendingAgentCall {
-  requestId: string
-  [detail: string]: unknown
 }
 /** What an agent waits for, as the dock shows it. */
 export type AttentionItem =

@@ -1,11 +1,11 @@
-import type { PendingPermission, PendingPlan, PendingQuestion } from '@shared/ai/session-records.ts'
+import type {
+  PendingAgentCall,
+  PendingPermission,
+  PendingPlan,
+  PendingQuestion,
+} from '@shared/ai/session-records.ts'
 import { computed, type ComputedRef, ref, type Ref, shallowRef } from 'vue'
-import {
-  type AttentionItem,
-  attentionRequestIds,
-  listAttentionItems,
-  type PendingAgentCall,
-} from '@/model/ai/attention-items.ts'
+import { type AttentionItem, attentionRequestIds, listAttentionItems } from '@/model/ai/attention-items.ts'
 
 export interface AttentionNav {
   position: { index: number; total: number }
