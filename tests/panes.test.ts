@@ -86,7 +86,7 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   await expect.poll(() => read('shop')).toContain('\nback 43')
 
   await script('hello').click()
-  await pane('hello').getByRole('button', { name: 'Run', exact: true }).click()
+  await pane('hello').getByRole('button', { name: 'Run script' }).last().click()
   await page.keyboard.press('Control+Alt+PageUp')
   await page.keyboard.press('Control+Alt+PageUp')
   await expect.poll(hasKeyboard).toBe(true)

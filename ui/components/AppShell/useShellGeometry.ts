@@ -48,6 +48,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
   })
   watchEffect(() => {
     pinnedRailPlace.fits = fit.value.fits
+    pinnedRailPlace.side = shelf.value.side
     pinnedRailPlace.widthPx = shelf.value.widthPx
   })
 

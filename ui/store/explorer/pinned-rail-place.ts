@@ -4,6 +4,8 @@ import { shallowReactive } from 'vue'
 export const pinnedRailPlace = shallowReactive({
   /** Where what stands on the shelf is drawn. */
   slot: null as HTMLElement | null,
+  side: 'right' as 'left' | 'right',
+  /** 0 while nothing stands there. */
   widthPx: 0,
   fits: true,
 })
