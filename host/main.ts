@@ -8,6 +8,7 @@ import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
 import { registerLinkHandler } from './link-handler.ts'
+import type { BridgeSettings } from './page-bridge.ts'
 import { serveApp, serveAsset } from './page-files.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './request-handlers.ts'
@@ -95,8 +96,16 @@ async function main(): Promise<void> {
       'orvo-artifact': () => new Response('Not found', { status: 404 }),
       'orvo-ext': () => new Response('Not found', { status: 404 }),
     },
-    preload: (_, { guestPages }) =>
-      `const bridgeSettings = ${JSON.stringify({ platform: process.platform, guestPages })};\n${bridge}`,
+    preload: (_, { guestPages, cornerButtons }) => {
+      // Under Wayland no page may move its window.
+      const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY
+      const settings: BridgeSettings = {
+        platform: process.platform,
+        guestPages,
+        frame: { cornerButtons, movedByPage },
+      }
+      return `const bridgeSettings = ${JSON.stringify(settings)};\n${bridge}`
+    },
   })
 
   const quit = () =>

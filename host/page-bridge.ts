@@ -1,4 +1,10 @@
-import type { BridgeEvents, BridgeRequests, PixelImage, SidecarBridge } from '@shared/bridge-channels.ts'
+import type {
+  BridgeEvents,
+  BridgeRequests,
+  PixelImage,
+  SidecarBridge,
+  WindowFrame,
+} from '@shared/bridge-channels.ts'
 import type { PageTransport } from './runtime/index.ts'
 
 // Runs in the page, before its own scripts.
@@ -7,6 +13,7 @@ import type { PageTransport } from './runtime/index.ts'
 export interface BridgeSettings {
   platform: string
   guestPages: boolean
+  frame: WindowFrame
 }
 
 const BACKEND_ERROR_PREFIX = "Error invoking remote method 'backend:invoke': "
@@ -127,6 +134,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
       },
     }),
     window: {
+      frame: settings.frame,
       isMaximized: ask('window:isMaximized'),
       isFullscreen: ask('window:isFullscreen'),
       minimize: ask('window:minimize'),

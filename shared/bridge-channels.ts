@@ -104,6 +104,14 @@ export interface PixelImage {
   height: number
 }
 
+/** Who draws the window's buttons and moves it, where the page draws the whole window. */
+export interface WindowFrame {
+  /** How many buttons the desktop has drawn over each upper corner; the page then draws none of its own. */
+  readonly cornerButtons: { readonly start: number; readonly end: number }
+  /** The page moves the window; else the regions do that it marks for it. */
+  readonly movedByPage: boolean
+}
+
 /** The one object that the host gives its pages, as `window.sidecar`. */
 export interface SidecarBridge {
   readonly updates: {
@@ -150,6 +158,7 @@ export interface SidecarBridge {
     onArtifactOpenExternal: Subscribe<'artifact-view:open-external'>
   }
   readonly window: {
+    readonly frame: WindowFrame
     isMaximized: Asked<'window:isMaximized'>
     isFullscreen: Asked<'window:isFullscreen'>
     minimize: Asked<'window:minimize'>

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -29,6 +29,7 @@ test.each([
   ['broken', 'I stammer.', 'sent a message that could not be read'],
   ['babble', 'blah blah', 'wrote more in one turn than anybody can read'],
   ['stray', 'I answer.', 'answered a question that it was never asked'],
+  ['orphan', 'I leave a child.', 'Scripted agent ended unexpectedly (exit code 7)'],
 ])('%s: the thread says so, keeps what was written, and goes on', async (scene, written, error) => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send(scene)
@@ -127,3 +128,64 @@ test('no key of an agent lies in the stored records', async () => {
   expect(files.length).toBeGreaterThan(0)
   expect(files.filter(({ name }) => readFileSync(join(data, name)).includes(KEY))).toEqual([])
 })
+
+test('a key in a file stays as it is when an agent writes the file, and is hidden in what the agent says', async () => {
+  const lines = `MY_API_KEY=${KEY}\nGIT_AUTHOR_NAME=Jane Developer\n`
+  writeFileSync(join(project, '.env'), lines)
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('keys')
+  const { turns } = await thread.idle()
+  expect(textOfTurn(thread.view!)).toBe('It is ••• indeed.')
+  expect(JSON.stringify(turns[1]!.items)).not.toContain(KEY.slice(0, 9))
+  expect(readFileSync(join(project, '.env'), 'utf8')).toBe(`${lines}MORE=1\n`)
+})
+
+test('a careless plan, a late word and a shouted title leave a thread that works', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('careless')
+  expect(await thread.idle()).toMatchObject({
+    status: 'ready',
+    planEntries: [{ content: 'Think', status: 'pending' }, { status: 'pending' }],
+  })
+  await thread.send('late')
+  await thread.until(view => textOfTurn(view).endsWith('Too late.'))
+  await thread.send('say again')
+  const view = await thread.idle()
+  expect(textOfTurn(view)).toBe('again')
+  expect(JSON.stringify(view.turns)).not.toContain('"streaming":true')
+  await thread.send('shout')
+  const shouted = await thread.idle()
+  expect([shouted.status, textOfTurn(shouted)]).toEqual(['ready', 'Heard?'])
+  expect(JSON.stringify(shouted).length).toBeLessThan(200_000)
+})
+
+test('a turn that was stopped stands as stopped, whatever the agent says, and a refused call as declined', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('tidy')
+  await thread.until(view => textOfTurn(view).includes('tidy up'))
+  await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
+  expect((await thread.idle()).turns[1]!.stopped).toBe(true)
+  await thread.send('edit NOTES.md')
+  await thread.answer('no')
+  const calls = (await thread.idle()).turns[3]!.items.flatMap(item =>
+    item.kind === 'tool' ? [item.call] : [],
+  )
+  expect(calls.at(-1)).toMatchObject({ success: false, outcome: 'declined' })
+})
+
+test.each(['SIGTERM', 'SIGKILL'] as const)(
+  'an agent that refuses to end, and what it started, are gone after the program’s end by %s',
+  async signal => {
+    const thread = await ThreadClient.open(backend, { cwd: project })
+    await thread.send('stubborn')
+    const pids = textOfTurn(await thread.idle())
+      .split(' ')
+      .map(Number)
+    const living = () => pids.filter(pid => existsSync(`/proc/${pid}`))
+    expect(living()).toEqual(pids)
+    await backend.end(signal)
+    if (signal === 'SIGKILL') backend = await start()
+    if (signal === 'SIGKILL') await backend.invoke('get_available_agents', null)
+    await expect.poll(living).toEqual([])
+  },
+)

@@ -116,6 +116,7 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   await page.getByLabel('Name').fill('greet')
   await page.getByLabel('Command').fill('echo "from $(basename "$PWD")"')
   await page.getByRole('button', { name: 'Create' }).click()
+  await pane('greet').getByRole('button', { name: 'Run script' }).last().click()
   await expect.poll(() => read('greet')).toContain('from shop')
   expect(await page.locator('[data-pane-id]:visible').count()).toBe(2)
   expect(await pane('shop').count()).toBe(0)

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -37,14 +37,19 @@ const scripts: Record<string, string> = {
 const html = (body: string) =>
   new Response(`<!doctype html><title>Test</title>${body}`, { headers: { 'content-type': 'text/html' } })
 
+function makeProfile(): string {
+  const userDataDir = mkdtempSync(join(tmpdir(), 'orvo-runtime-'))
+  cleanups.push(() => removeFolder(userDataDir))
+  return userDataDir
+}
+
 /** A small page in a real browser, with the answers that the test gives. */
 async function open(
   form: string,
   answers: Record<string, (...args: never[]) => unknown> = {},
+  userDataDir = makeProfile(),
 ): Promise<Opened> {
   vi.stubEnv('ORVO_WINDOW_FORM', form)
-  const userDataDir = mkdtempSync(join(tmpdir(), 'orvo-runtime-'))
-  cleanups.push(() => removeFolder(userDataDir))
   const runtime = await startRuntime({
     userDataDir,
     headless: true,
@@ -103,6 +108,30 @@ test.each(['isolated', 'plain'])('the %s form joins page and host', async form =
   expect(
     await page.evaluate(() => fetch('https://orvo-asset.localhost/a%20b').then(answer => answer.text())),
   ).toBe('file /a%20b')
+})
+
+test('a profile from before the frameless window gets it, and keeps what its pages have stored', async () => {
+  const profile = makeProfile()
+  const { page, runtime } = await open('isolated', {}, profile)
+  await page.evaluate(() => localStorage.setItem('kept', 'yes'))
+  await runtime.quit()
+  const remembered = join(profile, 'window-form.json')
+  const { look, ...before } = JSON.parse(readFileSync(remembered, 'utf8')) as Record<string, string>
+  writeFileSync(remembered, JSON.stringify(before))
+
+  const again = await open('isolated', {}, profile)
+  expect(await again.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
+  expect(JSON.parse(readFileSync(remembered, 'utf8'))).toMatchObject({ look })
+})
+
+test('zooming changes what the page measures, not only what is drawn', async () => {
+  const { page, window: main } = await open('isolated')
+  const width = () => page.evaluate(() => innerWidth)
+  const full = await width()
+  await main.setZoom(1.5)
+  await expect.poll(width).toBe(Math.round(full / 1.5))
+  await main.setZoom(1)
+  await expect.poll(width).toBe(full)
 })
 
 /** A page of the web, as it would be in a browser pane. */

@@ -2,7 +2,7 @@
 // An agent without a model: it speaks the real protocol, and the prompt's first word picks what it does.
 // ORVO_SCRIPTED_STEP_MS slows it down to a person's pace; ORVO_SCRIPTED_SIGN_IN names a file without which it asks
 // for a sign-in (`--login` makes it).
-import { execFile } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -228,6 +228,52 @@ const scenes = {
     process.stdout.write('{"jsonrpc":"2.0","method":"session/upd\n')
     await new Promise(() => {})
   },
+  /** Adds a line to `.env`, and says its own key in two pieces. */
+  async keys({ client, session, sessionId, update }) {
+    const path = join(session.cwd, '.env')
+    const { content } = await client.request('fs/read_text_file', { sessionId, path })
+    await client.request('fs/write_text_file', { sessionId, path, content: `${content}MORE=1\n` })
+    const key = process.env.SCRIPTED_API_KEY
+    for (const text of ['It is ', key.slice(0, 9), key.slice(9), ' indeed.'])
+      await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
+  },
+  /** A plan whose entries lack what the protocol asks for. */
+  async careless({ sessionId, say }) {
+    const update = { sessionUpdate: 'plan', entries: [{ content: 'Think' }, {}] }
+    const params = { sessionId, update }
+    process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', method: 'session/update', params })}\n`)
+    await say('Planned.')
+  },
+  async late({ update, say }) {
+    await say('On time.')
+    const content = { type: 'text', text: 'Too late.' }
+    setTimeout(() => void update({ sessionUpdate: 'agent_message_chunk', content }), 50)
+  },
+  /** Falls while a server that it started still holds its output. */
+  async orphan({ say }) {
+    await say('I leave a child. ')
+    spawn('sleep', ['60'], { stdio: ['ignore', 'inherit', 'ignore'], detached: true })
+    process.exit(7)
+  },
+  async shout({ tool, say }) {
+    const title = 'A'.repeat(20_000_000)
+    await tool(title, 'other', { rawInput: { title } }, () => ({ content: text(title) }))
+    await say('Heard?')
+  },
+  /** Neither it nor what it started ends when it is asked to. */
+  async stubborn({ say }) {
+    process.on('SIGTERM', () => {})
+    setInterval(() => {}, 1000)
+    process.stdin.on('close', () => {})
+    const script = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)`
+    const { pid } = spawn(process.execPath, ['-e', script], { stdio: 'ignore', detached: true })
+    await say(`${process.pid} ${pid}`)
+  },
+  /** Ends as if it were ready when it is told to stop. */
+  async tidy({ session, say }) {
+    await say('I tidy up. ')
+    while (!session.stopped) await sleep(5)
+  },
   async stray(turn) {
     await turn.say('I answer. ')
     process.stdout.write('{"jsonrpc":"2.0","id":98765,"result":{}}\n')
@@ -313,4 +359,4 @@ void agent({ name: 'scripted-agent' })
     if (session && !session.deaf) session.stopped = true
   })
   .connect(ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin)))
-  .closed.then(() => process.exit(0))
+  .closed.then(() => process.listenerCount('SIGTERM') || process.exit(0))

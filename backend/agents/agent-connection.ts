@@ -19,6 +19,21 @@ export class AgentRefusal extends Error {
     super(message)
   }
 }
+
+/** What an agent says of its refusal; some say only in the details what is wrong. */
+function readRefusal({ message, data }: NonNullable<Message['error']>): string {
+  const { details, message: inner } = (typeof data === 'object' && data ? data : {}) as Record<
+    string,
+    unknown
+  >
+  const reason = [data, details, inner].find(text => typeof text === 'string' && text.trim()) as
+    | string
+    | undefined
+  const heading = typeof message === 'string' && message.trim() ? message : 'it gave no reason'
+  const isTold = !reason || heading.includes(reason)
+  const isEmpty = /^internal error\.?$/i.test(heading)
+  return isTold ? heading : isEmpty ? reason : `${heading}: ${reason}`
+}
 export const AUTH_REQUIRED = -32000
 const METHOD_NOT_FOUND = -32601
 const INTERNAL_ERROR = -32603
@@ -32,8 +47,8 @@ export interface ConnectionHandlers {
   notification(method: string, params: unknown): void
   /** The agent broke the protocol in a way after which nothing it says can be relied on. */
   fault(sentence: string): void
-  /** Applied to every line before anything reads it. */
-  clean(line: string): string
+  /** Takes secrets out of the words of a refusal. */
+  clean(text: string): string
 }
 
 /**
@@ -45,30 +60,48 @@ export class AgentConnection {
   private readonly waiting = new Map<Id, { resolve(result: unknown): void; reject(error: Error): void }>()
   private closed: Error | undefined
   private lineLength = 0
+  /** Lines that came but weren't read yet. */
+  private lines: string[] = []
+  private isReading = false
+  private onRead: (() => void) | undefined
   private readonly output: Writable
   private readonly handlers: ConnectionHandlers
 
   constructor(input: Readable, output: Writable, handlers: ConnectionHandlers) {
     this.output = output
     this.handlers = handlers
-    const lines = new LineSplitter(line => {
+    const splitter = new LineSplitter(line => {
       this.lineLength = 0
-      if (!this.closed && line.trim()) this.take(handlers.clean(line))
+      if (line.trim()) this.lines.push(line)
     })
-    let sliceStart = 0
     input.on('data', (chunk: Buffer) => {
-      sliceStart ||= performance.now()
       this.lineLength += chunk.length
       if (this.lineLength > MAX_LINE) return this.fail('sent a message that is too long')
-      lines.push(chunk)
-      if (performance.now() - sliceStart < SLICE_MS) return
-      input.pause()
-      setImmediate(() => {
-        sliceStart = 0
-        input.resume()
-      })
+      splitter.push(chunk)
+      if (!this.isReading) this.read(input)
     })
     output.on('error', () => {})
+  }
+
+  /** Takes what came, a slice at a time. */
+  private read(input: Readable): void {
+    const end = performance.now() + SLICE_MS
+    let next = 0
+    while (next < this.lines.length && !this.closed && performance.now() < end) this.take(this.lines[next++]!)
+    this.lines = this.closed ? [] : this.lines.slice(next)
+    this.isReading = this.lines.length > 0
+    if (this.isReading) {
+      input.pause()
+      setImmediate(() => this.read(input))
+      return
+    }
+    input.resume()
+    this.onRead?.()
+  }
+  /** Once all that came has been read. */
+  whenRead(then: () => void): void {
+    if (this.isReading) this.onRead = then
+    else then()
   }
 
   request<Result>(method: string, params: unknown): Promise<Result> {
@@ -124,7 +157,7 @@ export class AgentConnection {
     const request = this.waiting.get(id)
     if (!request) return this.fail('answered a question that it was never asked')
     this.waiting.delete(id)
-    if (error) request.reject(new AgentRefusal(error.code, String(error.message)))
+    if (error) request.reject(new AgentRefusal(error.code, this.handlers.clean(readRefusal(error))))
     else request.resolve(result)
   }
   private async answer(id: Id, method: string, params: unknown): Promise<void> {

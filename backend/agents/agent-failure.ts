@@ -17,13 +17,39 @@ export class AgentEnded extends Error {}
 
 const GO_ON = 'Everything written so far is kept. Send a prompt to start it again and go on.'
 
+const MAX_REASON = 300
+/** The last thing that a program printed before it gave up, without colours and stack traces. */
+function lastErrorLine(errors: string): string {
+  const lines = errors
+    // eslint-disable-next-line no-control-regex
+    .replace(/\x1b\[[\d;]*[A-Za-z]/g, '')
+    .split('\n')
+    .map(line => line.trim())
+    .filter(line => line && !/^(at |npm error A complete log|Node\.js v)/.test(line))
+  const telling = lines.findLast(line => /error|not found|cannot|can't|failed|unable/i.test(line))
+  return (telling ?? lines.at(-1) ?? '').slice(0, MAX_REASON)
+}
+/** For an agent that never said a word: nothing was lost, and sending again may not help. */
+export function startFailureMessage({ name }: AgentLaunch, what: string, errors: string): string {
+  const reason = lastErrorLine(errors)
+  const isOffline = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|network/i.test(errors)
+  const advice = isOffline
+    ? 'It has to be fetched once: check the network and send the prompt again.'
+    : 'Send the prompt again once this is mended.'
+  return `${name} could not be started: it ${what}.${reason ? ` It said: "${reason}".` : ''} ${advice}`
+}
+
 export const endedMessage = ({ name }: AgentLaunch, what: string): string => `${name} ${what}. ${GO_ON}`
+
+/** Some agents say only in words that nobody is signed in. */
+const needsSignIn = ({ code, message }: AgentRefusal) =>
+  code === AUTH_REQUIRED || /\/login\b|\bnot (logged|signed) in\b/i.test(message)
 
 /** What a thread shows of a failure: what happened and what to do next. */
 export function describeAgentFailure(launch: AgentLaunch, error: unknown): string {
   const { message, code } = error as Error & { code?: unknown }
   if (error instanceof AgentRefusal)
-    return error.code === AUTH_REQUIRED
+    return needsSignIn(error)
       ? `agent-auth-required:${launch.id}:${message}`
       : `${launch.name} could not finish: ${message.replace(/\.?$/, '.')} Send the prompt again to retry.`
   if (code === 'ENOENT')

@@ -1,14 +1,34 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { FileDiff } from '@shared/ai/session-records.ts'
 import { AgentRefusal } from './agent-connection.ts'
 import { resolveInside } from './resolve-inside.ts'
-import { toolDiffs } from './translate-updates.ts'
+import { toolDiffs } from './tool-texts.ts'
 
 const INVALID_PARAMS = -32602
+const NOT_FOUND = -32002
+
+const REASONS: Record<string, string> = {
+  ENOENT: 'does not exist',
+  EACCES: 'is closed to Orvo: check its access rights',
+  EPERM: 'is closed to Orvo: check its access rights',
+  EROFS: 'lies on a disk that takes no changes',
+  EISDIR: 'is a folder',
+  ENOTDIR: 'lies in something that is no folder',
+  ENOSPC: 'has no room: the disk is full',
+}
+/** What the agent is told, in words that it can pass on. */
+function toFileRefusal(path: string, error: unknown): AgentRefusal {
+  const { code = '', message } = error as NodeJS.ErrnoException
+  const reason = REASONS[code]
+  return new AgentRefusal(
+    code === 'ENOENT' ? NOT_FOUND : INVALID_PARAMS,
+    reason ? `${path} ${reason}.` : message,
+  )
+}
 
 /** Begins the id under which a write that we do for the agent is told. */
 export const WRITE_PREFIX = 'write:'
@@ -33,6 +53,16 @@ export function toolFiles({ toolCallId, kind, status, content, locations }: Tool
   }
 }
 
+/** Opening a named pipe would wait for its other end, and with it everybody who works with files. */
+async function checkRegular(path: string): Promise<void> {
+  const found = await stat(path).catch(() => null)
+  if (found && !found.isFile() && !found.isDirectory()) throw new Error(`${path} is no file.`)
+}
+async function readRegular(path: string): Promise<string> {
+  await checkRegular(path)
+  return await readFile(path, 'utf8')
+}
+
 /** Reads and writes files for an agent, only within the folder it works in. */
 export class AgentFiles {
   constructor(
@@ -42,7 +72,10 @@ export class AgentFiles {
   ) {}
 
   async read({ path, line, limit }: ReadTextFileRequest): Promise<{ content: string }> {
-    const content = await readFile(this.inside(path, 'read'), 'utf8')
+    const full = this.inside(path, 'read')
+    const content = await readRegular(full).catch((error: unknown) => {
+      throw toFileRefusal(path, error)
+    })
     if (!line && !limit) return { content }
     const start = Math.max(0, (line ?? 1) - 1)
     const lines = content.split('\n').slice(start, limit ? start + limit : undefined)
@@ -52,8 +85,13 @@ export class AgentFiles {
     const full = this.inside(path, 'written')
     const files = { toolId: WRITE_PREFIX + randomUUID(), kind: 'edit', paths: [full], diffs: [] }
     this.note({ ...files, ended: false })
-    await mkdir(dirname(full), { recursive: true })
-    await writeFile(full, content)
+    try {
+      await mkdir(dirname(full), { recursive: true })
+      await checkRegular(full)
+      await writeFile(full, content)
+    } catch (error) {
+      throw toFileRefusal(path, error)
+    }
     this.note({ ...files, ended: true })
     return {}
   }

@@ -1,5 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { createRunMark, endRun, type RunMark } from './marked-processes.ts'
 
 /** How to start an agent. `env` holds its sign-in: it is never logged, stored or shown. */
 export interface AgentLaunch {
@@ -12,42 +13,84 @@ export interface AgentLaunch {
   startMs: number
 }
 
-export type AgentProcess = ChildProcessByStdio<Writable, Readable, null>
-
 const GRACE_MS = 1000
+/** A child of an agent may hold its output open for ever. */
+const LAST_WORDS_MS = 500
+const MAX_ERRORS = 4000
 
 /** The person's environment without what is ours alone. */
 export function agentEnvironment({ env }: AgentLaunch): NodeJS.ProcessEnv {
   const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
   return { ...Object.fromEntries(own), ...env }
 }
-export function startAgentProcess(launch: AgentLaunch, cwd: string): AgentProcess {
-  return spawn(launch.program, launch.args, {
-    cwd,
-    env: agentEnvironment(launch),
-    // What an agent prints beside the protocol may hold anything, keys included.
-    stdio: ['pipe', 'pipe', 'ignore'],
-    // A group of its own, so that what the agent started ends with it.
-    detached: process.platform !== 'win32',
-    shell: process.platform === 'win32' && /\.(cmd|bat)$/i.test(launch.program),
-  })
-}
 
-function signal({ pid }: AgentProcess, name: 'SIGTERM' | 'SIGKILL'): void {
-  if (pid === undefined) return
-  try {
-    process.kill(process.platform === 'win32' ? pid : -pid, name)
-  } catch {
-    // It has ended already.
+/** A running agent and what it started. */
+export class AgentProcess {
+  /** What it printed last beside the protocol. It may hold anything, keys included. */
+  lastErrors = ''
+  private readonly child: ChildProcessByStdio<Writable, Readable, Readable>
+  private readonly mark: RunMark = createRunMark()
+  private readonly gone: Promise<void>
+  private isEnding = false
+
+  constructor(launch: AgentLaunch, cwd: string) {
+    this.child = spawn(launch.program, launch.args, {
+      cwd,
+      env: { ...agentEnvironment(launch), ...this.mark.env },
+      stdio: ['pipe', 'pipe', 'pipe'],
+      // A group of its own, so that what the agent started ends with it.
+      detached: process.platform !== 'win32',
+      shell: process.platform === 'win32' && /\.(cmd|bat)$/i.test(launch.program),
+    })
+    this.child.stderr.on('data', (chunk: Buffer) => {
+      this.lastErrors = (this.lastErrors + chunk.toString()).slice(-MAX_ERRORS)
+    })
+    this.gone = new Promise(done => {
+      this.child.once('exit', () => done())
+      this.child.once('error', () => done())
+    })
   }
-}
-/** Ends an agent and what it started: by closing its input, then by signals. */
-export function endAgentProcess(child: AgentProcess): void {
-  child.stdin.end()
-  signal(child, 'SIGTERM')
-  const timer = setTimeout(() => signal(child, 'SIGKILL'), GRACE_MS)
-  child.once('exit', () => {
+
+  get output(): Readable {
+    return this.child.stdout
+  }
+  get input(): Writable {
+    return this.child.stdin
+  }
+  onFailedStart(tell: (error: Error) => void): void {
+    this.child.once('error', tell)
+  }
+  /** What it said last is still read before. */
+  onEnd(tell: (how: string) => void): void {
+    const how = () => {
+      const { signalCode, exitCode } = this.child
+      return signalCode ? `signal ${signalCode}` : `exit code ${exitCode}`
+    }
+    this.child.once('close', () => tell(how()))
+    this.child.once('exit', () => setTimeout(() => tell(how()), LAST_WORDS_MS).unref())
+  }
+
+  private signal(name: 'SIGTERM' | 'SIGKILL'): void {
+    const { pid } = this.child
+    if (pid === undefined) return
+    try {
+      process.kill(process.platform === 'win32' ? pid : -pid, name)
+    } catch {
+      // It has ended already.
+    }
+  }
+  /** Ends the agent and what it started, by closing its input, then by signals; settles when it is gone. */
+  async end(): Promise<void> {
+    if (this.isEnding) return await this.gone
+    this.isEnding = true
+    this.child.stdin.end()
+    this.signal('SIGTERM')
+    const timer = setTimeout(() => this.signal('SIGKILL'), GRACE_MS)
+    await this.gone
     clearTimeout(timer)
-    signal(child, 'SIGKILL')
-  })
+    this.signal('SIGKILL')
+    this.child.stdout.destroy()
+    this.child.stderr.destroy()
+    await endRun(this.mark)
+  }
 }

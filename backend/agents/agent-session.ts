@@ -5,7 +5,6 @@ import type {
   InitializeResponse,
   McpServer,
   NewSessionResponse,
-  PromptResponse,
   ReadTextFileRequest,
   RequestPermissionRequest,
   SessionNotification,
@@ -15,19 +14,13 @@ import type {
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { AgentConnection, AgentRefusal, methodNotFound } from './agent-connection.ts'
-import { AgentEnded, endedMessage } from './agent-failure.ts'
+import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
 import { AgentFiles, type ToolFiles, toolFiles } from './agent-files.ts'
-import {
-  agentEnvironment,
-  type AgentLaunch,
-  type AgentProcess,
-  endAgentProcess,
-  startAgentProcess,
-} from './agent-process.ts'
+import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
 import type { AgentSettings } from './config-options.ts'
-import { createSecretFilter } from './hide-secrets.ts'
+import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
-import { SessionOptions } from './session-options.ts'
+import { SessionOptions, type SessionStart } from './session-options.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 
 const PROTOCOL_VERSION = 1
@@ -49,9 +42,35 @@ export interface SessionRequest {
   /** Ends an agent that is still starting. */
   signal?: AbortSignal
 }
+/** What a turn used, as far as the agent tells. */
+export interface TurnUsage {
+  inputTokens: number
+  outputTokens: number
+  thoughtTokens: number
+  cachedReadTokens: number
+  cachedWriteTokens: number
+}
+export interface TurnEnd {
+  reason: StopReason
+  usage: TurnUsage | null
+}
 
 const secretsOf = (server: McpServer) =>
   ('headers' in server ? server.headers : server.env).map(({ name, value }) => [name, value] as const)
+/** Streamed text was cleaned on its way; it comes in pieces that may each hold half a secret. */
+const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
+const count = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0)
+function readUsage(usage: unknown): TurnUsage | null {
+  if (typeof usage !== 'object' || usage === null) return null
+  const found = usage as Record<string, unknown>
+  return {
+    inputTokens: count(found.inputTokens),
+    outputTokens: count(found.outputTokens),
+    thoughtTokens: count(found.thoughtTokens),
+    cachedReadTokens: count(found.cachedReadTokens),
+    cachedWriteTokens: count(found.cachedWriteTokens),
+  }
+}
 
 /** One agent process with one session in it. */
 export class AgentSession {
@@ -59,16 +78,21 @@ export class AgentSession {
   readonly id: string = randomUUID()
   readonly options: SessionOptions
   promptCapabilities: { image?: boolean } = {}
+  /** What the agent said beside its sessions. */
+  private readonly notices = new Map<string, unknown>()
+  private onNotice: (() => void) | undefined
   private sessionId = ''
   private ended: AgentEnded | undefined
+  private hasAnswered = false
   private replaying = false
   private prompting = false
   private stopTimer: NodeJS.Timeout | undefined
-  private readonly child: AgentProcess
+  private readonly process: AgentProcess
   private readonly connection: AgentConnection
   private readonly translator: UpdateTranslator
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
+  private readonly secrets: SecretFilter
 
   private constructor(
     private readonly launch: AgentLaunch,
@@ -76,35 +100,38 @@ export class AgentSession {
     private readonly listener: AgentListener,
     mcpServers: readonly McpServer[] = [],
   ) {
-    this.translator = new UpdateTranslator(event => listener.event(event))
+    this.secrets = new SecretFilter([
+      ...Object.entries(agentEnvironment(launch)),
+      ...namedArguments(launch.args),
+      ...mcpServers.flatMap(secretsOf),
+    ])
+    this.translator = new UpdateTranslator(event => this.tell(event), this.secrets, MAX_WRITTEN)
     // What was being written ends where something else begins.
     const interject = (event: AiSessionEvent) => {
       this.translator.finishText()
-      listener.event(event)
+      this.tell(event)
     }
     this.pending = new PendingRequests(interject)
     this.files = new AgentFiles(cwd, interject, files => listener.files?.(files))
-    this.child = startAgentProcess(launch, cwd)
-    this.connection = new AgentConnection(this.child.stdout, this.child.stdin, {
+    this.process = new AgentProcess(launch, cwd)
+    this.connection = new AgentConnection(this.process.output, this.process.input, {
       request: (method, params) => this.answer(method, params),
       notification: (method, params) => this.hear(method, params),
       fault: what => this.end(what),
-      clean: createSecretFilter([
-        ...Object.entries(agentEnvironment(launch)),
-        ...mcpServers.flatMap(secretsOf),
-      ]),
+      clean: text => this.secrets.clean(text),
     })
     this.options = new SessionOptions(this.connection, configOptions =>
-      listener.event({ kind: 'config-options-update', configOptions }),
+      this.tell({ kind: 'config-options-update', configOptions }),
     )
-    this.child.once('error', error => {
+    this.process.onFailedStart(error => {
       this.ended ??= new AgentEnded(error.message)
       this.connection.close(error)
     })
     // What it said last is still read after its end.
-    this.child.once('close', (code, signal) =>
-      this.end(`ended unexpectedly (${signal ? `signal ${signal}` : `exit code ${code}`})`),
-    )
+    this.process.onEnd(how => this.connection.whenRead(() => this.end(`ended unexpectedly (${how})`)))
+  }
+  private tell(event: AiSessionEvent): void {
+    this.listener.event(isStreamed(event) ? event : cleanTalk(event, text => this.secrets.clean(text)))
   }
 
   /** Starts the agent and a session in it; fails when the agent can't run or isn't signed in. */
@@ -114,39 +141,34 @@ export class AgentSession {
     listener: AgentListener,
   ): Promise<AgentSession> {
     const session = new AgentSession(launch, request.cwd, listener, request.mcpServers)
-    const timer = setTimeout(
-      () => session.end(`did not answer within ${Math.round(launch.startMs / 1000)} seconds`),
-      launch.startMs,
-    )
     request.signal?.addEventListener('abort', () => session.end('was stopped while it started'))
-    try {
+    return await session.within(launch.startMs, async () => {
       await session.start(request)
       return session
+    })
+  }
+  /** Starts the agent only to learn what it offers. */
+  static async inspect<Found>(
+    launch: AgentLaunch,
+    cwd: string,
+    look: (session: AgentSession, info: InitializeResponse) => Promise<Found>,
+  ): Promise<Found> {
+    const session = new AgentSession(launch, cwd, { event() {} })
+    try {
+      return await session.within(launch.startMs, async () => look(session, await session.initialize()))
+    } finally {
+      void session.close()
+    }
+  }
+  private async within<Result>(ms: number, work: () => Promise<Result>): Promise<Result> {
+    const timer = setTimeout(() => this.end(`did not answer within ${Math.round(ms / 1000)} seconds`), ms)
+    try {
+      return await work()
     } catch (error) {
-      session.close()
+      void this.close()
       throw error
     } finally {
       clearTimeout(timer)
-    }
-  }
-
-  /** Starts the agent only to learn what it offers. */
-  static async inspect(
-    launch: AgentLaunch,
-    cwd: string,
-  ): Promise<{ info: InitializeResponse; open: Error | null }> {
-    const session = new AgentSession(launch, cwd, { event() {} })
-    const timer = setTimeout(() => session.end('did not answer in time'), launch.startMs)
-    try {
-      const info = await session.initialize()
-      const open = await session.connection.request('session/new', { cwd, mcpServers: [] }).then(
-        () => null,
-        (error: Error) => error,
-      )
-      return { info, open }
-    } finally {
-      clearTimeout(timer)
-      session.close()
     }
   }
 
@@ -158,14 +180,13 @@ export class AgentSession {
     return this.translator.runningTools === 0
   }
 
-  async prompt(prompt: ContentBlock[]): Promise<StopReason> {
+  async prompt(prompt: ContentBlock[]): Promise<TurnEnd> {
     this.prompting = true
+    this.translator.begin()
     try {
-      const response = await this.connection.request<PromptResponse>('session/prompt', {
-        sessionId: this.sessionId,
-        prompt,
-      })
-      return response.stopReason
+      const { sessionId } = this
+      const response = await this.request('session/prompt', { sessionId, prompt })
+      return { reason: (response.stopReason as StopReason) ?? 'end_turn', usage: readUsage(response.usage) }
     } finally {
       this.prompting = false
       clearTimeout(this.stopTimer)
@@ -190,28 +211,63 @@ export class AgentSession {
     return this.pending.answer(requestId, answer)
   }
 
-  close(): void {
+  /** Settles when the agent is gone. */
+  close(): Promise<void> {
     this.ended ??= new AgentEnded('The agent was closed.')
     this.connection.close(this.ended)
-    endAgentProcess(this.child)
+    return this.process.end()
   }
 
   private end(what: string): void {
     if (this.ended) return
-    this.ended = new AgentEnded(endedMessage(this.launch, what))
+    const errors = this.secrets.clean(this.process.lastErrors)
+    const message = this.hasAnswered
+      ? endedMessage(this.launch, what)
+      : startFailureMessage(this.launch, what, errors)
+    this.ended = new AgentEnded(message)
     this.connection.close(this.ended)
-    endAgentProcess(this.child)
+    void this.process.end()
   }
-  private initialize(): Promise<InitializeResponse> {
-    return this.connection.request<InitializeResponse>('initialize', {
+  /** What an agent tells beside its sessions, such as who is signed in; nothing when that doesn't come in time. */
+  async waitForNotice(method: string, ms: number): Promise<unknown> {
+    if (!this.notices.has(method))
+      await new Promise<void>(done => {
+        const timer = setTimeout(done, ms)
+        this.onNotice = () => {
+          if (!this.notices.has(method)) return
+          clearTimeout(timer)
+          done()
+        }
+      })
+    return this.notices.get(method)
+  }
+
+  /** Every request of ours is answered by a record; an agent that gives something else can't be used. */
+  async request(method: string, params: unknown): Promise<Record<string, unknown>> {
+    const answer = await this.connection.request<unknown>(method, params)
+    return typeof answer === 'object' && answer !== null ? (answer as Record<string, unknown>) : {}
+  }
+
+  private async initialize(): Promise<InitializeResponse> {
+    const info = await this.request('initialize', {
       protocolVersion: PROTOCOL_VERSION,
       clientInfo: { name: 'orvo', title: 'Orvo', version: APP_VERSION },
       clientCapabilities: {
-        fs: { readTextFile: true, writeTextFile: true },
+        // Agents read files themselves; some don't understand the refusal for a file that is still to be made.
+        fs: { readTextFile: false, writeTextFile: true },
         elicitation: { form: {}, url: {} },
         auth: { terminal: true },
+        _meta: { 'terminal-auth': true },
       },
     })
+    this.hasAnswered = true
+    const { protocolVersion } = info as Partial<InitializeResponse>
+    if (protocolVersion !== PROTOCOL_VERSION)
+      throw new Error(
+        `${this.launch.name} speaks another version of the agent protocol (${protocolVersion ?? 'none'}). ` +
+          'Install a version of it that fits this Orvo.',
+      )
+    return info as unknown as InitializeResponse
   }
 
   private async start({ cwd, mcpServers, settings, resume }: SessionRequest): Promise<void> {
@@ -225,21 +281,25 @@ export class AgentSession {
       resume && (canResume || agentCapabilities?.loadSession)
         ? await this.restore(canResume ? 'session/resume' : 'session/load', { ...place, sessionId: resume })
         : null
-    const session = restored ?? (await this.connection.request<NewSessionResponse>('session/new', place))
+    const session = restored ?? ((await this.request('session/new', place)) as unknown as SessionStart)
+    if (typeof session.sessionId !== 'string' || !session.sessionId)
+      throw new Error(
+        `${this.launch.name} could not begin a session. Start it in a terminal to see what it lacks.`,
+      )
     this.sessionId = session.sessionId
-    this.listener.event({ kind: 'init', sessionId: session.sessionId })
+    this.tell({ kind: 'init', sessionId: session.sessionId })
     if (resume) {
       const mode = restored ? (canResume ? 'resumed' : 'replayed') : 'fresh'
-      this.listener.event({ kind: 'context-restored', mode })
+      this.tell({ kind: 'context-restored', mode })
     }
     this.options.begin(session)
     await this.options.apply(settings)
   }
   /** Nothing when the agent has forgotten the session. */
-  private async restore(method: string, params: { sessionId: string }): Promise<NewSessionResponse | null> {
+  private async restore(method: string, params: { sessionId: string }): Promise<SessionStart | null> {
     this.replaying = true
     try {
-      const answer = await this.connection.request<Partial<NewSessionResponse> | null>(method, params)
+      const answer: Partial<NewSessionResponse> = await this.request(method, params)
       return { ...answer, sessionId: params.sessionId }
     } catch (error) {
       if (error instanceof AgentRefusal) return null
@@ -249,13 +309,21 @@ export class AgentSession {
     }
   }
 
+  /** Some agents have further sessions of their own, which are not this thread's. */
+  private isOurs(params: unknown): boolean {
+    const { sessionId } = (params ?? {}) as { sessionId?: unknown }
+    return !this.sessionId || sessionId === undefined || sessionId === this.sessionId
+  }
   private hear(method: string, params: unknown): void {
     if (method === 'elicitation/complete') {
       const { elicitationId } = params as { elicitationId: string }
-      this.listener.event({ kind: 'question-complete', elicitationId })
-      return
+      return this.tell({ kind: 'question-complete', elicitationId })
     }
-    if (method !== 'session/update') return
+    if (method !== 'session/update') {
+      this.notices.set(method, params)
+      return this.onNotice?.()
+    }
+    if (!this.isOurs(params)) return
     const { update } = params as SessionNotification
     const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
     // We have the transcript already.
@@ -264,12 +332,13 @@ export class AgentSession {
       this.listener.files?.(toolFiles(update))
     if (update.sessionUpdate === 'current_mode_update') return this.options.setMode(update.currentModeId)
     if (update.sessionUpdate === 'config_option_update') return this.options.replace(update.configOptions)
+    if (!this.prompting) return this.translator.translateLate(update)
     this.translator.translate(update)
-    if (this.translator.written > MAX_WRITTEN)
-      this.end('wrote more in one turn than anybody can read, so it was ended')
+    if (this.translator.isOver) this.end('wrote more in one turn than anybody can read, so it was ended')
   }
 
   private answer(method: string, params: unknown): Promise<unknown> {
+    if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
     switch (method) {
       case 'session/request_permission': {
         const request = params as RequestPermissionRequest
@@ -278,6 +347,7 @@ export class AgentSession {
       }
       case 'elicitation/create':
         return this.pending.askQuestion(params as CreateElicitationRequest)
+      // Not offered, but cheap to answer for agents that ask all the same.
       case 'fs/read_text_file':
         return this.files.read(params as ReadTextFileRequest)
       case 'fs/write_text_file':

@@ -1,12 +1,11 @@
-import { homedir } from 'node:os'
 import type { AgentAuthStatus } from '@shared/contract/agents.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { AgentSession } from './agent-session.ts'
 import { KNOWN_AGENTS } from './catalogue.ts'
 import { findProgram } from './find-program.ts'
-import { AUTH_KIND, probeSignIn } from './sign-in.ts'
-import { listEnabledAgents, listKnownAgents, resolveAgent } from './resolve-agent.ts'
+import { endLeftOvers } from './marked-processes.ts'
+import { listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
+import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
 /** The catalogue that comes with the program; there is none to ask for a newer one yet. */
 const REGISTRY = { state: 'stale' } as const
@@ -14,6 +13,8 @@ const REGISTRY = { state: 'stale' } as const
 /** Which agents there are, which the person uses, and whether they are signed in. */
 export function createAgentsService(backend: Backend): Service {
   const settings = () => readSettings(backend.database.documents)
+  // An earlier backend that was killed had no time to end its agents.
+  void endLeftOvers()
   const known = () => ({ agents: listKnownAgents(), registry: REGISTRY })
 
   return {
@@ -26,21 +27,7 @@ export function createAgentsService(backend: Backend): Service {
         return documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses') ?? {}
       },
       probe_agent_auth: ({ agentId }) => probeSignIn(backend, agentId),
-      async prepare_agent_terminal_login({ agentId, methodId }) {
-        const launch = resolveAgent(settings(), agentId)
-        const { info } = await AgentSession.inspect(launch, homedir())
-        const method = info.authMethods?.find(({ id }) => id === methodId)
-        if (!method || !('type' in method))
-          throw new Error(`${launch.name} has no sign-in of this kind. Sign in with its own program.`)
-        // Keys of the agent stay here: this record travels through the page.
-        return {
-          label: `Sign in to ${launch.name}`,
-          cwd: homedir(),
-          program: launch.program,
-          args: [...launch.args, ...(method.args ?? [])],
-          env: {},
-        }
-      },
+      prepare_agent_terminal_login: ({ agentId, methodId }) => prepareSignIn(backend, agentId, methodId),
       detect_agent_clis: () =>
         KNOWN_AGENTS.map(({ id, command }) => ({ agentId: id, found: findProgram(command) !== null })),
     },

@@ -9,6 +9,11 @@ export interface KnownAgent {
   /** The oldest Node.js that its package runs on. */
   minNode?: number
   args: string[]
+  /**
+   * How its own program signs the person in, where the protocol has no word for it: a program of the package, if it isn't
+   * the agent itself, and its arguments by method.
+   */
+  signIn?: { program?: string; args: Record<string, string[]> }
   /** The program by which we see that the person uses the agent already. */
   command: string
 }
@@ -31,6 +36,14 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     version: '2.13.0',
     npmPackage: '@agentclientprotocol/codex-acp',
     args: [],
+    signIn: {
+      program: 'codex',
+      args: {
+        'chat-gpt': ['login'],
+        'chat-gpt-device-code': ['login', '--device-auth'],
+        'api-key': ['login', '--with-api-key'],
+      },
+    },
     command: 'codex',
   },
   {
@@ -40,6 +53,8 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     version: '0.61.0',
     npmPackage: '@google/gemini-cli',
     args: ['--acp'],
+    // It asks for the way to sign in by itself.
+    signIn: { args: { 'oauth-personal': [], 'gemini-api-key': [], 'vertex-ai': [] } },
     command: 'gemini',
   },
   {

@@ -11,31 +11,69 @@ import {
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
 
-/** Older agents list their modes apart from the options; they get an option of this id. */
+/** Some agents list their modes and models apart from the options; they get options of these ids. */
 export const MODE_OPTION_ID = 'session-mode'
+export const MODEL_OPTION_ID = 'session-model'
 
-const toOption = ({ value, name, description }: SessionConfigSelectOption): AgentSelectOption => ({
-  value,
-  name,
-  ...(description && { description }),
-})
+export interface SessionModels {
+  availableModels: { modelId: string; name: string; description?: string | null }[]
+  currentModelId: string
+}
+
+/** A context size as agents write it into a model's name or description: "1M context", "200k tokens". */
+function contextSizeIn(text: string): number | undefined {
+  const [, size, unit] = /\b(\d+(?:\.\d+)?) ?([km])\b[^.,;·]{0,20}(?:context|tokens)/i.exec(text) ?? []
+  return size ? Math.round(Number(size) * (unit!.toLowerCase() === 'm' ? 1e6 : 1e3)) : undefined
+}
+function toOption(
+  { value, name, description }: SessionConfigSelectOption,
+  category: string | null | undefined,
+): AgentSelectOption {
+  const words = `${value} ${name} ${description ?? ''}`
+  const maxContextTokens = category === 'model' ? contextSizeIn(words) : undefined
+  const acceptsAll = category === 'mode' && /\b(bypass|yolo|full.?access)/i.test(words)
+  return {
+    value,
+    name,
+    ...(description && { description }),
+    ...(maxContextTokens && { maxContextTokens }),
+    ...(acceptsAll && { autoAcceptPermissionMode: true }),
+  }
+}
 function toSelectOptions(
   options: SessionConfigSelectOption[] | SessionConfigSelectGroup[],
+  category: string | null | undefined,
 ): AgentSelectOptions {
   if (options[0] && 'group' in options[0])
     return {
       type: 'grouped',
       groups: (options as SessionConfigSelectGroup[]).map(group => ({
         name: group.name,
-        options: group.options.map(toOption),
+        options: group.options.map(option => toOption(option, category)),
       })),
     }
-  return { type: 'ungrouped', options: (options as SessionConfigSelectOption[]).map(toOption) }
+  return {
+    type: 'ungrouped',
+    options: (options as SessionConfigSelectOption[]).map(option => toOption(option, category)),
+  }
+}
+
+/** A choice that the agent lists apart, as an option among the others. */
+function toExtraOption(
+  id: string,
+  category: 'mode' | 'model',
+  currentValue: string,
+  choices: { id: string; name: string; description?: string | null }[],
+): AgentConfigOption {
+  const options = choices.map(choice => toOption({ ...choice, value: choice.id }, category))
+  const name = category === 'mode' ? 'Mode' : 'Model'
+  return { id, name, category, currentValue, selectOptions: { type: 'ungrouped', options } }
 }
 
 export function toConfigOptions(
   options: readonly SessionConfigOption[] | null | undefined,
   modes?: SessionModeState | null,
+  models?: SessionModels | null,
 ): AgentConfigOption[] {
   const list = (options ?? []).map((option): AgentConfigOption => ({
     id: option.id,
@@ -43,17 +81,17 @@ export function toConfigOptions(
     ...(option.description && { description: option.description }),
     category: option.category ?? null,
     currentValue: option.currentValue,
-    ...(option.type === 'select' && { selectOptions: toSelectOptions(option.options) }),
+    ...(option.type === 'select' && { selectOptions: toSelectOptions(option.options, option.category) }),
   }))
-  if (!modes || list.some(({ category }) => category === 'mode')) return list
-  const values = modes.availableModes.map(({ id, name, description }) =>
-    toOption({ value: id, name, description }),
-  )
-  const selectOptions = { type: 'ungrouped', options: values } as const
-  return [
-    ...list,
-    { id: MODE_OPTION_ID, name: 'Mode', category: 'mode', currentValue: modes.currentModeId, selectOptions },
-  ]
+  const lacks = (wanted: string) => !list.some(({ category }) => category === wanted)
+  const extra: AgentConfigOption[] = []
+  if (models?.availableModels?.length && lacks('model')) {
+    const choices = models.availableModels.map(({ modelId, ...rest }) => ({ id: modelId, ...rest }))
+    extra.push(toExtraOption(MODEL_OPTION_ID, 'model', models.currentModelId, choices))
+  }
+  if (modes?.availableModes?.length && lacks('mode'))
+    extra.push(toExtraOption(MODE_OPTION_ID, 'mode', modes.currentModeId, modes.availableModes))
+  return [...list, ...extra]
 }
 
 export interface AgentSettings {
@@ -70,20 +108,39 @@ export interface OptionChange {
 }
 
 const SPEED_IDS = ['fast', 'fast-mode', 'service_tier', 'service-tier']
+const PLAN = 'plan'
 
-/** The options to change, and to what, so that a session works as the person chose. Null leaves it to the agent. */
+/** The option with which an agent is switched to planning: a permission mode, or a choice of its own. */
+export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>
+  options.find(
+    option =>
+      (option.category === 'mode' || /collaboration/i.test(option.id)) &&
+      listSelectOptions(option).some(({ value }) => value === PLAN),
+  )
+export const isPlanning = (options: readonly AgentConfigOption[]): boolean =>
+  findPlanOption(options)?.currentValue === PLAN
+
+/**
+ * The options to change, and to what, so that a session works as the person chose. Null leaves it to the agent, but an
+ * agent that was switched to planning must be switched back, to what it had before.
+ */
 export function findOptionChanges(
   options: readonly AgentConfigOption[],
   settings: AgentSettings,
+  beforePlan: string | null = null,
 ): OptionChange[] {
-  const mode = settings.mode === 'plan' ? 'plan' : settings.permissionMode
-  const wanted: [AgentConfigOption | undefined, string | null][] = [
+  const planOption = findPlanOption(options)
+  const permission = options.find(({ category }) => category === 'mode')
+  const back = beforePlan ?? listSelectOptions(planOption).find(({ value }) => value !== PLAN)?.value ?? null
+  const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [options.find(({ category }) => category === 'model'), settings.model],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
-    [options.find(({ category }) => category === 'mode'), mode],
     [options.find(({ id }) => SPEED_IDS.includes(id.toLowerCase())), settings.speed],
-  ]
-  return wanted.flatMap(([option, value]): OptionChange[] => {
+    [permission, settings.permissionMode],
+  ])
+  if (settings.mode === PLAN) wanted.set(planOption, PLAN)
+  else if (planOption?.currentValue === PLAN) wanted.set(planOption, wanted.get(planOption) ?? back)
+  return [...wanted].flatMap(([option, value]): OptionChange[] => {
     if (!option || value === null || String(option.currentValue) === value) return []
     if (!option.selectOptions) return [{ option, value: !['false', 'off', 'standard'].includes(value) }]
     return listSelectOptions(option).some(known => known.value === value) ? [{ option, value }] : []

@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
 
 const ENDINGS = process.platform === 'win32' ? ['.exe', '.cmd', '.bat'] : ['']
@@ -20,6 +21,19 @@ export function findNodeVersion(): number {
   if (!node) return 0
   const ask = () => spawnSync(node, ['--version'], { encoding: 'utf8', timeout: 5000 }).stdout
   return (nodeVersion ??= Number(/^v(\d+)/.exec(ask() ?? '')?.[1] ?? 0))
+}
+
+/** Whether `npx` has a package in its store already. */
+export function isFetched(npmPackage: string, version: string): boolean {
+  const store = join(process.env.npm_config_cache || join(homedir(), '.npm'), '_npx')
+  try {
+    return readdirSync(store).some(folder => {
+      const path = join(store, folder, 'node_modules', npmPackage, 'package.json')
+      return existsSync(path) && readFileSync(path, 'utf8').includes(`"version": "${version}"`)
+    })
+  } catch {
+    return false
+  }
 }
 
 /** Where a program lies; nothing when it isn't installed. */

@@ -1,19 +1,109 @@
-const NAMED_SECRET = /key|token|secret|passw|auth|credential/i
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
+
 const MIN_LENGTH = 8
 export const HIDDEN = '•••'
 
-/**
- * Takes the secrets that an agent was started with out of all it says: agents put keys into their error messages, and
- * what they say is stored and shown.
- */
-export function createSecretFilter(
-  values: readonly (readonly [name: string, value: string | undefined])[],
-): (text: string) => string {
-  const secrets = values
-    .filter(([name, value]) => NAMED_SECRET.test(name) && (value?.trim().length ?? 0) >= MIN_LENGTH)
-    // A path leads to a secret but isn't one, and agents must be able to name it.
-    .filter(([, value]) => !/^([/~]|[A-Z]:\\)/i.test(value!))
-    .map(([, value]) => JSON.stringify(value!.trim().replace(/^(bearer|basic) /i, '')).slice(1, -1))
-  return text =>
-    secrets.reduce((left, secret) => (left.includes(secret) ? left.replaceAll(secret, HIDDEN) : left), text)
+/** A word of a variable's or an argument's name that says what its value is. */
+const SECRET_WORDS =
+  /^(api|access|secret|private)?keys?$|^tokens?$|^secrets?$|^pass(word|wd|phrase|code)?$|^pwd$|^credentials?$|^pat$|^cookies?$/i
+const LAST_WORDS = /^auth(orization)?$/i
+/** Says where a secret is or what it is like, not the secret. */
+const ABOUT_WORDS = /^(path|file|dir|url|uri|host|name|type|mode|id|length|size|ttl|expiry)$/i
+/** How the keys of well-known services begin. */
+const KEY_FORM =
+  /^(sk|pk|rk|gsk|xai|hf|npm|ghp|gho|ghs|ghu|github_pat|glpat|xox[abprs]|AKIA|ASIA|AIza|ya29|eyJ)[-_.\w]{16,}$/
+
+const wordsOf = (name: string) =>
+  name
+    .replace(/([a-z\d])([A-Z])/g, '$1_$2')
+    .split(/[^A-Za-z\d]+/)
+    .filter(Boolean)
+
+function isSecretName(name: string): boolean {
+  const words = wordsOf(name)
+  const last = words.at(-1) ?? ''
+  if (ABOUT_WORDS.test(last)) return false
+  return LAST_WORDS.test(last) || words.some(word => SECRET_WORDS.test(word))
+}
+/** A path leads to a secret but isn't one. */
+const isPath = (value: string) => value.startsWith('~/') || (isAbsolute(value) && existsSync(value))
+
+type Named = readonly [name: string, value: string | undefined]
+
+/** `--api-key VALUE`, `--api-key=VALUE` and `API_KEY=VALUE`, as named values. */
+export function namedArguments(args: readonly string[]): Named[] {
+  return args.flatMap((arg, index): Named[] => {
+    const [, name, value] = /^-{0,2}([\w-]+)=(.*)$/s.exec(arg) ?? []
+    if (name) return [[name, value]]
+    const before = args[index - 1]
+    return [[before?.startsWith('-') && !before.includes('=') ? before : '', arg]]
+  })
+}
+
+function secretsIn([name, value = '']: Named): string[] {
+  const text = value.trim().replace(/^(bearer|basic) /i, '')
+  const login = /^\w+:\/\/[^/:@\s]*:([^@/\s]+)@/.exec(text)?.[1]
+  if (login) return [login]
+  return (isSecretName(name) && !isPath(text)) || KEY_FORM.test(text) ? [text] : []
+}
+
+/** Takes the secrets that an agent was started with out of what is shown and stored of its talk. */
+export class SecretFilter {
+  private readonly secrets: string[]
+
+  constructor(values: readonly Named[]) {
+    const found = values.flatMap(secretsIn).filter(({ length }) => length >= MIN_LENGTH)
+    const quoted = found.map(secret => JSON.stringify(secret).slice(1, -1))
+    // The longest first: one may hold another.
+    this.secrets = [...new Set([...found, ...quoted])].toSorted((one, other) => other.length - one.length)
+  }
+
+  clean(text: string): string {
+    return this.secrets.reduce(
+      (left, secret) => (left.includes(secret) ? left.replaceAll(secret, HIDDEN) : left),
+      text,
+    )
+  }
+  /** How much at the end of a text may be the beginning of a secret whose rest is still to come. */
+  countOpen(text: string): number {
+    let open = 0
+    for (const secret of this.secrets) {
+      const from = Math.max(0, text.length - secret.length + 1)
+      for (let at = text.indexOf(secret[0]!, from); at >= 0; at = text.indexOf(secret[0]!, at + 1))
+        if (secret.startsWith(text.slice(at))) {
+          open = Math.max(open, text.length - at)
+          break
+        }
+    }
+    return open
+  }
+}
+
+/** The parts of our events that are talk. Paths and the texts of files stay as they are: people work with them. */
+const TALK = new Set([
+  'text',
+  'message',
+  'toolName',
+  'displayName',
+  'input',
+  'displayInput',
+  'output',
+  'toolTitle',
+  'toolContent',
+  'rawInput',
+  'planText',
+  'content',
+  'question',
+  'description',
+  'title',
+  'body',
+])
+export function cleanTalk<T>(value: T, clean: (text: string) => string, isTalk = false): T {
+  if (typeof value === 'string') return (isTalk ? clean(value) : value) as T
+  if (Array.isArray(value)) return value.map(one => cleanTalk<unknown>(one, clean, isTalk)) as T
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([key, inner]) => [key, cleanTalk<unknown>(inner, clean, TALK.has(key))]),
+  ) as T
 }

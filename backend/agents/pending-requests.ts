@@ -9,8 +9,7 @@ import type {
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
 import { toElicitationContent, toQuestions } from './elicitation.ts'
-import { shortenDiff } from './shorten-diff.ts'
-import { toJsonText, toolDiffs, toolText } from './translate-updates.ts'
+import { shortenOutput, shortenTitle, shownDiffs, toJsonText, toLocations, toolText } from './tool-texts.ts'
 
 export interface PendingAnswer {
   action: 'accept' | 'decline' | 'cancel'
@@ -71,15 +70,15 @@ export class PendingRequests {
         kind: 'permission-request',
         requestId: randomUUID(),
         toolCallId: toolCall.toolCallId,
-        toolTitle: toolCall.title ?? 'Use a tool',
+        toolTitle: shortenTitle(toolCall.title || 'Use a tool'),
         toolKind: toolCall.kind ?? 'other',
-        toolContent: toolText(toolCall.content) || null,
+        toolContent: shortenOutput(toolText(toolCall.content)) || null,
         detail: {
           rawInput: toJsonText(toolCall.rawInput) || null,
-          diffs: toolDiffs(toolCall.content).map(shortenDiff),
-          locations: (toolCall.locations ?? []).map(({ path, line }) => ({ path, line: line ?? null })),
+          diffs: shownDiffs(toolCall.content),
+          locations: toLocations(toolCall.locations),
         },
-        options: options.map(option => ({ id: option.optionId, title: option.name, kind: option.kind })),
+        options: options.map(({ optionId: id, name, kind }) => ({ id, title: shortenTitle(name), kind })),
         createdAtMs: Date.now(),
       },
       given => {
@@ -97,7 +96,7 @@ export class PendingRequests {
       kind: 'question-request',
       requestId: randomUUID(),
       source: 'elicitation',
-      message: request.message,
+      message: shortenOutput(String(request.message ?? '')),
       questions: toQuestions(request),
       createdAtMs: Date.now(),
     } as const

@@ -1,16 +1,18 @@
-import { BUILTIN_AGENTS, parseAgentProfileId } from '@shared/agent-ids.ts'
+import { baseAgentId, BUILTIN_AGENTS, parseAgentProfileId } from '@shared/agent-ids.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
 import { KNOWN_AGENTS, type KnownAgent } from './catalogue.ts'
-import { findNodeVersion, findProgram } from './find-program.ts'
+import { findNodeVersion, findProgram, isFetched } from './find-program.ts'
 
 type Settings = Partial<AppSettings>
 
 const START_MS = 30_000
-/** The first start fetches the agent's package. */
-const FETCH_MS = 300_000
+/** The first start fetches the agent's package, up to 200 MB over whatever line there is. */
+const FETCH_MS = 30 * 60_000
+/** Asks the registry only for what isn't here yet: else a start without a network takes over a minute. */
+const NPX = ['--prefer-offline', '--yes']
 
 /** An agent for tests and demonstrations, installed by naming its program. */
 const SCRIPTED_ID = 'scripted'
@@ -34,7 +36,8 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
           `needs Node.js ${minNode} or later. Install it, then start Orvo again.`,
         ),
       )
-    return { id, name, program, args: ['--yes', `${npmPackage}@${version}`, ...args], startMs: FETCH_MS }
+    const startMs = isFetched(npmPackage, version) ? START_MS * 2 : FETCH_MS
+    return { id, name, program, args: [...NPX, `${npmPackage}@${version}`, ...args], startMs }
   }
   const program = findProgram((id === 'omp' && ompExecutablePath) || agent.command)
   if (!program)
@@ -46,6 +49,16 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
       ),
     )
   return { id, name, program, args, startMs: START_MS }
+}
+
+/** The command with which a known agent signs the person in; nothing when it has none for this method. */
+export function findSignInCommand(agentId: string, methodId: string): string[] | null {
+  const known = KNOWN_AGENTS.find(({ id }) => id === baseAgentId(agentId))
+  const args = known?.signIn?.args[methodId]
+  if (!args || !known.npmPackage) return null
+  const spec = `${known.npmPackage}@${known.version}`
+  const { program } = known.signIn!
+  return [...NPX, ...(program ? ['-p', spec, program] : [spec]), ...args]
 }
 
 /** How to start an agent that the person has enabled; fails with the reason when it can't be. */
@@ -107,8 +120,8 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
       resolveAgent(settings, agent.id)
       return agent
     } catch (error) {
-      const reason = (error as Error).message.split(':')[1]!
-      return { ...agent, availability: { state: 'unavailable', reason } }
+      const [, reason, ...detail] = (error as Error).message.split(':')
+      return { ...agent, availability: { state: 'unavailable', reason: reason!, detail: detail.join(':') } }
     }
   })
 }

@@ -1,19 +1,31 @@
-import { realpathSync } from 'node:fs'
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 
-/** Follows links as far as the path exists, so that none leads out of a folder unseen. */
-function realPath(path: string): string {
+/** A chain of links that is longer than this goes round in a circle. */
+const MAX_LINKS = 40
+
+/**
+ * Follows links as far as the path exists, so that none leads out of a folder unseen; a link to nothing counts, since
+ * writing to it makes a file where it leads.
+ */
+function realPath(path: string, links = 0): string | null {
   try {
     return realpathSync(path)
   } catch {
     const parent = dirname(path)
-    return parent === path ? path : join(realPath(parent), basename(path))
+    if (parent === path) return path
+    const folder = realPath(parent, links)
+    if (folder === null || links > MAX_LINKS) return null
+    const full = join(folder, basename(path))
+    const isLink = lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink()
+    return isLink ? realPath(resolve(folder, readlinkSync(full)), links + 1) : full
   }
 }
 
 /** The full path of a file that an agent names; nothing when it lies outside the folder it works in. */
 export function resolveInside(folder: string, path: string): string | null {
   const full = isAbsolute(path) ? resolve(path) : resolve(folder, path)
-  return isPathInside(realPath(full), realPath(folder)) ? full : null
+  const [real, root] = [realPath(full), realPath(folder)]
+  return real !== null && root !== null && isPathInside(real, root) ? full : null
 }

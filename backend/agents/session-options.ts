@@ -5,43 +5,68 @@ import type {
 } from '@agentclientprotocol/sdk'
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import type { AgentConnection } from './agent-connection.ts'
-import { type AgentSettings, findOptionChanges, MODE_OPTION_ID, toConfigOptions } from './config-options.ts'
+import {
+  type AgentSettings,
+  findOptionChanges,
+  findPlanOption,
+  MODE_OPTION_ID,
+  MODEL_OPTION_ID,
+  type SessionModels,
+  toConfigOptions,
+} from './config-options.ts'
+
+export type SessionStart = NewSessionResponse & { models?: SessionModels | null }
 
 /** What an agent lets us choose for its session, and what is chosen. */
 export class SessionOptions {
   list: AgentConfigOption[] = []
   private sessionId = ''
+  /** What the agent was set to before it was switched to planning. */
+  private beforePlan: string | null = null
 
   constructor(
     private readonly connection: AgentConnection,
     private readonly tell: (options: AgentConfigOption[]) => void,
   ) {}
 
-  begin({ sessionId, configOptions, modes }: NewSessionResponse): void {
+  begin({ sessionId, configOptions, modes, models }: SessionStart): void {
     this.sessionId = sessionId
-    this.take(toConfigOptions(configOptions, modes))
+    this.take(toConfigOptions(configOptions, modes, models))
   }
+  /** An agent tells its own options anew; what it lists apart from them stays. */
   replace(options: readonly SessionConfigOption[]): void {
-    this.take(toConfigOptions(options))
+    const list = toConfigOptions(options)
+    const apart = this.list.filter(
+      ({ id, category }) =>
+        [MODE_OPTION_ID, MODEL_OPTION_ID].includes(id) && !list.some(known => known.category === category),
+    )
+    this.take([...list, ...apart])
   }
   setMode(currentValue: string): void {
-    this.take(this.list.map(option => (option.id === MODE_OPTION_ID ? { ...option, currentValue } : option)))
+    this.set(MODE_OPTION_ID, currentValue)
+  }
+  private set(id: string, currentValue: string): void {
+    this.take(this.list.map(option => (option.id === id ? { ...option, currentValue } : option)))
   }
   private take(options: AgentConfigOption[]): void {
     this.list = options
+    const mode = findPlanOption(options)?.currentValue
+    if (typeof mode === 'string' && mode !== 'plan') this.beforePlan = mode
     this.tell(options)
   }
 
   /** What the agent doesn't offer stays as it is. */
   async apply(settings: AgentSettings): Promise<void> {
-    for (const { option, value } of findOptionChanges(this.list, settings))
+    for (const { option, value } of findOptionChanges(this.list, settings, this.beforePlan))
       await this.choose(option.id, value)
   }
   async choose(configId: string, value: string | boolean): Promise<void> {
     const { sessionId, connection } = this
-    if (configId === MODE_OPTION_ID) {
-      await connection.request('session/set_mode', { sessionId, modeId: value })
-      return this.setMode(String(value))
+    if (configId === MODE_OPTION_ID || configId === MODEL_OPTION_ID) {
+      const [method, key] =
+        configId === MODE_OPTION_ID ? ['session/set_mode', 'modeId'] : ['session/set_model', 'modelId']
+      await connection.request(method, { sessionId, [key]: value })
+      return this.set(configId, String(value))
     }
     const { configOptions } = await connection.request<SetSessionConfigOptionResponse>(
       'session/set_config_option',

@@ -1,17 +1,54 @@
+import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { AuthMethod, InitializeResponse } from '@agentclientprotocol/sdk'
 import { baseAgentId } from '@shared/agent-ids.ts'
-import type { AgentAuthProbe, AgentAuthStatus } from '@shared/contract/agents.ts'
+import type { AgentAuthProbe, AgentAuthStatus, AgentTerminalLogin } from '@shared/contract/agents.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { AgentRefusal, AUTH_REQUIRED } from './agent-connection.ts'
 import { AgentSession } from './agent-session.ts'
-import { resolveAgent } from './resolve-agent.ts'
+import { findSignInCommand, resolveAgent } from './resolve-agent.ts'
 
 export const AUTH_KIND = 'agent-auth'
+/** Agents that tell who is signed in do so soon after their start. */
+const STATUS_MS = 15_000
 
 const launch = ({ database }: Backend, agentId: string) =>
   resolveAgent(readSettings(database.documents), agentId)
+
+/** What agents offer changes only with their version, so each is asked once. */
+const knownMethods = new Map<string, AuthMethod[]>()
+
+/** A command that some agents give with a method, of which they say nothing else. */
+function commandOf({ _meta }: AuthMethod): { command: string; args: string[] } | null {
+  const { command, args } = (_meta?.['terminal-auth'] ?? {}) as { command?: unknown; args?: unknown }
+  return typeof command === 'string' ? { command, args: Array.isArray(args) ? args.map(String) : [] } : null
+}
+function kindOf(agentId: string, method: AuthMethod): string {
+  if ('type' in method) return method.type
+  return commandOf(method) || findSignInCommand(agentId, method.id) ? 'terminal' : 'agent'
+}
+
+/** An agent that doesn't say who is signed in refuses a session when nobody is. */
+async function trySession(session: AgentSession, info: InitializeResponse, cwd: string): Promise<string> {
+  try {
+    const { sessionId } = await session.request('session/new', { cwd, mcpServers: [] })
+    // Else each look would stay in the agent's own history.
+    const { delete: canDelete } = (info.agentCapabilities?.sessionCapabilities ?? {}) as { delete?: unknown }
+    if (canDelete) await session.request('session/delete', { sessionId }).catch(() => {})
+    return 'agent'
+  } catch (error) {
+    if (error instanceof AgentRefusal && error.code === AUTH_REQUIRED) return 'none'
+    throw error
+  }
+}
+
+function keepStatus({ database: { documents } }: Backend, agentId: string, status: AgentAuthStatus): void {
+  const statuses = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')
+  documents.put(AUTH_KIND, 'statuses', { ...statuses, [baseAgentId(agentId)]: status })
+}
 
 /** Asks an agent whether the person is signed in, and tells the page. */
 export async function probeSignIn(
@@ -19,32 +56,66 @@ export async function probeSignIn(
   agentId: string,
   loginResult?: 'succeeded' | 'failed',
 ): Promise<AgentAuthProbe> {
-  const { info, open } = await AgentSession.inspect(launch(backend, agentId), homedir())
-  const needsSignIn = open instanceof AgentRefusal && open.code === AUTH_REQUIRED
-  if (open && !needsSignIn) throw open
-  const now = Date.now()
-  const status: AgentAuthStatus = { kind: needsSignIn ? 'none' : 'agent', updatedAtMs: now }
-  const found: AgentAuthProbe = {
-    methods: (info.authMethods ?? []).map(method => ({
-      id: method.id,
-      name: method.name,
-      kind: 'type' in method ? method.type : 'agent',
-    })),
-    supportsStatus: true,
-    probedAtMs: now,
-    status,
-  }
-  const { documents } = backend.database
-  const statuses = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')
-  const base = baseAgentId(agentId)
-  documents.put(AUTH_KIND, 'statuses', { ...statuses, [base]: status })
+  const cwd = join(backend.folder, 'sign-in')
+  mkdirSync(cwd, { recursive: true })
+  const found = await AgentSession.inspect(launch(backend, agentId), cwd, async (session, info) => {
+    knownMethods.set(agentId, info.authMethods ?? [])
+    const tells = info.agentCapabilities?._meta?.authStatus !== undefined
+    const notice = tells ? await session.waitForNotice('_auth/status_update', STATUS_MS) : undefined
+    const { authStatus } = (notice ?? {}) as { authStatus?: { kind?: unknown; label?: unknown } }
+    const kind = typeof authStatus?.kind === 'string' ? authStatus.kind : await trySession(session, info, cwd)
+    const now = Date.now()
+    const label = kind !== 'none' && typeof authStatus?.label === 'string' ? authStatus.label : undefined
+    return {
+      methods: (info.authMethods ?? []).map(method => ({
+        id: method.id,
+        name: method.name,
+        kind: kindOf(agentId, method),
+      })),
+      supportsStatus: true,
+      probedAtMs: now,
+      status: { kind, ...(label && { label }), updatedAtMs: now },
+    }
+  })
+  keepStatus(backend, agentId, found.status)
   backend.emit('agent-auth:changed', {
     ...found,
-    agentId: base,
+    agentId: baseAgentId(agentId),
     probeAgentId: agentId,
     ...(loginResult && { loginResult }),
   })
   return found
+}
+/** An agent refused a prompt because nobody is signed in; before that it may have said otherwise. */
+export function noteSignedOut(backend: Backend, agentId: string): void {
+  const status = { kind: 'none', updatedAtMs: Date.now() }
+  keepStatus(backend, agentId, status)
+  backend.emit('agent-auth:changed', { agentId: baseAgentId(agentId), probeAgentId: agentId, status })
+}
+
+/** The command with which the person signs in to an agent, in a terminal. */
+export async function prepareSignIn(
+  backend: Backend,
+  agentId: string,
+  methodId: string,
+): Promise<AgentTerminalLogin> {
+  const { name, program, args } = launch(backend, agentId)
+  const methods =
+    knownMethods.get(agentId) ??
+    (await AgentSession.inspect(launch(backend, agentId), homedir(), (_, info) =>
+      Promise.resolve(info.authMethods ?? []),
+    ))
+  knownMethods.set(agentId, methods)
+  const method = methods.find(({ id }) => id === methodId)
+  // Keys of the agent stay here: this record travels through the page.
+  const login = { label: `Sign in to ${name}`, cwd: homedir(), env: {} }
+  if (method && 'type' in method && method.type === 'terminal')
+    return { ...login, program, args: [...args, ...(method.args ?? [])], env: method.env ?? {} }
+  const given = method && commandOf(method)
+  if (given) return { ...login, program: given.command, args: given.args }
+  const own = findSignInCommand(agentId, methodId)
+  if (own) return { ...login, program, args: own }
+  throw new Error(`${name} has no sign-in of this kind. Sign in with its own program.`)
 }
 
 /** The agent's own keys, for the terminal in which the person signs in. They never pass through the page. */

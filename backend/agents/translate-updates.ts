@@ -1,67 +1,86 @@
-import type { ContentBlock, SessionUpdate, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk'
+import type { SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { FileDiff } from '@shared/ai/session-records.ts'
-import { shortenDiff } from './shorten-diff.ts'
+import type { SecretFilter } from './hide-secrets.ts'
+import {
+  contentText,
+  shortenOutput,
+  shortenTitle,
+  shownDiffs,
+  toJsonText,
+  toLocations,
+  toolText,
+} from './tool-texts.ts'
 
-/** Views go to the page again and again: what a tool printed is kept from both its ends. */
-const MAX_OUTPUT = 48_000
+/** What a tool call counts beside its texts. */
+const TOOL_LENGTH = 50
+const MAX_ENTRIES = 200
+const MAX_ENTRY = 2000
+/** What a command prints comes in small pieces; the page gets it a few times a second. */
+const PRINT_MS = 150
+const MAX_PRINTED = 200_000
+/** An agent that says something after its turn says it within this time. */
+const LATE_MS = 250
+/** Some agents tell a change of their mode as a part of the answer. */
+const MODE_NOTE = /^\s*\[MODE_UPDATE\] \w+\s*$/
 
-/** What a tool call counts beside texts. */
-const TOOL_LENGTH = 500
-
-export function shortenOutput(text: string): string {
-  if (text.length <= MAX_OUTPUT) return text
-  const left = text.length - MAX_OUTPUT
-  return `${text.slice(0, MAX_OUTPUT / 4)}\n… ${left} characters left out …\n${text.slice((-MAX_OUTPUT * 3) / 4)}`
-}
-
-function contentText(content: ContentBlock): string {
-  if (content.type === 'text') return String(content.text)
-  if (content.type === 'resource_link') return content.uri
-  return content.type === 'resource' && 'text' in content.resource ? content.resource.text : ''
-}
-export const toolText = (content: readonly ToolCallContent[] | null | undefined): string =>
-  (content ?? []).flatMap(part => (part.type === 'content' ? [contentText(part.content)] : [])).join('\n')
-export const toolDiffs = (content: readonly ToolCallContent[] | null | undefined): FileDiff[] =>
-  (content ?? []).flatMap(part =>
-    part.type === 'diff' ? [{ path: part.path, oldText: part.oldText ?? null, newText: part.newText }] : [],
-  )
-export function toJsonText(value: unknown): string {
-  if (value === undefined || value === null) return ''
-  return shortenOutput(typeof value === 'string' ? value : JSON.stringify(value))
-}
-
-function exitCodeOf(rawOutput: unknown): number | undefined {
+function exitCodeOf({ rawOutput, _meta }: ToolCallUpdate): number | undefined {
   const { exitCode, exit_code: code = exitCode } = (rawOutput ?? {}) as Record<string, unknown>
-  return typeof code === 'number' ? code : undefined
+  const exit = _meta?.terminal_exit as { exit_code?: unknown } | undefined
+  return [code, exit?.exit_code].find(found => typeof found === 'number')
 }
-function outputOf({ content, rawOutput }: ToolCallUpdate): string {
-  return shortenOutput(toolText(content)) || toJsonText(rawOutput)
+function printedIn({ _meta }: ToolCallUpdate): string {
+  const { data } = (_meta?.terminal_output_delta ?? _meta?.terminal_output ?? {}) as { data?: unknown }
+  return typeof data === 'string' ? data : ''
 }
 
 type Stream = 'text' | 'reasoning'
+interface Tool {
+  isRunning: boolean
+  /** How much of it counts as written. */
+  length: number
+  /** What its command printed so far. */
+  printed: string
+  printTimer?: NodeJS.Timeout
+}
 
 /** Turns what an agent tells of its work into our events. The protocol doesn't say where a text ends; the next thing does. */
 export class UpdateTranslator {
-  private open: { kind: Stream; text: string; messageId: string | null } | undefined
-  private readonly tools = new Set<string>()
-  /** About how much was written since the turn began. */
-  written = 0
+  /** `held` may be the beginning of a secret, so it waits for what follows. */
+  private open: { kind: Stream; text: string; held: string; messageId: string | null } | undefined
+  private readonly tools = new Map<string, Tool>()
+  private written = 0
+  private late = ''
+  private lateTimer: NodeJS.Timeout | undefined
 
-  constructor(private readonly tell: (event: AiSessionEvent) => void) {}
+  constructor(
+    private readonly tell: (event: AiSessionEvent) => void,
+    private readonly secrets: SecretFilter,
+    /** More text than this in one turn isn't taken. */
+    private readonly maxWritten: number,
+  ) {}
 
   /** Ends the text that is being written. */
   finishText(): void {
-    if (this.open) this.tell({ kind: `${this.open.kind}-complete`, text: this.open.text })
+    const { open } = this
     this.open = undefined
+    if (open) this.tell({ kind: `${open.kind}-complete`, text: open.text + open.held })
   }
   /** Tools that have begun and not ended. */
   get runningTools(): number {
-    return this.tools.size
+    return [...this.tools.values()].filter(({ isRunning }) => isRunning).length
+  }
+  get isOver(): boolean {
+    return this.written > this.maxWritten
+  }
+  /** A turn begins; what came too late for the one before isn't part of its answer. */
+  begin(): void {
+    clearTimeout(this.lateTimer)
+    this.late = ''
   }
   /** A turn has ended; nothing that it began goes on. */
   reset(): void {
     this.finishText()
+    for (const { printTimer } of this.tools.values()) clearTimeout(printTimer)
     this.tools.clear()
     this.written = 0
   }
@@ -75,17 +94,53 @@ export class UpdateTranslator {
       case 'tool_call':
       case 'tool_call_update':
         return this.tool(update)
+      default:
+        return this.note(update)
+    }
+  }
+  /** What an agent says while nobody asked it stands with its last answer, whole. */
+  translateLate(update: SessionUpdate): void {
+    switch (update.sessionUpdate) {
+      case 'agent_message_chunk': {
+        const text = contentText(update.content)
+        if (MODE_NOTE.test(text) || this.late.length > this.maxWritten) return
+        this.late += text
+        clearTimeout(this.lateTimer)
+        this.lateTimer = setTimeout(() => {
+          const said = this.late
+          this.late = ''
+          if (said.trim()) this.tell({ kind: 'text-complete', text: this.secrets.clean(said) })
+        }, LATE_MS).unref()
+        return
+      }
+      case 'agent_thought_chunk':
+        return
+      case 'tool_call':
+      case 'tool_call_update':
+        if (isEnded(update)) this.completeTool(update, undefined)
+        return
+      default:
+        return this.note(update)
+    }
+  }
+
+  private note(update: SessionUpdate): void {
+    switch (update.sessionUpdate) {
       case 'plan':
         return this.tell({
           kind: 'plan-update',
-          entries: update.entries.map(({ content, priority, status }) => ({ content, priority, status })),
+          entries: update.entries.slice(0, MAX_ENTRIES).map(({ content, priority, status }) => ({
+            content: String(content ?? '').slice(0, MAX_ENTRY),
+            ...(typeof priority === 'string' && { priority }),
+            status: typeof status === 'string' ? status : 'pending',
+          })),
         })
       case 'available_commands_update':
         return this.tell({
           kind: 'available-commands-update',
           availableCommands: update.availableCommands.map(({ name, description, input }) => ({
             name,
-            description,
+            description: shortenTitle(description),
             ...(input?.hint && { hint: input.hint }),
           })),
         })
@@ -107,45 +162,81 @@ export class UpdateTranslator {
   }
 
   private stream(kind: Stream, text: string, messageId: string | null): void {
-    if (!text) return
-    if (this.open && (this.open.kind !== kind || this.open.messageId !== messageId)) this.finishText()
-    this.open ??= { kind, text: '', messageId }
-    this.open.text += text
+    if (!text || MODE_NOTE.test(text)) return
     this.written += text.length
-    this.tell({ kind: `${kind}-delta`, text })
+    if (this.isOver) return
+    if (this.open && (this.open.kind !== kind || this.open.messageId !== messageId)) this.finishText()
+    this.open ??= { kind, text: '', held: '', messageId }
+    const said = this.secrets.clean(this.open.held + text)
+    const end = said.length - this.secrets.countOpen(said)
+    this.open.held = said.slice(end)
+    if (!end) return
+    this.open.text += said.slice(0, end)
+    this.tell({ kind: `${kind}-delta`, text: said.slice(0, end) })
   }
 
   private tool(update: ToolCallUpdate): void {
     this.finishText()
-    const { toolCallId: toolId, title, name, kind, status, content, locations, rawInput, rawOutput } = update
-    const diffs = toolDiffs(content)
-    const input = toJsonText(rawInput)
+    const { toolCallId: toolId, title, name } = update
+    const known = this.tools.get(toolId)
+    const tool: Tool = known ?? { isRunning: true, length: 0, printed: '' }
+    this.tools.set(toolId, tool)
+    const printed = printedIn(update)
+    if (printed) tool.printed = (tool.printed + printed).slice(-MAX_PRINTED)
+    if (printed && known && !update.status && !title) return this.print(toolId, tool)
+    const details = detailsOf(update)
     const output = outputOf(update)
-    const exitCode = exitCodeOf(rawOutput)
-    const details = {
-      toolId,
-      atMs: Date.now(),
-      ...(input && { input }),
-      ...(kind && { toolKind: kind }),
-      ...(locations && { locations: locations.map(({ path, line }) => ({ path, line: line ?? null })) }),
-      ...(diffs.length && { diffs: diffs.map(shortenDiff) }),
-      ...(exitCode !== undefined && { exitCode }),
-    }
-    const isEnded = status === 'completed' || status === 'failed'
-    const isKnown = this.tools.has(toolId)
-    if (!isKnown) this.written += TOOL_LENGTH
-    if (!isEnded || !isKnown) {
-      this.tools.add(toolId)
+    const length = TOOL_LENGTH + output.length + (details.input?.length ?? 0)
+    this.written += Math.max(0, length - tool.length)
+    tool.length = Math.max(tool.length, length)
+    if (this.isOver) return
+    const ends = isEnded(update)
+    // News may come after the end, such as why a call was refused.
+    if (!ends || !known)
       this.tell({
         kind: 'tool-start',
         ...details,
-        toolName: name ?? (isKnown ? '' : title || 'tool'),
-        ...(title && { displayName: title }),
+        toolName: shortenTitle(name ?? (known ? '' : title || 'tool')),
+        ...(title && { displayName: shortenTitle(title) }),
         ...(output && { output }),
       })
-    }
-    if (!isEnded) return
-    this.tools.delete(toolId)
-    this.tell({ kind: 'tool-complete', ...details, output: output || null, success: status === 'completed' })
+    if (!ends) return
+    tool.isRunning = false
+    this.completeTool(update, tool)
+  }
+  private completeTool(update: ToolCallUpdate, tool: Tool | undefined): void {
+    clearTimeout(tool?.printTimer)
+    this.tell({
+      kind: 'tool-complete',
+      ...detailsOf(update),
+      output: outputOf(update) || shortenOutput(tool?.printed ?? '') || null,
+      success: update.status === 'completed',
+    })
+  }
+  private print(toolId: string, tool: Tool): void {
+    tool.printTimer ??= setTimeout(() => {
+      delete tool.printTimer
+      if (tool.isRunning)
+        this.tell({ kind: 'tool-start', toolId, toolName: '', output: shortenOutput(tool.printed) })
+    }, PRINT_MS).unref()
+  }
+}
+
+const isEnded = ({ status }: ToolCallUpdate) => status === 'completed' || status === 'failed'
+const outputOf = ({ content, rawOutput }: ToolCallUpdate): string =>
+  shortenOutput(toolText(content)) || toJsonText(rawOutput)
+function detailsOf(update: ToolCallUpdate) {
+  const { toolCallId: toolId, kind, content, locations, rawInput } = update
+  const diffs = shownDiffs(content)
+  const input = toJsonText(rawInput)
+  const exitCode = exitCodeOf(update)
+  return {
+    toolId,
+    atMs: Date.now(),
+    ...(input && { input }),
+    ...(kind && { toolKind: kind }),
+    ...(locations && { locations: toLocations(locations) }),
+    ...(diffs.length && { diffs }),
+    ...(exitCode !== undefined && { exitCode }),
   }
 }

@@ -83,9 +83,9 @@ export function createAiService(backend: Backend): Service {
     },
     mark_ai_session_seen: ({ threadId }) => change(threadId, view => (view.unreadBadge = null)),
     mark_ai_session_unread: ({ threadId }) => change(threadId, view => (view.unreadBadge = 'completion')),
-    revert_turn_files({ threadId, turnId }) {
+    async revert_turn_files({ threadId, turnId }) {
       const thread = threads.get(threadId)
-      thread.revertFiles(turnId)
+      await thread.revertFiles(turnId)
       thread.record.answer()
       return null
     },
@@ -161,8 +161,8 @@ export function createAiService(backend: Backend): Service {
       await sessions.init(sessionId)
       return null
     },
-    close_ai_session({ sessionId }) {
-      sessions.close(sessionId)
+    async close_ai_session({ sessionId }) {
+      await sessions.close(sessionId)
       return null
     },
     async stop_ai_session({ sessionId }) {
@@ -249,9 +249,8 @@ export function createAiService(backend: Backend): Service {
   return {
     handlers: { ...threadHandlers, ...inputHandlers, ...sessionHandlers, ...historyHandlers },
     listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
-    close() {
-      sessions.closeAll()
-      threads.end()
+    async close() {
+      await Promise.all([sessions.closeAll(), threads.end()])
     },
   }
 }

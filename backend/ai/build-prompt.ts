@@ -1,8 +1,8 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk'
-import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { AttachmentPayload, PaneContext } from '@shared/ai/prompt-records.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
+import { findPlanOption } from '../agents/config-options.ts'
 import { attachmentBlock } from './attachments.ts'
 
 const MAX_HISTORY = 24_000
@@ -42,8 +42,7 @@ export async function buildPrompt(session: AgentSession, parts: PromptParts): Pr
   const history = describeHistory(parts.history)
   if (history) notes.push(`What was said in this conversation before:\n\n${history}`)
   for (const { label, text } of parts.contexts) notes.push(`${label}:\n\n${text}`)
-  const modes = listSelectOptions(session.options.list.find(({ category }) => category === 'mode'))
-  if (parts.mode === 'plan' && !modes.some(({ value }) => value === 'plan'))
+  if (parts.mode === 'plan' && !findPlanOption(session.options.list))
     notes.push('Only plan: look around, but change nothing. Answer with the plan.')
   const takesImages = session.promptCapabilities.image === true
   const files = await Promise.all(parts.attachments.map(file => attachmentBlock(file, takesImages)))

@@ -5,7 +5,7 @@ import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionSettingsUpdate, AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
-import { AgentSession } from '../agents/agent-session.ts'
+import { AgentSession, type TurnEnd } from '../agents/agent-session.ts'
 import { buildPrompt } from './build-prompt.ts'
 import type { ThreadHost } from './thread.ts'
 
@@ -69,14 +69,15 @@ export class PageSessions {
       throw new Error(describeAgentFailure(launch, error), { cause: error })
     }
     session.isBriefed = false
-    if (!this.sessions.has(id)) session.agent.close()
+    if (!this.sessions.has(id)) void session.agent.close()
   }
-  close(id: string): void {
-    this.sessions.get(id)?.agent?.close()
+  async close(id: string): Promise<void> {
+    const session = this.sessions.get(id)
     this.sessions.delete(id)
+    await session?.agent?.close()
   }
-  closeAll(): void {
-    for (const id of this.sessions.keys()) this.close(id)
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.sessions.keys()].map(id => this.close(id)))
   }
 
   private hear(session: PageSession, event: AiSessionEvent): void {
@@ -114,7 +115,7 @@ export class PageSessions {
     session: PageSession,
     text: string,
     attachments: readonly AttachmentPayload[],
-  ): Promise<string> {
+  ): Promise<TurnEnd> {
     if (!session.agent?.isOpen) await this.init(session.id)
     const { systemPrompt } = session.spec
     const notes = systemPrompt && !session.isBriefed ? [systemPrompt] : []
@@ -131,8 +132,9 @@ export class PageSessions {
     session.spec.mode = mode === 'plan' ? 'plan' : 'agent'
     session.working = this.ask(session, text, this.host.storeFiles(attachments))
       .then(
-        reason => {
-          this.hear(session, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
+        ({ reason, usage }) => {
+          const { inputTokens = 0, outputTokens = 0 } = usage ?? {}
+          this.hear(session, { kind: 'turn-complete', inputTokens, outputTokens, costUsd: 0 })
           this.hear(session, { kind: 'done', reason })
         },
         (error: unknown) => {
@@ -172,8 +174,8 @@ export class PageSessions {
     const timer = new AbortController()
     const late = sleep(timeoutMs, 'late' as const, { signal: timer.signal, ref: false })
     try {
-      const reason = await Promise.race([this.ask(session, text, []), late])
-      if (reason === 'late') {
+      const end = await Promise.race([this.ask(session, text, []), late])
+      if (end === 'late') {
         session.agent?.cancel()
         throw new Error(`The agent did not answer within ${Math.round(timeoutMs / 1000)} seconds. Try again.`)
       }
@@ -195,7 +197,7 @@ export class PageSessions {
     const ready = this.init(id).then(() => id)
     const forget = () => {
       this.warm.delete(key)
-      this.close(id)
+      void this.close(id)
     }
     ready.catch(forget)
     this.warm.set(key, { ready, timer: setTimeout(forget, WARM_MS).unref() })
@@ -214,7 +216,7 @@ export class PageSessions {
     try {
       return await this.collect(id, prompt, timeoutMs, schema)
     } finally {
-      this.close(id)
+      void this.close(id)
     }
   }
 }

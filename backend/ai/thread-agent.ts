@@ -75,17 +75,19 @@ export class ThreadAgent {
     if (this.session?.isOpen) this.session.cancel()
     else this.opening?.abort.abort()
   }
-  close(): void {
+  /** Settles when the agent is gone. */
+  async close(): Promise<void> {
     clearTimeout(this.idleTimer)
     this.opening?.abort.abort()
-    this.session?.close()
-    if (!this.session) return
+    const { session } = this
+    if (!session) return
     this.session = undefined
     this.record.change(view => (view.backendSessionId = null))
+    await session.close()
   }
   closeWhenIdle(): void {
     clearTimeout(this.idleTimer)
-    this.idleTimer = setTimeout(() => this.close(), IDLE_MS).unref()
+    this.idleTimer = setTimeout(() => void this.close(), IDLE_MS).unref()
   }
 
   /** What the thread shows of a failure. */

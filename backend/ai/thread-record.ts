@@ -26,6 +26,8 @@ export interface ThreadReader {
 export class ThreadRecord {
   view: AiSessionView
   details: ThreadDetails
+  /** What the thread had cost when the running turn began. */
+  costBeforeTurn = 0
   private sent: AiSessionView
   private rows: readonly AiTurn[]
   private journal = 0

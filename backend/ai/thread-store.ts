@@ -32,6 +32,8 @@ export interface ThreadDetails {
   lastTurnCompletedAtMs: number | null
   /** The operation that started the current goal. */
   goalOperationId?: string
+  /** A turn that ended with the program, of which it isn't known yet what it changed. */
+  openFilesTurn?: string
 }
 export interface StoredThread {
   view: AiSessionView
@@ -60,6 +62,9 @@ function prepare({ sql }: Database) {
       .prepare(
         `SELECT thread FROM ai_patch GROUP BY thread UNION SELECT id FROM ai_thread WHERE summary ->> '$.busy'`,
       )
+      .pluck(),
+    unsummarized: sql
+      .prepare(`SELECT id FROM ai_thread WHERE details ->> '$.openFilesTurn' IS NOT NULL`)
       .pluck(),
   }
 }
@@ -120,6 +125,10 @@ export class ThreadStore {
   /** Threads that were at work when the program ended. */
   listInterrupted(): string[] {
     return this.statements.interrupted.all() as string[]
+  }
+  /** Threads whose last turn wasn't looked through for changed files. */
+  listUnsummarized(): string[] {
+    return this.statements.unsummarized.all() as string[]
   }
   delete(id: string): void {
     const database = this.database()

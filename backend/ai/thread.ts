@@ -1,11 +1,14 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiSessionView, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
+import type { TurnEnd } from '../agents/agent-session.ts'
+import { isPlanning } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Database } from '../storage/database.ts'
 import { buildPrompt } from './build-prompt.ts'
@@ -15,7 +18,7 @@ import { answerRecovered } from './recovered-input.ts'
 import { type AgentSource, ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { TurnFiles } from './turn-files.ts'
-import { beginTurn, finishTurn, readUsage, type TurnStart, type Usage } from './turns.ts'
+import { beginTurn, finishTurn, type TurnStart } from './turns.ts'
 
 /** What a thread needs of the program around it. */
 export interface ThreadHost extends AgentSource {
@@ -23,6 +26,8 @@ export interface ThreadHost extends AgentSource {
   storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
   emitEvent(sessionKey: string, event: AiSessionEvent): void
   maxGoalRetries(): number
+  /** An agent refused to work because nobody is signed in. */
+  noteSignedOut(agentId: string): void
 }
 
 const ENDINGS: Record<string, string> = {
@@ -34,8 +39,8 @@ const ENDINGS: Record<string, string> = {
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'declined', cancel: 'cancelled' }
 
-const agentMode = ({ configOptions }: AiSessionView) =>
-  configOptions.find(({ category }) => category === 'mode')?.currentValue
+/** What a turn changed usually is known at once; after more than this the turn ends without, and hears of it later. */
+const SUMMARY_MS = 400
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
@@ -61,7 +66,7 @@ export class Thread {
     )
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
-      files: files => this.keep(() => this.files.note(files)),
+      files: files => void this.keep(() => this.files.note(files)),
     })
     this.goal = new GoalKeeper(
       record,
@@ -126,27 +131,34 @@ export class Thread {
     this.working = this.run(prompt, turnId, start.notes ?? null)
   }
   private async run(prompt: QueuedPrompt, turnId: string, notes: string | null): Promise<void> {
-    const before = readUsage(this.view)
     let failure: string | null = null
-    let reason = 'cancelled'
+    let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
-      reason = await this.ask(prompt, notes)
-      failure = ENDINGS[reason] ?? null
+      end = await this.ask(prompt, notes)
+      // Some agents end a turn that they were told to stop as if it were complete.
+      if (this.cut) end = { ...end, reason: 'cancelled' }
+      failure = ENDINGS[end.reason] ?? null
     } catch (error) {
       if (!this.cut) failure = this.agent.describe(error)
     }
     try {
-      this.finish(turnId, reason, failure, before)
+      await this.finish(turnId, end, failure)
+    } catch (error) {
+      // However a turn ends, it ends: else the thread could never be used again.
+      console.error('[ai] a turn could not be closed:', error)
+      this.record.change(view => Object.assign(view, { status: 'error', error: (error as Error).message }))
+      this.record.answer()
     } finally {
       this.working = undefined
       this.cut = undefined
     }
+    if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.view.provider)
     if (this.isClosing) return
     if (failure) this.goal.retry(failure)
     else this.continueQueue()
   }
   /** Lets the agent work on a prompt; answers how its turn ended. */
-  private async ask(prompt: QueuedPrompt, notes: string | null): Promise<string> {
+  private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     const { pendingSettings } = this.view
     if (pendingSettings) await this.applySettings(pendingSettings)
     const session = await this.agent.open()
@@ -161,20 +173,34 @@ export class Thread {
       notes: [systemPrompt, notes].filter(note => note !== null),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
-    if (this.cut) return 'cancelled'
+    if (this.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks)
   }
-  private finish(turnId: string, reason: string, failure: string | null, before: Usage): void {
+  private async finish(turnId: string, { reason, usage }: TurnEnd, failure: string | null): Promise<void> {
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isStopped = reason === 'cancelled' && this.cut !== 'steer' && !failure
-    const fileChanges = this.keep(() => this.files.summarize(turnId))
-    finishTurn(this.record, event, { before, fileChanges, isStopped })
-    if (!this.agent.isRunning) this.record.change(view => (view.backendSessionId = null))
+    const summary = this.keep(() => this.files.summarize(turnId))
+    const fileChanges = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
+    finishTurn(this.record, event, { usage, fileChanges: fileChanges ?? null, isStopped })
     this.notify(event)
+    if (!this.agent.isRunning) this.record.change(view => (view.backendSessionId = null))
     this.record.save()
     this.agent.closeWhenIdle()
+    if (fileChanges === undefined) this.noteFileChanges(turnId, await summary)
+  }
+  private noteFileChanges(turnId: string, fileChanges: TurnFileChanges | null): void {
+    const index = this.view.turns.findIndex(({ id }) => id === turnId)
+    const turn = this.view.turns[index]
+    if (turn && fileChanges) this.record.change(view => (view.turns[index] = { ...turn, fileChanges }))
+  }
+  /** What a turn changed that an earlier program didn't end. */
+  async summarizeInterrupted(turnId: string): Promise<void> {
+    this.noteFileChanges(turnId, await this.keep(() => this.files.summarize(turnId)))
+    delete this.record.details.openFilesTurn
+    this.record.answer()
+    this.record.save()
   }
 
   /** `pausesGoal` is false where the person only stops what is being done for it now. */
@@ -209,10 +235,10 @@ export class Thread {
   private hear(event: AiSessionEvent): void {
     if (event.kind === 'pending-input-resolved') this.noteAnswer(event)
     this.record.change(view => {
-      const mode = agentMode(view)
+      const wasPlanning = isPlanning(view.configOptions)
       reduceSessionEvent(view, event)
       // An agent leaves its plan mode by itself once the plan is approved.
-      if (mode === 'plan' && view.mode === 'plan' && agentMode(view) !== 'plan') view.mode = 'agent'
+      if (wasPlanning && view.mode === 'plan' && !isPlanning(view.configOptions)) view.mode = 'agent'
       if (this.cut) view.status = 'cancelling'
     })
     if (NOTIFYING.has(event.kind)) this.notify(event)
@@ -232,7 +258,7 @@ export class Thread {
     this.isClosing = true
     this.goal.pause()
     if (this.working) this.cut = 'stop'
-    this.agent.close()
+    void this.agent.close()
     await this.working
     this.isClosing = false
     this.record.answer()
@@ -255,21 +281,30 @@ export class Thread {
   // Files
 
   /** Work goes on without an undo when what it needs can't be kept. */
-  private keep<T>(work: () => T): T | null {
+  private async keep<T>(work: () => T | Promise<T>): Promise<T | null> {
     try {
-      return work()
+      return await work()
     } catch (error) {
       console.error('[ai] files of a turn could not be kept:', error)
       return null
     }
   }
-  revertFiles(turnId: string): void {
-    const index = this.view.turns.findIndex(({ id }) => id === turnId)
-    const turn = this.view.turns[index]
+  async revertFiles(turnId: string): Promise<void> {
+    const turn = this.view.turns.find(({ id }) => id === turnId)
     if (!turn?.fileChanges || turn.fileChanges.reverted) return
-    this.files.revert(turn.fileChanges.id.replace(/^fc-/, ''))
-    const fileChanges = { ...turn.fileChanges, reverted: true }
-    this.record.change(view => (view.turns[index] = { ...turn, fileChanges }))
+    const { restored, left } = await this.files.revert(turn.fileChanges.id.replace(/^fc-/, ''))
+    if (restored || !left.length)
+      this.record.change(view => {
+        view.turns = view.turns.map(now =>
+          now.id === turnId && now.fileChanges
+            ? { ...now, fileChanges: { ...now.fileChanges, reverted: true } }
+            : now,
+        )
+      })
+    if (!left.length) return
+    this.record.answer()
+    const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
+    throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)
   }
 
   // What waits for the person
@@ -292,12 +327,22 @@ export class Thread {
     const permission = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const toolId = permission?.toolCallId
     const isAllowed = reason === 'accepted'
-    if (isAllowed && toolId) this.keep(() => this.files.allow(toolId))
+    if (isAllowed && toolId) void this.keep(() => this.files.allow(toolId))
     this.record.change(view => {
       view.lastPendingInputResolution = { inputKind, requestId, reason, resolvedBy: 'user' }
       view.unreadBadge = null
       if (isAllowed && permission?.planApproval)
         view.approvedPlan = { planText: permission.toolContent ?? '' }
+      // Some agents never speak of a call again that was refused.
+      if (reason === 'declined' && toolId)
+        reduceSessionEvent(view, {
+          kind: 'tool-complete',
+          toolId,
+          output: null,
+          success: false,
+          outcome: 'declined',
+          atMs: Date.now(),
+        })
     })
   }
   /** What waited since before a restart is overtaken by a new prompt. */
@@ -322,7 +367,7 @@ export class Thread {
   private async applySettings(wanted: NonNullable<AiSessionView['pendingSettings']>): Promise<void> {
     const { provider, appliesAt: _, error: __, ...settings } = wanted
     if (provider && provider !== this.view.provider) {
-      this.agent.close()
+      void this.agent.close()
       const unknown = { cliSessionId: null, configOptions: [], availableCommands: [] }
       this.record.change(view => Object.assign(view, { provider, ...unknown }))
     }

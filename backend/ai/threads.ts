@@ -6,6 +6,7 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
+import { noteSignedOut } from '../agents/sign-in.ts'
 import { LinkedWorktrees } from '../git/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -16,7 +17,6 @@ import { summarizeThread } from './summarize-thread.ts'
 import { Thread, type ThreadHost } from './thread.ts'
 import { settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
-import { TurnFiles } from './turn-files.ts'
 
 /** More threads than this stay in memory only while they work or are shown. */
 const MAX_IDLE = 16
@@ -48,6 +48,7 @@ export class Threads {
     database: () => this.backend.database,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
+    noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
   private get settings(): ReturnType<typeof readSettings> {
@@ -80,17 +81,19 @@ export class Threads {
       const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
       settleInterrupted(view)
       const turn = view.turns[cut]
-      if (turn) {
-        const fileChanges = new TurnFiles(
-          () => this.backend.database,
-          id,
-          () => view.cwd,
-        ).summarize(turn.id)
-        if (fileChanges) view.turns[cut] = { ...turn, fileChanges }
-      }
+      if (turn) details.openFilesTurn = turn.id
       if (view.goal?.status === 'active') view.goal = { ...view.goal, status: 'paused' }
       view.revision++
       this.store.save({ view, details, rows }, summarizeThread(view, details))
+    }
+    setImmediate(() => void this.summarizeInterrupted())
+  }
+  /** Not before the threads are listed: a turn may have changed very much. */
+  private async summarizeInterrupted(): Promise<void> {
+    for (const id of this.store.listUnsummarized()) {
+      const thread = this.find(id)
+      const turnId = thread?.record.details.openFilesTurn
+      if (turnId) await thread.summarizeInterrupted(turnId)
     }
   }
 
@@ -232,11 +235,12 @@ export class Threads {
   }
 
   /** The program ends. What works is left as it stands, as after a crash, so that it is settled in one way only. */
-  end(): void {
-    for (const thread of this.open.values()) {
+  async end(): Promise<void> {
+    const agents = [...this.open.values()].map(thread => {
       thread.record.answer()
       thread.record.drop()
-      thread.agent.close()
-    }
+      return thread.agent.close()
+    })
+    await Promise.all(agents)
   }
 }

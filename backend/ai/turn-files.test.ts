@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -40,40 +51,40 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('an edit of which the agent names only a part is undone for the whole file', () => {
+test('an edit of which the agent names only a part is undone for the whole file', async () => {
   write('a', LINES)
   note('1', 'a', false, { oldText: 'line 7\n', newText: 'LINE 7\n' })
   write('a', LINES.replace('line 7\n', 'LINE 7\n'))
   note('1', 'a', true)
-  expect(files.summarize('turn')).toMatchObject({
+  expect(await files.summarize('turn')).toMatchObject({
     fileList: [{ additions: 1, deletions: 1, oldText: LINES }],
   })
-  files.revert('turn')
+  await files.revert('turn')
   expect(read('a')).toBe(LINES)
 })
 
-test('an agent that writes before it tells is undone too', () => {
+test('an agent that writes before it tells is undone too', async () => {
   write('a', LINES.replace('line 7\n', 'LINE 7\n'))
   note('1', 'a', true, { oldText: 'line 7\n', newText: 'LINE 7\n' })
   write('new', 'made')
   note('2', 'new', true, { oldText: null, newText: 'made' })
-  expect(files.summarize('turn')!.fileList.map(({ kind }) => kind)).toEqual(['modified', 'created'])
-  files.revert('turn')
+  expect((await files.summarize('turn'))!.fileList.map(({ kind }) => kind)).toEqual(['modified', 'created'])
+  await files.revert('turn')
   expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
 })
 
-test('what the person changed while a permission waited is not the agent’s', () => {
+test('what the person changed while a permission waited is not the agent’s', async () => {
   write('a', 'one\n')
   note('1', 'a', false, { oldText: 'one\n', newText: 'two\n' })
   write('a', 'one\nby hand\n')
   files.allow('1')
   write('a', 'two\nby hand\n')
   note('1', 'a', true)
-  files.revert('turn')
+  await files.revert('turn')
   expect(read('a')).toBe('one\nby hand\n')
 })
 
-test('nothing is undone when one file was changed since, or by somebody else in between', () => {
+test('nothing is undone when one file was changed since, or by somebody else in between', async () => {
   for (const name of ['a', 'b']) {
     write(name, 'old')
     note(name, name, false)
@@ -81,7 +92,7 @@ test('nothing is undone when one file was changed since, or by somebody else in 
     note(name, name, true)
   }
   write('b', 'newer')
-  expect(() => files.revert('turn')).toThrow('Nothing was undone: b was changed since')
+  await expect(files.revert('turn')).rejects.toThrow('Nothing was undone: b was changed since')
   expect(read('a')).toBe('new')
 
   files.begin('second')
@@ -92,10 +103,10 @@ test('nothing is undone when one file was changed since, or by somebody else in 
   note('2', 'a', false)
   write('a', 'agent and person and agent')
   note('2', 'a', true)
-  expect(() => files.revert('second')).toThrow('a was changed')
+  await expect(files.revert('second')).rejects.toThrow('a was changed')
 })
 
-test('a deleted file and one that is no text come back as they were', () => {
+test('a deleted file and one that is no text come back as they were', async () => {
   const bytes = Uint8Array.from([0, 1, 2, 255, 254])
   write('image', bytes)
   write('gone', 'text')
@@ -105,16 +116,117 @@ test('a deleted file and one that is no text come back as they were', () => {
   rmSync(path('gone'))
   note('1', 'image', true)
   note('2', 'gone', true)
-  expect(files.summarize('turn')!.fileList.map(({ kind }) => kind)).toEqual(['modified', 'deleted'])
-  files.revert('turn')
+  expect((await files.summarize('turn'))!.fileList.map(({ kind }) => kind)).toEqual(['modified', 'deleted'])
+  await files.revert('turn')
   expect([[...readFileSync(path('image'))], read('gone')]).toEqual([[...bytes], 'text'])
 })
 
-test('a link that leads out of the folder is left alone', () => {
+test('a link that leads out of the folder is left alone', async () => {
   writeFileSync(join(folder, 'outside'), 'old')
   symlinkSync(folder, path('link'))
   note('1', 'link/outside', false)
   writeFileSync(join(folder, 'outside'), 'new')
   note('1', 'link/outside', true)
-  expect(files.summarize('turn')).toBeNull()
+  expect(await files.summarize('turn')).toBeNull()
+})
+
+test('lines inserted by two edits are both undone, though the agent names the file once more before each end', async () => {
+  write('a', '# Demo\n')
+  const edit = (toolId: string, oldText: string, newText: string) => {
+    const diff = { path: path('a'), oldText, newText }
+    const news = { toolId, kind: 'edit', diffs: [diff], ended: false }
+    files.note({ ...news, paths: [path('a'), path('a')] })
+    write('a', newText)
+    files.note({ ...news, paths: [path('a')] })
+    files.note({ toolId, kind: null, paths: [], diffs: [], ended: true })
+  }
+  edit('1', '# Demo\n', '# Demo\nedited\n')
+  edit('2', '# Demo\nedited\n', '# Demo\nedited\nfinal\n')
+  expect(await files.summarize('turn')).toMatchObject({ fileList: [{ additions: 2, deletions: 0 }] })
+  await files.revert('turn')
+  expect(read('a')).toBe('# Demo\n')
+})
+
+test('a formatter that the agent runs is a part of its work, what the person changes is not', async () => {
+  const run = (toolId: string, ended: boolean) =>
+    files.note({ toolId, kind: 'execute', paths: [], diffs: [], ended })
+  write('a', 'old')
+  note('1', 'a', false)
+  write('a', 'new')
+  note('1', 'a', true)
+  run('2', false)
+  write('a', 'new, formatted')
+  run('2', true)
+  await files.revert('turn')
+  expect(read('a')).toBe('old')
+
+  files.begin('second')
+  note('1', 'a', false)
+  write('a', 'new')
+  note('1', 'a', true)
+  write('a', 'new and by hand')
+  run('2', false)
+  run('2', true)
+  await expect(files.revert('second')).rejects.toThrow('a was changed since')
+})
+
+test('a file that is no UTF-8 keeps its bytes, one that nobody can put back is named', async () => {
+  const latin = (text: string) => Buffer.from(text, 'latin1')
+  write('a', latin('caf\u00e9\nLINE\n'))
+  note('1', 'a', true, { oldText: 'line\n', newText: 'LINE\n' })
+  write('b', 'formatted at once')
+  note('2', 'b', true, { oldText: 'before', newText: 'after' })
+  const large = Buffer.alloc(11 * 1024 * 1024, 'x')
+  write('large', large)
+  note('3', 'large', false)
+  write('large', Buffer.concat([large, large]))
+  note('3', 'large', true)
+  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 3 })
+  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['b', 'large'] })
+  expect(readFileSync(path('a'))).toEqual(latin('caf\u00e9\nline\n'))
+})
+
+test('an undo brings back access rights and takes away the folders that were made', async () => {
+  write('script', 'old')
+  chmodSync(path('script'), 0o750)
+  note('1', 'script', false)
+  rmSync(path('script'))
+  note('1', 'script', true)
+  note('2', 'made/for/it', false)
+  mkdirSync(path('made/for'), { recursive: true })
+  write('made/for/it', 'x')
+  note('2', 'made/for/it', true)
+  await files.revert('turn')
+  expect(statSync(path('script')).mode & 0o777).toBe(0o750)
+  expect(readdirSync(root)).toEqual(['script'])
+})
+
+test('when one file can not be written, none is touched', async () => {
+  for (const name of ['a', 'b', 'c']) {
+    write(name, `old ${name}`)
+    note(name, name, false)
+    write(name, `new ${name}`)
+    note(name, name, true)
+  }
+  // Stands for a disk that gets full half way.
+  database.sql.prepare(`UPDATE ai_file SET before = x'00' WHERE path = ?`).run(path('c'))
+  await expect(files.revert('turn')).rejects.toThrow('unexpected end of file')
+  expect(['a', 'b', 'c'].map(read)).toEqual(['new a', 'new b', 'new c'])
+  expect(readdirSync(root)).toHaveLength(3)
+})
+
+test('others get their turn while a turn with very much text is looked through', async () => {
+  for (let i = 0; i < 10; i++) {
+    write(`f${i}`, 'old\n'.repeat(400_000))
+    note(`${i}`, `f${i}`, false)
+    write(`f${i}`, 'new\n'.repeat(400_000))
+    note(`${i}`, `f${i}`, true)
+  }
+  let turns = 0
+  const timer = setInterval(() => turns++, 0)
+  const changes = await files.summarize('turn')
+  clearInterval(timer)
+  expect(turns).toBeGreaterThanOrEqual(9)
+  expect(changes).toMatchObject({ filesChanged: 10, totalAdditions: 4_000_000 })
+  expect(JSON.stringify(changes).length).toBeLessThan(2_000_000)
 })

@@ -1,74 +1,70 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, relative } from 'node:path'
-import { gunzipSync, gzipSync } from 'node:zlib'
-import type { FileDiff, TurnFileChanges } from '@shared/ai/session-records.ts'
-import { type FileEdit, summarizeFileEdits } from '@shared/ai/turn-file-changes.ts'
+import { setImmediate as breathe } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { gunzip, gzipSync } from 'node:zlib'
+import type { ChangedFile, FileDiff, TurnFileChanges } from '@shared/ai/session-records.ts'
+import { sumFileChanges } from '@shared/ai/turn-file-changes.ts'
 import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
-import { shortenDiff } from '../agents/shorten-diff.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
 import type { Database } from '../storage/database.ts'
+import { beforeEdit } from './before-edit.ts'
+import { describeChange } from './describe-change.ts'
+import { type FileState, readFileState, readStamp } from './file-state.ts'
+import { type OldFile, putBackFiles } from './put-back-files.ts'
 
-const MAX_SIZE = 10 * 1024 * 1024
 const EDITS = ['edit', 'delete', 'move']
-const NO_FILE = 'none'
+/** Calls that leave files alone; any other may change some that it doesn't name, as a formatter does. */
+const QUIET = ['read', 'search', 'think', 'fetch', 'switch_mode']
+/** Texts of changed files travel with the thread's view: each file gets its part of so many characters. */
+const MAX_TEXTS = 1_000_000
+const MAX_TEXT = 16_000
 
-/** A file before the agent's first edit of a turn. */
+const unpack = promisify(gunzip)
+
+/** What is known of a file that the agent edits in a turn, beside its content before. */
 interface Snapshot {
-  /** Null when there was no file. */
-  before: Buffer | null
-  /** What the file held after the agent's last edit. */
-  after: string | null
+  /** What the file held before the first edit; absent when that can't be told. */
+  was?: string
+  /** There is no copy from before: the file was too large, or the agent told of its edit too late. */
+  lost?: boolean
+  mode?: number
+  /** The uppermost folder that the agent had to make for the file. */
+  madeFolder?: string
   /** Somebody else changed the file between two edits of the agent. */
   mixed: boolean
   toolIds: string[]
 }
-interface Row {
-  path: string
-  before: Buffer | null
+interface Tracked extends Snapshot {
+  /** What the file held after the agent's last edit. */
   after: string | null
-  state: string
+  stamp: string
 }
+interface Row extends Snapshot {
+  path: string
+  after: string | null
+}
+type Call = Pick<ToolFiles, 'kind' | 'paths' | 'diffs'>
 
-/** Null when there is no file; nothing for what can't be kept, such as folders and huge files. */
-function readFile(path: string): Buffer | null | undefined {
-  try {
-    const found = statSync(path)
-    return found.isFile() && found.size <= MAX_SIZE ? readFileSync(path) : undefined
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? null : undefined
-  }
-}
 const digest = (bytes: Buffer | null): string =>
-  bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
-const sameBytes = (one: Buffer | null, other: Buffer | null) =>
-  one === other || (one !== null && other !== null && one.equals(other))
+  bytes === null ? 'none' : createHash('sha256').update(bytes).digest('hex')
 /** A write through us is no call that the transcript shows. */
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
-const isText = (bytes: Buffer | null) => !bytes?.subarray(0, 8000).includes(0)
+const isEdit = ({ kind, diffs }: Call) => diffs.length > 0 || EDITS.includes(kind ?? '')
 
-/** The file as it was, when the agent wrote before it told us so. Agents often name only the part that they changed. */
-function beforeEdit(found: Buffer | null, diffs: readonly FileDiff[]): Buffer | null {
-  let text = found?.toString('utf8') ?? null
-  for (const { oldText, newText } of diffs.toReversed()) {
-    if (text === null || oldText === newText) continue
-    if (text === newText) text = oldText
-    else if (newText.trim() && oldText !== null && !text.includes(oldText)) {
-      const at = text.indexOf(newText)
-      if (at >= 0 && text.indexOf(newText, at + 1) < 0)
-        text = text.slice(0, at) + oldText + text.slice(at + newText.length)
-    }
-  }
-  if (text === null) return null
-  return found && text === found.toString('utf8') ? found : Buffer.from(text)
+function missingFolder(path: string): string | undefined {
+  let missing: string | undefined
+  for (let folder = dirname(path); !existsSync(folder); folder = dirname(folder)) missing = folder
+  return missing
 }
 
 /** Keeps whole files from before an agent's edits, tells what a turn changed, and puts it back. */
 export class TurnFiles {
   private turnId = ''
-  private snapshots = new Map<string, Snapshot>()
+  private tracked = new Map<string, Tracked>()
   /** Later news of a tool call leave out what they said before. */
-  private readonly calls = new Map<string, { kind: string | null; paths: string[]; diffs: FileDiff[] }>()
+  private readonly calls = new Map<string, Call>()
 
   constructor(
     private readonly database: () => Database,
@@ -78,7 +74,7 @@ export class TurnFiles {
 
   begin(turnId: string): void {
     this.turnId = turnId
-    this.snapshots = new Map()
+    this.tracked = new Map()
     this.calls.clear()
   }
 
@@ -86,22 +82,20 @@ export class TurnFiles {
     const known = this.calls.get(toolId)
     const call = {
       kind: kind ?? known?.kind ?? null,
-      paths: paths.length ? paths : (known?.paths ?? []),
+      paths: paths.length ? [...new Set(paths)] : (known?.paths ?? []),
       diffs: diffs.length ? diffs : (known?.diffs ?? []),
     }
-    this.calls.set(toolId, call)
+    this.calls.set(toolId, ended ? { ...call, diffs: [] } : call)
+    if (!isEdit(call)) {
+      if (!QUIET.includes(call.kind ?? '') && (!known || ended)) this.noteCommand(ended)
+      return
+    }
     // Some agents tell of a call with every word that they write.
-    if (known && !ended && !isAllowed && known.paths.length === call.paths.length) return
-    if (!call.diffs.length && !EDITS.includes(call.kind ?? '')) return
-    for (const path of new Set(call.paths)) {
+    if (known && !ended && !isAllowed && call.paths.every(path => known.paths.includes(path))) return
+    for (const path of call.paths) {
       const full = resolveInside(this.folder(), path)
-      if (full)
-        this.notePath(
-          full,
-          toolId,
-          call.diffs.filter(diff => diff.path === path),
-          ended,
-        )
+      const ofPath = call.diffs.filter(diff => diff.path === path)
+      if (full) this.noteFile(full, toolId, ofPath, ended)
     }
   }
   /** The person allowed a call: what they changed while it waited is not the agent's. */
@@ -110,96 +104,136 @@ export class TurnFiles {
     if (call) this.note({ toolId, ...call, ended: false }, true)
   }
 
-  private notePath(path: string, toolId: string, diffs: FileDiff[], ended: boolean): void {
-    const found = readFile(path)
-    if (found === undefined) return
-    const known = this.snapshots.get(path)
-    const snapshot = known ?? { before: beforeEdit(found, diffs), after: null, mixed: false, toolIds: [] }
+  private noteFile(path: string, toolId: string, diffs: FileDiff[], ended: boolean): void {
+    const found = readFileState(path)
+    if (!found) return
+    const known = this.tracked.get(path)
     // Without a word about the change there is no telling what the file was.
     if (!known && ended && !diffs.length) return
-    if (known && !ended) {
-      if (known.after === null) known.before = beforeEdit(found, diffs)
-      else if (!known.toolIds.includes(toolId) && known.after !== digest(beforeEdit(found, diffs)))
-        known.mixed = true
+    if (!known) this.track(path, toolId, found, diffs, ended)
+    else if (!ended) {
+      const isOwn = known.toolIds.every(id => id === toolId)
+      if (known.after === null && isOwn) this.track(path, toolId, found, diffs, ended)
+      else if (known.after !== null && !known.toolIds.includes(toolId)) {
+        const before = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
+        if (known.after !== (before === undefined ? found.digest : digest(before))) known.mixed = true
+      }
     }
-    if (!snapshot.toolIds.includes(toolId)) snapshot.toolIds.push(toolId)
-    if (ended) snapshot.after = digest(found)
-    this.snapshots.set(path, snapshot)
-    this.store(path, snapshot)
+    const file = this.tracked.get(path)!
+    if (!file.toolIds.includes(toolId)) file.toolIds.push(toolId)
+    if (ended) Object.assign(file, { after: found.digest, stamp: found.stamp })
+    this.save(path, file)
   }
-  private store(path: string, { before, after, mixed, toolIds }: Snapshot): void {
+  /** Keeps the file as it was before the edit that has now been told. */
+  private track(path: string, toolId: string, found: FileState, diffs: FileDiff[], ended: boolean): void {
+    const known = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
+    // What can't be seen in the file hasn't been done yet, unless the agent says that it has.
+    const before = known === undefined && !ended ? found.bytes : known
+    const lost = found.isLarge || before === undefined
+    const madeFolder = found.digest === 'none' ? missingFolder(path) : undefined
+    const file: Tracked = {
+      ...(!(lost && ended) && { was: lost ? found.digest : digest(before) }),
+      ...(lost && { lost }),
+      ...(found.mode !== undefined && { mode: found.mode }),
+      ...(madeFolder && { madeFolder }),
+      mixed: false,
+      toolIds: [toolId],
+      after: null,
+      stamp: found.stamp,
+    }
+    this.tracked.set(path, file)
     this.database()
       .sql.prepare(
         'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
       )
-      .run(
-        this.threadId,
-        this.turnId,
-        path,
-        before && gzipSync(before, { level: 1 }),
-        after,
-        JSON.stringify({ mixed, toolIds }),
-      )
+      .run(this.threadId, this.turnId, path, before ? gzipSync(before, { level: 1 }) : null, null, '{}')
   }
-  private load(turnId: string): Map<string, Snapshot> {
-    const rows = this.database()
-      .sql.prepare(
-        'SELECT path, before, after, state FROM ai_file WHERE thread = ? AND turn = ? ORDER BY rowid',
-      )
-      .all(this.threadId, turnId) as Row[]
-    return new Map(
-      rows.map(({ path, before, after, state }) => {
-        const { mixed, toolIds } = JSON.parse(state) as Pick<Snapshot, 'mixed' | 'toolIds'>
-        return [path, { before: before && gunzipSync(before), after, mixed, toolIds }]
-      }),
-    )
-  }
-
-  /** What a turn that has ended changed; null when it changed nothing. */
-  summarize(turnId: string): TurnFileChanges | null {
-    const edits: FileEdit[] = []
-    this.turnId = turnId
-    for (const [path, snapshot] of this.load(turnId)) {
-      const found = readFile(path)
-      if (found === undefined) continue
-      if (snapshot.after === null) {
-        // The turn was cut before the agent said that it had finished.
-        snapshot.after = digest(found)
-        this.store(path, snapshot)
-      }
-      if (sameBytes(found, snapshot.before)) continue
-      const text = (bytes: Buffer | null) =>
-        isText(bytes) ? (bytes?.toString('utf8') ?? '') : '(binary file)'
-      const oldText = snapshot.before && text(snapshot.before)
-      edits.push({ path, oldText, newText: text(found), toolCallIds: snapshot.toolIds.filter(isToolCall) })
+  /** A command changes files without a word, such as a formatter those that the agent has just edited. */
+  private noteCommand(ended: boolean): void {
+    for (const [path, file] of this.tracked) {
+      if (file.after === null || file.stamp === readStamp(path)) continue
+      const found = readFileState(path)
+      if (!found || found.digest === file.after) continue
+      if (ended) Object.assign(file, { after: found.digest, stamp: found.stamp })
+      else file.mixed = true
+      this.save(path, file)
     }
-    if (!edits.length) return null
-    const changes = summarizeFileEdits(turnId, edits, Date.now())
-    return { ...changes, fileList: changes.fileList.map(shortenDiff) }
   }
 
-  /** Puts back all files of a turn or, when one of them was changed since, none. */
-  revert(turnId: string): void {
+  private save(path: string, { after, stamp: _, ...state }: Tracked, turnId = this.turnId): void {
+    this.database()
+      .sql.prepare('UPDATE ai_file SET after = ?, state = ? WHERE thread = ? AND turn = ? AND path = ?')
+      .run(after, JSON.stringify(state), this.threadId, turnId, path)
+  }
+  private list(turnId: string): Row[] {
+    const rows = this.database()
+      .sql.prepare('SELECT path, after, state FROM ai_file WHERE thread = ? AND turn = ? ORDER BY rowid')
+      .all(this.threadId, turnId) as { path: string; after: string | null; state: string }[]
+    return rows.map(({ path, after, state }) => ({ path, after, ...(JSON.parse(state) as Snapshot) }))
+  }
+  private async load(turnId: string, path: string): Promise<Buffer | null> {
+    const before = this.database()
+      .sql.prepare('SELECT before FROM ai_file WHERE thread = ? AND turn = ? AND path = ?')
+      .pluck()
+      .get(this.threadId, turnId, path) as Buffer | null | undefined
+    return before ? await unpack(before) : null
+  }
+
+  /** What a turn that has ended changed; null when it changed nothing. Others get their turn between two files. */
+  async summarize(turnId: string): Promise<TurnFileChanges | null> {
+    const fileList: ChangedFile[] = []
+    const rows = this.list(turnId)
+    const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))
+    for (const { path, after, ...state } of rows) {
+      await breathe()
+      const found = readFileState(path)
+      if (!found) continue
+      // The turn was cut before the agent said that it had finished.
+      if (after === null) this.save(path, { ...state, after: found.digest, stamp: found.stamp }, turnId)
+      if (found.digest === state.was) continue
+      const toolIds = state.toolIds.filter(isToolCall)
+      if (state.lost || found.isLarge) {
+        const text = '(not kept)'
+        const counts = { additions: 0, deletions: 0 }
+        fileList.push({
+          path,
+          kind: 'modified',
+          ...counts,
+          oldText: text,
+          newText: text,
+          toolCallIds: toolIds,
+        })
+        continue
+      }
+      fileList.push(describeChange(path, await this.load(turnId, path), found.bytes, toolIds, maxText))
+    }
+    return fileList.length ? sumFileChanges(turnId, fileList, Date.now()) : null
+  }
+
+  /**
+   * Puts back all files of a turn or, when one of them was changed since, none. Answers with the files of which there is
+   * no copy.
+   */
+  async revert(turnId: string): Promise<{ restored: number; left: string[] }> {
     const changed: string[] = []
-    const files = [...this.load(turnId)].filter(([path, { before, after, mixed }]) => {
-      const found = readFile(path)
-      if (found !== undefined && sameBytes(found, before)) return false
-      const isOurs =
-        found !== undefined && !mixed && digest(found) === after && resolveInside(this.folder(), path)
-      if (!isOurs) changed.push(relative(this.folder(), path))
-      return true
-    })
+    const left: string[] = []
+    const files: OldFile[] = []
+    for (const { path, after, was, lost, mixed, mode, madeFolder } of this.list(turnId)) {
+      await breathe()
+      const found = readFileState(path)
+      if (found && found.digest === was) continue
+      const name = relative(this.folder(), path)
+      if (lost) left.push(name)
+      else if (!found || mixed || found.digest !== after || !resolveInside(this.folder(), path))
+        changed.push(name)
+      else files.push({ path, read: () => this.load(turnId, path), mode, madeFolder })
+    }
     if (changed.length)
       throw new Error(
         `Nothing was undone: ${changed.join(', ')} ${changed.length > 1 ? 'were' : 'was'} changed since. ` +
           'Take back the later changes first, or edit the file by hand.',
       )
-    for (const [path, { before }] of files) {
-      if (before === null) rmSync(path, { force: true })
-      else {
-        mkdirSync(dirname(path), { recursive: true })
-        writeFileSync(path, before)
-      }
-    }
+    await putBackFiles(files)
+    return { restored: files.length, left }
   }
 }

@@ -2,7 +2,8 @@ import { newAttachmentId, newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { TurnUsage } from '../agents/agent-session.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100
@@ -15,14 +16,6 @@ export type TurnStart = Pick<
   /** What the agent must know beside the prompt. */
   notes?: string
 }
-export type Usage = Pick<AiSessionView, 'totalCostUsd' | 'totalInputTokens' | 'totalOutputTokens'>
-
-export const readUsage = ({ totalCostUsd, totalInputTokens, totalOutputTokens }: AiSessionView): Usage => ({
-  totalCostUsd,
-  totalInputTokens,
-  totalOutputTokens,
-})
-
 function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode'], now: number): AiTurn {
   const { text, attachments, displaySegments } = prompt
   return {
@@ -62,6 +55,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
     view.unreadBadge = null
     view.recoveredContextMode = 'none'
     view.turnStartedAtMs = now
+    record.costBeforeTurn = view.totalCostUsd
     if (start.recordHistory !== false && said.trim() && view.promptHistory.at(-1) !== said)
       view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
   })
@@ -75,23 +69,27 @@ export function finishTurn(
   record: ThreadRecord,
   event: Extract<AiSessionEvent, { kind: 'done' | 'error' }>,
   {
-    before,
+    usage,
     fileChanges,
     isStopped,
-  }: { before: Usage; fileChanges: TurnFileChanges | null; isStopped: boolean },
+  }: { usage: TurnUsage | null; fileChanges: TurnFileChanges | null; isStopped: boolean },
 ): void {
   const now = Date.now()
   const isCut = event.kind === 'error' || event.reason === 'cancelled'
   record.change(view => {
     const startedAt = view.turnStartedAtMs ?? now
-    reduceSessionEvent(view, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
+    const { inputTokens = 0, outputTokens = 0 } = usage ?? {}
+    reduceSessionEvent(view, { kind: 'turn-complete', inputTokens, outputTokens, costUsd: 0 })
+    view.totalThoughtTokens += usage?.thoughtTokens ?? 0
+    view.totalCachedReadTokens += usage?.cachedReadTokens ?? 0
+    view.totalCachedWriteTokens += usage?.cachedWriteTokens ?? 0
     reduceSessionEvent(view, event)
     reduceSessionEvent(view, {
       kind: 'turn-stats',
       durationMs: Math.max(0, now - startedAt),
-      inputTokens: view.totalInputTokens - before.totalInputTokens,
-      outputTokens: view.totalOutputTokens - before.totalOutputTokens,
-      costUsd: view.totalCostUsd - before.totalCostUsd,
+      inputTokens,
+      outputTokens,
+      costUsd: Math.max(0, view.totalCostUsd - record.costBeforeTurn),
       completedAtMs: now,
       provider: view.provider,
       ...(view.model && { model: view.model }),

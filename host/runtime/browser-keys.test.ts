@@ -21,10 +21,10 @@ test.each([
   [
     'elsewhere',
     false,
-    'Ctrl+w Ctrl+T Ctrl+Shift+N Ctrl+Tab F5 F12 Ctrl+- Alt+f Alt+ArrowLeft Ctrl+ц/KeyW',
+    'Ctrl+w Ctrl+T Ctrl+Shift+N Ctrl+Tab F5 F12 Ctrl+- Ctrl+0 Alt+f Alt+ArrowLeft Ctrl+ц/KeyW',
     true,
   ],
-  ['elsewhere', false, 'a Enter Control Ctrl+c Ctrl+с/KeyC Ctrl+Shift+Z Ctrl+ArrowLeft Ctrl+0 Alt+F4', false],
+  ['elsewhere', false, 'a Enter Control Ctrl+c Ctrl+с/KeyC Ctrl+Shift+Z Ctrl+ArrowLeft Alt+F4', false],
   // The euro sign and brackets of many keyboards, as Windows reports them.
   ['elsewhere', false, 'AltGr+Ctrl+Alt+€/KeyE AltGr+Ctrl+Alt+{/Digit7', false],
   ['on a Mac', true, 'Meta+w Meta+t Meta+Shift+n Meta+r', true],

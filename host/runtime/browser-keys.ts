@@ -16,8 +16,8 @@ export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWit
   if (mac ? !metaKey : !ctrlKey && !metaKey)
     return altKey && !mac && (/^[a-z0-9]$/.test(letter) || /^(ArrowLeft|ArrowRight|Home)$/.test(key))
   if (/^(Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Escape| )$/.test(key)) return false
-  // Clipboard, undo, the browser's own zoom back to normal; on a Mac also what belongs to the system.
-  const harmless = shiftKey ? /^[vz]$/ : mac ? /^[acvxz0hqm]$/ : /^[acvxzy0]$/
+  // Clipboard and undo; on a Mac also what belongs to the system.
+  const harmless = shiftKey ? /^[vz]$/ : mac ? /^[acvxzhqm]$/ : /^[acvxzy]$/
   return altKey || !harmless.test(letter)
 }
 

@@ -82,6 +82,9 @@ export class BrowserPipe {
     })
   }
 
+  get pid(): number {
+    return this.process.pid ?? 0
+  }
   get hasEnded(): boolean {
     return this.ending !== null
   }

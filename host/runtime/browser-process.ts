@@ -1,11 +1,18 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readlinkSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readlinkSync } from 'node:fs'
 import { connect } from 'node:net'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { BrowserPipe } from './browser-pipe.ts'
+import { prepareProfile } from './browser-profile.ts'
 
-const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'DesktopPWAsWindowControlsOverlayWithNoToggle']
+const FEATURES = [
+  'IsolatedWebApps',
+  'IsolatedWebAppDevMode',
+  // The page draws the whole window.
+  'UnframedIwa',
+  // Where the browser doesn't know that, it leaves the page its title bar, but for the buttons.
+  'DesktopPWAsWindowControlsOverlayWithNoToggle',
+]
 const FEATURES_OFF = [
   // After a key it would hold back the answer of the program in a terminal until another frame has been drawn.
   'DeferRendererTasksAfterInput',
@@ -47,19 +54,12 @@ export interface BrowserStart {
   browser: string
   userDataDir: string
   headless: boolean
+  /** The window begins dark, whatever the system wishes. */
+  dark: boolean
   /** What to open first. */
   first: string
   /** Names that lead to a port of this machine. */
   names: Record<string, number>
-}
-
-/** The browser keeps what it installs for the person apart from their own menu, but still finds their fonts. */
-function environment(userDataDir: string): NodeJS.ProcessEnv {
-  const data = join(userDataDir, 'xdg-data')
-  mkdirSync(data, { recursive: true })
-  const fonts = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'fonts')
-  if (existsSync(fonts) && !existsSync(join(data, 'fonts'))) symlinkSync(fonts, join(data, 'fonts'))
-  return { ...process.env, XDG_DATA_HOME: data }
 }
 
 /** Whether a running browser holds the profile: it answers at the socket that it names there. */
@@ -81,7 +81,7 @@ function isInUse(userDataDir: string): Promise<boolean> {
 }
 
 export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
-  const { browser, userDataDir, headless, first, names } = start
+  const { browser, userDataDir, headless, dark, first, names } = start
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
   // The browser of a host that has just died is still closing.
   for (const until = Date.now() + CLOSING_MS; await isInUse(userDataDir);) {
@@ -105,7 +105,7 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
       ...sandbox,
       first,
     ],
-    environment(userDataDir),
+    prepareProfile(userDataDir, { dark }),
   )
 }
 

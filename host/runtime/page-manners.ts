@@ -11,6 +11,13 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
   if (trustedTypes && !trustedTypes.defaultPolicy)
     trustedTypes.createPolicy('default', { createHTML: same, createScript: same, createScriptURL: same })
 
+  // Until its own script has chosen a scheme, the page would be white.
+  const first = new CSSStyleSheet()
+  first.replaceSync(`@media (prefers-color-scheme: dark) {
+    :root:not(.light, .dark) { --ui-bg: #171717 !important; background: #171717 }
+  }`)
+  document.adoptedStyleSheets = [first]
+
   const isEdited = (event: Event) => {
     const target = event.composedPath()[0]
     const element = target instanceof Text ? target.parentElement : target
@@ -32,11 +39,18 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
 
   // Ctrl with the wheel would zoom the browser's own way. Listening at other times would slow down all scrolling.
   const keepZoom = (event: WheelEvent) => event.preventDefault()
-  const watchWheel = (held: boolean) =>
-    held ? addEventListener('wheel', keepZoom, { passive: false }) : removeEventListener('wheel', keepZoom)
+  let isWatching = false
+  const watchWheel = (held: boolean) => {
+    if (held === isWatching) return
+    isWatching = held
+    if (held) addEventListener('wheel', keepZoom, { passive: false })
+    else removeEventListener('wheel', keepZoom)
+  }
   addEventListener('keydown', event => event.key === 'Control' && watchWheel(true), true)
   addEventListener('keyup', event => event.key === 'Control' && watchWheel(false), true)
   addEventListener('blur', () => watchWheel(false))
+  // A window without the keyboard hears of the key only by the pointer over it.
+  addEventListener('pointermove', event => watchWheel(event.ctrlKey), true)
 
   const isForeign = (url: string) =>
     /^(https?|mailto):/i.test(url) && URL.canParse(url) && new URL(url).origin !== location.origin

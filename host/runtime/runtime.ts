@@ -1,5 +1,6 @@
 import { ISOLATED_ORIGIN, PLAIN_ORIGIN } from './app-identity.ts'
 import { startBrowser } from './browser-process.ts'
+import { findCornerButtons } from './desktop-settings.ts'
 import { offerFilePicker } from './file-dialogs.ts'
 import { findBrowser } from './find-browser.ts'
 import { GuestPages } from './guests.ts'
@@ -8,6 +9,7 @@ import { answerPrivately } from './private-answers.ts'
 import { SHELL_HOST, ShellServer } from './shell-server.ts'
 import { openTestEndpoint } from './test-endpoint.ts'
 import type { Runtime, RuntimeOptions } from './types.ts'
+import { renewApplication } from './renew-application.ts'
 import { pickFiles, readFilePath } from './window-files.ts'
 import { firstArgument, FormMemory, type FormName, installApplication, launchWindow } from './window-form.ts'
 import type { Answer, BrowserWindow } from './window.ts'
@@ -22,34 +24,38 @@ class FormRefusedError extends Error {}
 export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   const browser = options.browserPath ?? findBrowser()
   const memory = new FormMemory(options.userDataDir, browser)
-  const known = memory.read()
-  if (process.env.ORVO_WINDOW_FORM === 'plain' || known.form === 'plain')
-    return start(options, browser, { form: 'plain', installed: false })
+  if (process.env.ORVO_WINDOW_FORM === 'plain' || memory.form === 'plain')
+    return start(options, browser, memory, { form: 'plain', installed: false })
+  if (memory.looksOld)
+    await renewApplication(browser, options.userDataDir, options.schemes.app)
+      .then(() => memory.setForm('isolated'))
+      .catch(error => console.error('[window] the old title bar stays:', error.message))
   // An application that the profile has lost is installed again.
-  for (const installed of known.installed ? [true, false] : [false]) {
+  for (const installed of memory.isInstalled ? [true, false] : [false]) {
     try {
-      const runtime = await start(options, browser, { form: 'isolated', installed })
-      memory.write('isolated')
+      const runtime = await start(options, browser, memory, { form: 'isolated', installed })
+      if (!installed) memory.setForm('isolated')
       return runtime
     } catch (error) {
       if (!(error instanceof FormRefusedError)) throw error
       console.error(`[window] ${error.message}`)
       // Other failures may pass.
-      if (/not enabled|wasn't found|not supported/i.test(error.message)) memory.write('plain')
+      if (/not enabled|wasn't found|not supported/i.test(error.message)) memory.setForm('plain')
     }
   }
-  return start(options, browser, { form: 'plain', installed: false })
+  return start(options, browser, memory, { form: 'plain', installed: false })
 }
 
 async function start(
   options: RuntimeOptions,
   browser: string,
+  memory: FormMemory,
   { form, installed }: { form: FormName; installed: boolean },
 ): Promise<Runtime> {
   const { userDataDir, headless = false } = options
   const isolated = form === 'isolated'
   const pageOrigin = isolated ? ISOLATED_ORIGIN : PLAIN_ORIGIN
-  const features = { guestPages: isolated, titleBarOverlay: isolated }
+  const cornerButtons = findCornerButtons()
 
   const server = new ShellServer(options.schemes.app, options.devUrl)
   await server.listen()
@@ -58,6 +64,7 @@ async function start(
     browser,
     userDataDir,
     headless,
+    dark: memory.scheme === 'dark',
     first: firstArgument(form, installed),
     names: { [SHELL_HOST]: server.port },
   }).catch(error => {
@@ -76,7 +83,10 @@ async function start(
     await interceptPrivateAddresses(pipe, server, frame => windows.initiatorOf(frame))
     await root.send('Target.setDiscoverTargets', { discover: true, filter: [{}] })
     const found = windows.next()
-    if (isolated && !installed) await installApplication(pipe)
+    if (isolated && !installed) {
+      await installApplication(pipe)
+      await launchWindow(pipe, form, '/', { browser, userDataDir, headless })
+    }
     return found
   }
   const version = root.send<{ product: string }>('Browser.getVersion')
@@ -90,6 +100,7 @@ async function start(
     throw refused ? new FormRefusedError(`No isolated application: ${error.message}`) : error
   })
   const { product } = await version
+  const features = { guestPages: isolated, cornerButtons: await cornerButtons }
   for (const name of ['clipboard-read', 'clipboard-write', 'notifications'])
     root.post('Browser.setPermission', { permission: { name }, setting: 'granted', origin: pageOrigin })
 
@@ -106,6 +117,9 @@ async function start(
     try {
       const opened = target ?? (await nextWindow(path))
       const window = await windows.adopt(opened, name, options.preload(name, features))
+      // Its first frame is in the right colours already.
+      await window.emulate({ scheme: memory.scheme })
+      window.events.on('scheme', scheme => memory.setScheme(scheme as 'light' | 'dark' | null))
       // In the plain form the page was asked for before anybody could answer.
       if (!isolated) window.session.post('Page.navigate', { url: `${PLAIN_ORIGIN}${path}` })
       return window

@@ -7,6 +7,8 @@ import type { Initiator, SchemeHandler } from './types.ts'
 
 export const SHELL_HOST = 'orvo-shell.localhost'
 const ICON = '/orvo-icon.png'
+/** An empty page of our origin, by which its zoom is set. */
+export const ZOOM_PATH = '/orvo-zoom'
 
 /** What the browser needs to know to show the page as an application of its own. */
 function manifest(): string {
@@ -19,10 +21,9 @@ function manifest(): string {
     start_url: '/',
     scope: '/',
     display: 'standalone',
-    display_override: ['window-controls-overlay'],
+    display_override: ['unframed', 'window-controls-overlay'],
     isolated_storage: true,
-    theme_color: '#18181b',
-    background_color: '#18181b',
+    // Without colours of its own it begins in those of the person's scheme.
     icons: [{ src: ICON, sizes: '512x512', type: 'image/png' }],
     permissions_policy: Object.fromEntries(
       [
@@ -141,6 +142,12 @@ export class ShellServer {
   ): Promise<void> {
     if (path === '/.well-known/manifest.webmanifest' || path === '/manifest.webmanifest') {
       response.writeHead(200, { 'content-type': 'application/manifest+json' }).end(manifest())
+      return
+    }
+    if (path === ZOOM_PATH) {
+      response
+        .writeHead(200, { 'content-type': 'text/html', ...extra })
+        .end('<!doctype html><title>Orvo</title>')
       return
     }
     // The browser wants the icon before it opens the window.

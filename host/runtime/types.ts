@@ -41,11 +41,16 @@ export interface RuntimeOptions {
   devUrl?: string
   schemes: Record<Scheme, SchemeHandler>
   /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
-  preload(window: string, features: Runtime['features']): string
+  preload(window: string, features: RuntimeFeatures): string
 }
 
+export interface RuntimeFeatures {
+  guestPages: boolean
+  /** How many window buttons the browser draws over each upper corner of a page that draws the whole window. */
+  cornerButtons: { start: number; end: number }
+}
 export interface Runtime {
-  readonly features: { guestPages: boolean; titleBarOverlay: boolean }
+  readonly features: RuntimeFeatures
   readonly browserVersion: string
   openWindow(options: {
     name: string

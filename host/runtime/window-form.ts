@@ -14,30 +14,57 @@ const MANIFEST_ID = `${ISOLATED_ORIGIN}/`
  */
 export type FormName = 'isolated' | 'plain'
 
-/** What is remembered between starts: which form this very browser took, and whether the application is in it. */
+/** How an installed application's window looks; the browser reads that at the installation alone. */
+const LOOK = 'unframed'
+
+interface Stored {
+  /** What the rest was learnt with. */
+  browser?: string
+  form?: FormName
+  look?: string
+  /** What the person has chosen for the window whatever the system does. */
+  scheme?: 'light' | 'dark' | null
+}
+
+/** What is remembered between starts: which form this very browser took, and what its window looks like. */
 export class FormMemory {
   private readonly file: string
   private readonly browser: string
+  private stored: Stored = {}
 
   constructor(userDataDir: string, browser: string) {
     this.file = join(userDataDir, 'window-form.json')
     this.browser = `${browser} ${statSync(realpathSync(browser)).mtimeMs}`
-  }
-
-  read(): { form: FormName; installed: boolean } {
     try {
-      const { browser, form } = JSON.parse(readFileSync(this.file, 'utf8')) as {
-        browser: string
-        form: FormName
-      }
-      if (browser === this.browser) return { form, installed: form === 'isolated' }
+      this.stored = JSON.parse(readFileSync(this.file, 'utf8')) as Stored
     } catch {
       // The first start.
     }
-    return { form: 'isolated', installed: false }
   }
-  write(form: FormName): void {
-    writeFileSync(this.file, JSON.stringify({ browser: this.browser, form }))
+
+  get form(): FormName {
+    return (this.stored.browser === this.browser && this.stored.form) || 'isolated'
+  }
+  get isInstalled(): boolean {
+    return this.stored.browser === this.browser && this.stored.form === 'isolated'
+  }
+  /** An installation of an earlier version keeps the browser's title bar until it is renewed. */
+  get looksOld(): boolean {
+    return this.stored.form === 'isolated' && this.stored.look !== LOOK
+  }
+  get scheme(): 'light' | 'dark' | null {
+    return this.stored.scheme ?? null
+  }
+
+  setForm(form: FormName): void {
+    this.write({ browser: this.browser, form, look: form === 'isolated' ? LOOK : undefined })
+  }
+  setScheme(scheme: 'light' | 'dark' | null): void {
+    if (scheme !== this.scheme) this.write({ scheme })
+  }
+  private write(change: Stored): void {
+    this.stored = { ...this.stored, ...change }
+    writeFileSync(this.file, JSON.stringify(this.stored))
   }
 }
 
@@ -53,7 +80,9 @@ export async function installApplication({ root }: BrowserPipe): Promise<void> {
   await root.send('PWA.install', request).catch((error: Error) => {
     if (!error.message.includes('already installed')) throw error
   })
-  await root.send('PWA.launch', { manifestId: MANIFEST_ID })
+}
+export async function removeApplication({ root }: BrowserPipe): Promise<void> {
+  await root.send('PWA.uninstall', { manifestId: MANIFEST_ID })
 }
 
 /** Opens one more window; the browser tells of it when it is there. */

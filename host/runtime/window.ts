@@ -1,7 +1,9 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
+import { isDesktopFullscreen, setDesktopFullscreen } from './desktop-fullscreen.ts'
 import { PageLink } from './page-link.ts'
 import type { HostPost, PagePost } from './page-transport.ts'
+import type { PageZoom } from './page-zoom.ts'
 import type { AppWindow, Bounds, Off, WindowState } from './types.ts'
 
 export const BINDING = '__orvo'
@@ -23,6 +25,8 @@ export class BrowserWindow implements AppWindow {
   private pageContexts = new Set<number>()
   private crashes: number[] = []
   private devTools: string | null = null
+  /** The desktop has made it so, of which the browser knows nothing. */
+  private fillsScreen = false
   private readonly minimum: { width: number; height: number } = { width: 0, height: 0 }
 
   constructor(
@@ -32,6 +36,7 @@ export class BrowserWindow implements AppWindow {
     private readonly pipe: BrowserPipe,
     pageOrigin: string,
     private readonly answers: ReadonlyMap<string, Answer>,
+    private readonly zoom: PageZoom,
   ) {
     this.closed = new Promise(resolve => (this.markClosed = resolve))
     session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -122,11 +127,25 @@ export class BrowserWindow implements AppWindow {
     return { windowId: found.windowId, bounds: { x, y, width, height, windowState } }
   }
   async state(): Promise<WindowState> {
-    return (await this.placement()).bounds.windowState ?? 'normal'
+    if (this.fillsScreen) this.fillsScreen = await isDesktopFullscreen(this.pipe.pid)
+    return this.fillsScreen ? 'fullscreen' : ((await this.placement()).bounds.windowState ?? 'normal')
   }
   async setState(state: WindowState): Promise<void> {
+    if (this.fillsScreen && state !== 'minimized') {
+      if (state === 'fullscreen') return
+      this.fillsScreen = false
+      await setDesktopFullscreen(this.pipe.pid, false)
+      // What it was before, it is again.
+      if (state === 'normal') return
+    }
     const { windowId, bounds } = await this.placement()
     if (bounds.windowState === state) return
+    if (state === 'fullscreen') {
+      // Known before the window grows, which is told at once.
+      this.fillsScreen = true
+      this.fillsScreen = await setDesktopFullscreen(this.pipe.pid, true)
+      if (this.fillsScreen) return
+    }
     const set = (windowState: WindowState) =>
       this.pipe.root.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
     // The browser refuses some changes between two special states; they go by way of the normal one.
@@ -157,9 +176,8 @@ export class BrowserWindow implements AppWindow {
     if (width !== bounds.width || height !== bounds.height) await this.setBounds({ width, height })
   }
 
-  async setZoom(factor: number): Promise<void> {
-    const expression = `document.documentElement.style.zoom = ${Number(factor)}`
-    await this.session.send('Runtime.evaluate', { expression })
+  setZoom(factor: number): Promise<void> {
+    return this.zoom.set(this.session, factor)
   }
   async focus(): Promise<void> {
     if ((await this.state()) === 'minimized') await this.setState('normal')
@@ -201,6 +219,7 @@ export class BrowserWindow implements AppWindow {
     if (scheme !== undefined) {
       const features = scheme ? [{ name: 'prefers-color-scheme', value: scheme }] : []
       await session.send('Emulation.setEmulatedMedia', { features })
+      this.events.emit('scheme', scheme)
     }
     return touch ?? false
   }

@@ -3,7 +3,9 @@ import type { BrowserPipe } from './browser-pipe.ts'
 import { guardKeys } from './frame-keys.ts'
 import { teachManners } from './page-manners.ts'
 import { openPageTransport } from './page-transport.ts'
+import { PageZoom } from './page-zoom.ts'
 import { BUS_HOST, schemeOrigin } from './private-addresses.ts'
+import { ZOOM_PATH } from './shell-server.ts'
 import type { Initiator } from './types.ts'
 import { type Answer, BINDING, BrowserWindow } from './window.ts'
 
@@ -24,6 +26,7 @@ export class Windows {
   private readonly found: Target[] = []
   private wanted: ((target: Target) => void)[] = []
   private started = false
+  private readonly zoom: PageZoom
 
   constructor(
     private readonly pipe: BrowserPipe,
@@ -31,6 +34,7 @@ export class Windows {
     private readonly answers: ReadonlyMap<string, Answer>,
   ) {
     const { root } = pipe
+    this.zoom = new PageZoom(pipe, pageOrigin)
     root.on('Target.targetCreated', ({ targetInfo }) => this.meet(targetInfo as Target))
     root.on('Target.targetInfoChanged', ({ targetInfo }) => this.meet(targetInfo as Target))
     root.on('Target.targetDestroyed', params => {
@@ -46,7 +50,7 @@ export class Windows {
     const { targetId, type, url } = target
     const known = this.targets.get(targetId)
     this.targets.set(targetId, target)
-    if (this.ours.has(targetId)) return
+    if (this.ours.has(targetId) || url === `${this.pageOrigin}${ZOOM_PATH}`) return
     if ((type === 'app' || type === 'page') && `${url}/`.startsWith(`${this.pageOrigin}/`)) {
       this.ours.add(targetId)
       const want = this.wanted.shift()
@@ -89,7 +93,15 @@ export class Windows {
   async adopt(target: Target, name: string, preload: string): Promise<BrowserWindow> {
     const { targetId } = target
     const session = await this.pipe.attach(targetId)
-    const window = new BrowserWindow(name, targetId, session, this.pipe, this.pageOrigin, this.answers)
+    const window = new BrowserWindow(
+      name,
+      targetId,
+      session,
+      this.pipe,
+      this.pageOrigin,
+      this.answers,
+      this.zoom,
+    )
     this.open.set(targetId, window)
     const source = `(() => {
       const post = window.${BINDING}; delete window.${BINDING}

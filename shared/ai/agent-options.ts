@@ -2,6 +2,12 @@ export interface AgentSelectOption {
   value: string
   name: string
   description?: string
+  /** Of a model: how much it takes in, and whether more can be asked for. */
+  maxContextTokens?: number
+  supportsExtendedContext?: boolean
+  /** Of a permission mode: whether it stands in no list, and whether it lets the agent do anything. */
+  hiddenPermissionMode?: boolean
+  autoAcceptPermissionMode?: boolean
 }
 export type AgentSelectOptions =
   | { type: 'ungrouped'; options: AgentSelectOption[] }

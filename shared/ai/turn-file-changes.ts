@@ -1,19 +1,15 @@
 import { countLineChanges } from '../line-diff.ts'
 import type { AiTurn, ChangedFile, FileDiff, TurnFileChanges } from './session-records.ts'
 
-export type FileEdit = FileDiff & { toolCallIds: string[] }
+type FileEdit = FileDiff & { toolCallIds: string[] }
 
 function fileChangeKind(oldText: string | null, newText: string): ChangedFile['kind'] {
   if (oldText === null) return 'created'
   return !newText && oldText ? 'deleted' : 'modified'
 }
 
-/** Sums up the files that a turn changed, each with its text before the first and after the last change. */
-export function summarizeFileEdits(turnId: string, edits: readonly FileEdit[], now: number): TurnFileChanges {
-  const fileList = edits.map(({ path, oldText, newText, toolCallIds }): ChangedFile => {
-    const counts = countLineChanges(oldText, newText)
-    return { path, kind: fileChangeKind(oldText, newText), ...counts, oldText, newText, toolCallIds }
-  })
+/** Sums up the files that a turn changed. */
+export function sumFileChanges(turnId: string, fileList: ChangedFile[], now: number): TurnFileChanges {
   const sum = (key: 'additions' | 'deletions') => fileList.reduce((total, file) => total + file[key], 0)
   return {
     id: `fc-${turnId}`,
@@ -41,5 +37,10 @@ export function turnFileChanges(turn: AiTurn, now = Date.now()): TurnFileChanges
       })
     }
   }
-  return edits.size ? summarizeFileEdits(turn.id, [...edits.values()], now) : null
+  if (!edits.size) return null
+  const fileList = [...edits.values()].map(({ path, oldText, newText, toolCallIds }): ChangedFile => {
+    const counts = countLineChanges(oldText, newText)
+    return { path, kind: fileChangeKind(oldText, newText), ...counts, oldText, newText, toolCallIds }
+  })
+  return sumFileChanges(turn.id, fileList, now)
 }

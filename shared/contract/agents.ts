@@ -10,7 +10,12 @@ export interface AgentInfo {
   iconSvg?: string | null
   runtimeSkillsSupported?: boolean
   /** Why the agent can't run here; absent when it can. */
-  availability?: { state: 'available' | 'unavailable'; reason?: string }
+  availability?: {
+    state: 'available' | 'unavailable'
+    reason?: string
+    /** What exactly is missing, as a sentence. */
+    detail?: string
+  }
 }
 export interface AgentRegistryStatus {
   /** "stale" when the catalogue that came with the program is used. */
@@ -49,6 +54,14 @@ export interface AgentAuthChange extends Partial<Omit<AgentAuthProbe, 'status'>>
   error?: string
 }
 
+export interface AgentTerminalLogin {
+  label: string
+  cwd: string
+  program: string
+  args: string[]
+  env: Record<string, string>
+}
+
 /** Commands and events of this area. */
 export interface AgentsCommands {
   /** Agents that the person uses. */
@@ -58,10 +71,7 @@ export interface AgentsCommands {
   refresh_registry: Command<null, AgentCatalogReply>
   get_agent_auth_statuses: Command<null, Record<string, AgentAuthStatus>>
   probe_agent_auth: Command<{ agentId: string }, AgentAuthProbe>
-  prepare_agent_terminal_login: Command<
-    { agentId: string; methodId: string },
-    { label: string; cwd: string; program: string; args: string[]; env: Record<string, string> }
-  >
+  prepare_agent_terminal_login: Command<{ agentId: string; methodId: string }, AgentTerminalLogin>
   detect_agent_clis: Command<null, { agentId: string; found: boolean }[]>
 }
 

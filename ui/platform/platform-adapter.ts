@@ -5,6 +5,7 @@ import type {
   NotificationUrgency,
   PixelImage,
   SidecarBridge,
+  WindowFrame,
 } from '@shared/bridge-channels.ts'
 import type {
   CommandName,
@@ -115,6 +116,7 @@ export interface PlatformAdapter {
 }
 
 export interface WindowBridge {
+  readonly frame: WindowFrame
   readonly supported: boolean
   readonly dragStrategy: 'app-region'
   readonly supportsZoom: boolean

@@ -6,13 +6,13 @@ import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { pushTerminalColors } from '@/store/terminals/terminal-colors.ts'
 import { installSettingsEffects, type KitColors } from '@/store/settings/settings-effects.ts'
 
-/** The system's window buttons stand over the page's corner and take their colour from here. */
-async function colorWindowButtons(): Promise<void> {
+/** The browser keeps a narrow edge around the page, by which the window is resized, and paints it in this colour. */
+async function colorWindowEdge(): Promise<void> {
   await nextTick()
   const probe = document.createElement('canvas').getContext('2d')
   const meta = document.querySelector<HTMLMetaElement>('meta[name="theme-color"]')
   if (!probe || !meta) return
-  probe.fillStyle = getComputedStyle(document.documentElement).getPropertyValue('--ui-bg')
+  probe.fillStyle = getComputedStyle(document.documentElement).getPropertyValue('--app-frame')
   probe.fillRect(0, 0, 1, 1)
   const [r, g, b] = probe.getImageData(0, 0, 1, 1).data
   meta.content = `rgb(${r}, ${g}, ${b})`
@@ -26,7 +26,7 @@ export function installColors(): void {
   installSettingsEffects(state, colors)
   pushTerminalColors()
   const { isDark } = useColorScheme()
-  watch([isDark, () => state.settings.neutralTone, () => state.ready], colorWindowButtons, {
+  watch([isDark, () => state.settings.neutralTone, () => state.ready], colorWindowEdge, {
     immediate: true,
   })
 }

@@ -53,6 +53,7 @@ const menu = (height: string) => ({
     content: `${POPUP} ${FLOATS} ${AT_ONCE} min-w-44 ${height}`,
     label: 'font-normal text-muted',
     itemDescription: 'group-data-highlighted:text-inverted',
+    itemTrailing: 'ps-4',
     itemTrailingKbds: 'group-data-highlighted:*:bg-transparent group-data-highlighted:*:text-inverted',
   },
   variants: {
@@ -124,7 +125,7 @@ export const uiTheme = {
     },
     defaultVariants: small,
   },
-  kbd: { base: 'font-normal', defaultVariants: small },
+  kbd: { base: 'font-normal normal-case', defaultVariants: small },
   chip: { slots: { base: 'font-normal' } },
   avatar: { slots: { fallback: 'font-normal' } },
 

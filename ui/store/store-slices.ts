@@ -44,7 +44,7 @@ const createAreas = (store: Velmora) =>
   [
     createWorkbenchArea(state, store),
     createTerminalsArea(state),
-    createAiArea(state),
+    createAiArea(state, store),
     createAgentsArea(),
     createGitArea(state, store),
     createTasksArea(),

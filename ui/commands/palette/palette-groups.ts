@@ -1,28 +1,63 @@
 import { computed, type ComputedRef } from 'vue'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
-import type { PaletteGroup } from './palette-item.ts'
-import { buildProjectGroups } from './providers/projects.ts'
-import { buildSettingsGroups } from './providers/settings.ts'
-import { buildSpaceGroups } from './providers/spaces.ts'
-import { buildSystemGroups } from './providers/system.ts'
-import { buildWorkspaceGroups } from './providers/workspaces.ts'
+import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
+import { buildHelpItems } from './providers/help.ts'
+import {
+  buildInstallItems,
+  buildPackageItems,
+  buildProjectItems,
+  buildScriptItems,
+} from './providers/projects.ts'
+import { buildSettingsItems } from './providers/settings.ts'
+import { buildSpaceItems } from './providers/spaces.ts'
+import { buildSystemItems } from './providers/system.ts'
+import { buildWorkspaceItems } from './providers/workspaces.ts'
 
-export interface PaletteSource {
-  store: Velmora
-  kbds: (commandId: string) => string[]
+interface PaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
+  build: (source: PaletteSource) => CommandPaletteItem[]
 }
-/** A feature adds its provider. Without a query the groups stand in this order. */
-const PROVIDERS: readonly ((source: PaletteSource) => PaletteGroup[])[] = [
-  buildSpaceGroups,
-  buildWorkspaceGroups,
-  buildProjectGroups,
-  buildSystemGroups,
-  buildSettingsGroups,
+/** In the order in which they are shown. A feature adds its line. */
+const paletteGroups: readonly PaletteGroupRow[] = [
+  { id: 'spaces', label: 'Spaces', build: buildSpaceItems },
+  { id: 'workspaces', label: 'Workspaces', build: buildWorkspaceItems },
+  { id: 'system', label: 'System', build: buildSystemItems },
+  { id: 'help', label: 'Help', build: buildHelpItems },
+  { id: 'scripts', label: 'Scripts', isFirst: true, build: buildScriptItems },
+  { id: 'install', label: 'Install dependencies', build: buildInstallItems },
+  { id: 'packages', label: 'Packages', build: buildPackageItems },
+  { id: 'projects', label: 'Projects', build: buildProjectItems },
+  { id: 'settings', label: 'Settings', build: buildSettingsItems },
 ]
 
-/** Everything that the palette offers now. It reads much of the state, so only an open palette asks. */
-export function usePaletteGroups(): ComputedRef<PaletteGroup[]> {
+/** Everything that the palette offers now, for who asks once. */
+export function buildVelmoraCommandPaletteGroups(store: Velmora): CommandPaletteGroup[] {
+  const source = { store, kbds: useShortcutKbds() }
+  return paletteGroups.map(({ build, ...group }) => ({ ...group, items: build(source) }))
+}
+/** The same for an open palette: a change builds only the groups that it touches. */
+export function usePaletteGroups(): ComputedRef<CommandPaletteGroup[]> {
   const source = { store: useVelmora(), kbds: useShortcutKbds() }
-  return computed(() => PROVIDERS.flatMap(build => build(source)).filter(({ items }) => items.length))
+  const groups = paletteGroups.map(({ build, ...group }) =>
+    computed(() => ({ ...group, items: build(source) })),
+  )
+  return computed(() => groups.map(group => group.value))
+}
+
+/** Every item followed by what lies in it. */
+export function flattenVelmoraCommandPaletteItems(
+  items: readonly CommandPaletteItem[],
+): CommandPaletteItem[] {
+  return items.flatMap(item => [item, ...flattenVelmoraCommandPaletteItems(item.children ?? [])])
+}
+/** The item of that id, if it can be chosen now. */
+export function findVelmoraCommandPaletteItem(store: Velmora, id: string): CommandPaletteItem | null {
+  const items = buildVelmoraCommandPaletteGroups(store).flatMap(group => group.items)
+  return flattenVelmoraCommandPaletteItems(items).find(item => item.id === id && !item.disabled) ?? null
+}
+/** For automations, which store what to do by its id. */
+export async function runPaletteCommand(store: Velmora, id: string): Promise<void> {
+  const item = findVelmoraCommandPaletteItem(store, id)
+  if (!item) throw new Error(`Command palette item not found: ${id}`)
+  await item.onSelect?.()
 }

@@ -1,3 +1,19 @@
+import type { Velmora } from '@/store/useVelmora.ts'
+
+export type PaletteItemKind =
+  | 'system'
+  | 'ai'
+  | 'git'
+  | 'script'
+  | 'package'
+  | 'project'
+  | 'install'
+  | 'setting'
+  | 'workspace'
+  | 'task'
+  | 'template'
+  | 'automation'
+  | 'library'
 export type PaletteFieldKey =
   | 'label'
   | 'context'
@@ -7,32 +23,67 @@ export type PaletteFieldKey =
   | 'description'
   | 'path'
   | 'command'
+  | 'cwd'
+  | 'detail'
 
-/** One thing that the palette finds and does. Ids are stored by others and stay the same across versions. */
-export interface PaletteItem {
+export interface PaletteSearchInfo {
+  /** Whose items go first among equals when the person works in it. */
+  projectId?: string | null
+  /** What is searched besides the texts that are shown, or in place of one of them. */
+  fields?: Partial<Record<PaletteFieldKey, string | readonly (string | undefined)[]>>
+}
+
+/** One thing that the palette finds and does. Automations store its id, which stays the same across versions. */
+export interface CommandPaletteItem {
   id: string
+  /** A setting is only listed when it is searched for. */
+  kind: PaletteItemKind
   label: string
   description?: string
   suffix?: string
-  icon: string
+  icon?: string
   /** The keys that do the same. */
   kbds?: string[]
   disabled?: boolean
   pinned?: boolean
-  /** A setting is only listed when it is searched for. */
-  isSetting?: boolean
-  /** A setting that only names the keys of a command. */
-  isKeySetting?: boolean
-  projectId?: string | null
-  /** What is searched besides what is shown. */
-  fields?: Partial<Record<PaletteFieldKey, string>>
+  /** A middle click opens it in a new tab. */
+  paneOpen?: boolean
   /** Chosen, an item with children shows these instead of doing something. */
-  children?: PaletteItem[]
+  children?: CommandPaletteItem[]
   placeholder?: string
+  search?: PaletteSearchInfo
   onSelect?: () => unknown
 }
-export interface PaletteGroup {
+export interface CommandPaletteGroup {
   id: string
   label: string
-  items: PaletteItem[]
+  /** Its items go before those of other groups where a search finds them equally good. */
+  isFirst?: boolean
+  items: CommandPaletteItem[]
+}
+
+/** What the items are made from. */
+export interface PaletteSource {
+  store: Velmora
+  kbds: (commandId: string) => string[]
+}
+
+interface SystemItem extends Pick<
+  CommandPaletteItem,
+  'label' | 'description' | 'disabled' | 'kbds' | 'onSelect'
+> {
+  id: string
+  icon: string
+  /** Further words under which it is found. */
+  keywords: string
+}
+/** For what belongs to the application itself. */
+export function buildSystemPaletteItem({ id, icon, keywords, ...shown }: SystemItem): CommandPaletteItem {
+  return {
+    ...shown,
+    id: `system:${id}`,
+    kind: 'system',
+    icon: `i-lucide-${icon}`,
+    search: { fields: { context: keywords } },
+  }
 }

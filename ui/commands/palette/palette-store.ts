@@ -1,13 +1,14 @@
-import { useLocalStorage } from '@vueuse/core'
-import { reactive, type Ref } from 'vue'
+import { reactive } from 'vue'
 
-const MAX_RECENT = 8
-
+/** The application's own palette. */
 export const palette = reactive({
   open: false,
   term: '',
+  /** Another one at every opening, so that each starts afresh. */
+  key: 0,
   openPalette(term = ''): void {
     palette.term = term.trim()
+    palette.key++
     palette.open = true
   },
   closePalette(): void {
@@ -15,13 +16,3 @@ export const palette = reactive({
     palette.term = ''
   },
 })
-
-let recent: Ref<string[]> | undefined
-/** The ids of what was chosen last, the newest first. */
-export function useRecentPaletteItems(): Ref<string[]> {
-  return (recent ??= useLocalStorage<string[]>('velmora:paletteRecent', []))
-}
-export function rememberPaletteItem(id: string): void {
-  const ids = useRecentPaletteItems()
-  ids.value = [id, ...ids.value.filter(other => other !== id)].slice(0, MAX_RECENT)
-}

@@ -2,9 +2,25 @@ import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { reactive } from 'vue'
 import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { PaletteGroup, PaletteItem } from './palette-item.ts'
+import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
+import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'
 import { runPaletteItem } from './run-item.ts'
-import { buildPaneGroups } from './providers/panes.ts'
+import {
+  buildCreateItems,
+  buildPanePackageItems,
+  buildPaneScriptItems,
+  type PanePaletteSource,
+} from './providers/panes.ts'
+
+interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
+  build: (source: PanePaletteSource) => CommandPaletteItem[]
+}
+/** Everything that a pane can show. A feature adds its line. */
+const panePaletteGroups: readonly PanePaletteGroupRow[] = [
+  { id: 'empty-pane-create', label: 'Create', build: buildCreateItems },
+  { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },
+  { id: 'empty-pane-packages', label: 'Packages', build: buildPanePackageItems },
+]
 
 /** A kind of pane that an empty one offers in its menu and on a key. */
 export interface QuickPaneType {
@@ -72,14 +88,19 @@ export function listPaneGroups(
   store: Velmora,
   target: PaneTarget,
   { projectId, type }: { projectId: string | null; type: QuickPaneType | null },
-): PaletteGroup[] {
-  const isWanted = (item: PaletteItem) =>
-    (!projectId || item.projectId === projectId) && (!type || item.id.startsWith(type.prefix))
-  return buildPaneGroups(store, target)
-    .map(group => ({ ...group, items: group.items.filter(isWanted) }))
+): CommandPaletteGroup[] {
+  const source = { store, target, kbds: useShortcutKbds() }
+  const isWanted = ({ id, search }: CommandPaletteItem) =>
+    (!projectId || search?.projectId === projectId) && (!type || id.startsWith(type.prefix))
+  return panePaletteGroups
+    .map(({ build, ...group }) => ({ ...group, items: build(source).filter(isWanted) }))
     .filter(({ items }) => items.length)
 }
-export function listQuickPaneItems(store: Velmora, target: PaneTarget, type: QuickPaneType): PaletteItem[] {
+export function listQuickPaneItems(
+  store: Velmora,
+  target: PaneTarget,
+  type: QuickPaneType,
+): CommandPaletteItem[] {
   const projectId = getTabProjectId(store, target.tabId)
   return listPaneGroups(store, target, { projectId, type }).flatMap(({ items }) => items)
 }

@@ -1,9 +1,9 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { PaletteItem } from './palette-item.ts'
+import type { CommandPaletteItem } from './palette-item.ts'
 
 /** Does what an item is for; a failure is told by the page. */
-export async function runPaletteItem({ state }: Velmora, item: PaletteItem): Promise<void> {
+export async function runPaletteItem({ state }: Velmora, item: CommandPaletteItem): Promise<void> {
   try {
     await item.onSelect?.()
   } catch (error) {

@@ -1,22 +1,23 @@
 import { expect, test } from 'vitest'
-import type { PaletteItem } from './palette-item.ts'
+import type { CommandPaletteItem } from './palette-item.ts'
 import { searchPaletteItems } from './search-ranking.ts'
 
-const item = (label: string, extra: Partial<PaletteItem> = {}): PaletteItem => ({
+const item = (label: string, extra: Partial<CommandPaletteItem> = {}): CommandPaletteItem => ({
   id: label,
-  icon: '',
+  kind: 'system',
   label,
   ...extra,
 })
 const items = [
   item('Open Settings', { description: 'Open the settings window' }),
   item('Open'),
-  item('Theme', { isSetting: true, description: 'Settings › Appearance' }),
-  item('Toggle theme', { isSetting: true, isKeySetting: true, description: 'Settings › Keys' }),
-  item('Colours', { isSetting: true, fields: { context: 'Settings Appearance theme' } }),
-  item('git status', { projectId: 'b' }),
-  item('dev', { suffix: 'web-app / frontend', projectId: 'a' }),
-  item('dev', { suffix: 'api', projectId: 'b' }),
+  item('Theme', { kind: 'setting', description: 'Settings › Appearance' }),
+  item('Split pane', { kind: 'setting', description: 'Settings › Keys' }),
+  item('Split pane', { description: 'Add an empty pane' }),
+  item('Stop the tests'),
+  item('git status', { search: { projectId: 'b' } }),
+  item('dev', { suffix: 'web-app / frontend', search: { projectId: 'a' } }),
+  item('dev', { suffix: 'api', search: { projectId: 'b', fields: { command: ['', 'node server'] } } }),
   item('Café menu'),
 ]
 const find = (query: string, projectId?: string) =>
@@ -27,13 +28,22 @@ test.each([
   ['opn sett', ['Open Settings']],
   ['stteings', ['Open Settings']],
   ['os', ['Open Settings']],
-  ['settings theme', ['Theme', 'Colours', 'Toggle theme']],
+  ['settings theme', ['Theme']],
+  ['server', ['api']],
+  ['stpts', ['Stop the tests']],
   ['gti', ['git status']],
   ['cafe', ['Café menu']],
   ['webapp dev', ['web-app / frontend']],
   ['zzz', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))
 
+test('a command goes before the setting of its keys, and hides what only has its letters somewhere', () => {
+  const found = searchPaletteItems(items, 'split')
+  expect(found.map(({ item: { kind, label } }) => [kind, label])).toEqual([
+    ['system', 'Split pane'],
+    ['setting', 'Split pane'],
+  ])
+})
 test('of equal items the one of the project at hand comes first', () => {
   expect(find('dev', 'b')).toEqual(['api', 'web-app / frontend'])
 })
@@ -42,5 +52,5 @@ test('what was found is marked in the text that is shown', () => {
     const { item: found, ranges } = searchPaletteItems(items, query)[0]!
     return ranges.label.map(({ start, end }) => found.label.slice(start, end))
   }
-  expect([marked('sett'), marked('café'), marked('os')]).toEqual([['Sett'], ['Café'], ['O', 'S']])
+  expect([marked('sett'), marked('café'), marked('os')]).toEqual([['Sett'], ['Café'], []])
 })

@@ -1,4 +1,4 @@
-import type { PaletteFieldKey, PaletteItem } from './palette-item.ts'
+import type { CommandPaletteItem, PaletteFieldKey } from './palette-item.ts'
 import {
   boundedTypoDistance,
   cachedSearchText,
@@ -17,16 +17,16 @@ const WEIGHTS: Record<PaletteFieldKey, number> = {
   description: 15,
   path: 10,
   command: 10,
+  cwd: 10,
+  detail: 10,
 }
 const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
-const SETTING_PENALTY = 40
-const KEY_SETTING_PENALTY = 40
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
-  item: PaletteItem
+  item: CommandPaletteItem
   /** The parts of the shown texts that were found. */
   ranges: Record<ShownKey, TextRange[]>
 }
@@ -34,6 +34,8 @@ export interface RankedItem {
 interface WordMatch {
   score: number
   start: number
+  /** The letters are only scattered over the text. */
+  isLoose?: true
   /** Asked only of what is shown. */
   getRanges: () => TextRange[]
 }
@@ -84,6 +86,7 @@ function matchSubsequence(word: string, text: SearchText): WordMatch | null {
   return {
     score: 25 - skipped,
     start: places[0]!,
+    isLoose: true,
     getRanges() {
       const { compactOrigins } = text
       return places.flatMap(place => originalRange(compactOrigins, place, 1))
@@ -139,12 +142,13 @@ function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): Word
 }
 
 interface Scored {
-  item: PaletteItem
+  item: CommandPaletteItem
   /** Where each word was found in what is shown. */
   marks: { key: ShownKey; match: WordMatch }[]
   score: number
   labelMatches: number
   isExact: boolean
+  isLoose: boolean
   index: number
 }
 interface SearchField {
@@ -152,29 +156,31 @@ interface SearchField {
   text: SearchText
 }
 /** What counts most goes first: the others then seldom have to be looked at. */
-const itemFields = new WeakMap<PaletteItem, SearchField[]>()
-function fieldsOf(item: PaletteItem): SearchField[] {
+const itemFields = new WeakMap<CommandPaletteItem, SearchField[]>()
+function fieldsOf(item: CommandPaletteItem): SearchField[] {
   let known = itemFields.get(item)
   if (!known) {
-    const { label, description, suffix, fields } = item
-    const all = Object.entries({ label, description, suffix, ...fields }) as [
+    const { label, description, suffix, search } = item
+    const all = Object.entries({ label, description, suffix, ...search?.fields }) as [
       PaletteFieldKey,
-      string | undefined,
+      string | readonly (string | undefined)[] | undefined,
     ][]
     known = all
-      .flatMap(([key, text]) => (text?.trim() ? [{ key, text: cachedSearchText(text) }] : []))
+      .flatMap(([key, texts]) => [texts].flat().map(text => ({ key, text: text?.trim() })))
+      .flatMap(({ key, text }) => (text ? [{ key, text: cachedSearchText(text) }] : []))
       .toSorted((a, b) => WEIGHTS[b.key] - WEIGHTS[a.key])
     itemFields.set(item, known)
   }
   return known
 }
 
-function score(item: PaletteItem, query: SearchText, index: number): Scored | null {
+function score(item: CommandPaletteItem, query: SearchText, index: number): Scored | null {
   const fields = fieldsOf(item)
   const label = fields[0]?.key === 'label' ? fields[0].text : undefined
   const marks: Scored['marks'] = []
   const labelStarts: number[] = []
   let total = 0
+  let isLoose = false
   for (const word of query.words) {
     let best: { key: PaletteFieldKey; match: WordMatch; value: number } | null = null
     for (const { key, text } of fields) {
@@ -186,25 +192,29 @@ function score(item: PaletteItem, query: SearchText, index: number): Scored | nu
     }
     if (!best) return null
     total += best.value
-    // A field that is searched may say more than the text that is shown.
-    if (SHOWN_KEYS.includes(best.key as ShownKey) && !item.fields?.[best.key])
+    isLoose ||= best.match.isLoose === true
+    if (SHOWN_KEYS.includes(best.key as ShownKey))
       marks.push({ key: best.key as ShownKey, match: best.match })
     if (best.key === 'label') labelStarts.push(best.match.start)
   }
   const isExact = label?.normalized === query.normalized || label?.compact === query.compact
   if (isExact) total += 40
-  if (query.normalized.length > 1 && label?.normalized.includes(query.normalized)) total += 25
+  const whole = query.normalized.length > 1 ? (label?.normalized.indexOf(query.normalized) ?? -1) : -1
+  if (whole >= 0) {
+    total += 25
+    const getRanges = () => originalRange(label!.origins, whole, query.normalized.length)
+    marks.push({ key: 'label', match: { score: 0, start: whole, getRanges } })
+  }
   const inOrder = labelStarts.every((start, i) => i === 0 || start >= labelStarts[i - 1]!)
   if (labelStarts.length === query.words.length && inOrder) total += 15
-  // Who types a command's name wants it to happen, not to change its keys.
-  if (item.isSetting) total -= SETTING_PENALTY
-  if (item.isKeySetting) total -= KEY_SETTING_PENALTY
   return {
     item,
     marks,
     score: total,
     labelMatches: labelStarts.length,
-    isExact: isExact && !item.isSetting,
+    // Who types a command's name wants it to happen, not to change its keys.
+    isExact: isExact && item.kind !== 'setting',
+    isLoose,
     index,
   }
 }
@@ -216,7 +226,7 @@ const TRIAL = 'te rnu oe'
  * Prepares the search while nothing else is to do, so that the first key doesn't wait for it: the items, and by trying it
  * on them also the code, which the browser makes fast only once it has run for a while.
  */
-export function prepareInIdleTime(items: readonly PaletteItem[]): () => void {
+export function prepareInIdleTime(items: readonly CommandPaletteItem[]): () => void {
   const trials = cachedSearchText(TRIAL).words.map(({ text }) => cachedSearchText(text))
   let next = 0
   const prepare = (deadline: IdleDeadline) => {
@@ -226,6 +236,17 @@ export function prepareInIdleTime(items: readonly PaletteItem[]): () => void {
   }
   let request = requestIdleCallback(prepare)
   return () => cancelIdleCallback(request)
+}
+
+/** Touching parts as one; a single letter says nothing. */
+function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
+  const merged: TextRange[] = []
+  for (const { start, end } of ranges.toSorted((a, b) => a.start - b.start)) {
+    const last = merged.at(-1)
+    if (last && start <= last.end) last.end = Math.max(last.end, end)
+    else merged.push({ start, end })
+  }
+  return merged.filter(({ start, end }) => end - start > 1)
 }
 
 /** Puts one in its place among the best, of which only so many stay. */
@@ -242,17 +263,20 @@ function keepBest(
   best.length = Math.min(best.length, limit)
 }
 
-/** The items that fit every word of the query, the best first. */
+/** The items that fit every word of the query, the best first; among equals the order given. */
 export function searchPaletteItems(
-  items: readonly PaletteItem[],
+  items: readonly CommandPaletteItem[],
   query: string,
   { limit = DEFAULT_LIMIT, projectId = null as string | null } = {},
 ): RankedItem[] {
   const text = cachedSearchText(query)
-  const isHome = ({ item }: Scored) => projectId !== null && item.projectId === projectId
+  const isHome = ({ item }: Scored) => projectId !== null && item.search?.projectId === projectId
   const compare = (a: Scored, b: Scored) =>
     Number(b.isExact) - Number(a.isExact) ||
+    Number(a.isLoose) - Number(b.isLoose) ||
     b.score - a.score ||
+    // A key's own row is called much like its command.
+    Number(a.item.kind === 'setting') - Number(b.item.kind === 'setting') ||
     b.labelMatches - a.labelMatches ||
     Number(isHome(b)) - Number(isHome(a)) ||
     Number(!!b.item.pinned) - Number(!!a.item.pinned) ||
@@ -263,22 +287,25 @@ export function searchPaletteItems(
   const others: Scored[] = []
   items.forEach((item, index) => {
     const scored = score(item, text, index)
-    if (scored && item.isSetting) keepBest(settings, scored, MAX_SETTINGS, compare)
+    if (scored && item.kind === 'setting') keepBest(settings, scored, MAX_SETTINGS, compare)
     else if (scored) keepBest(others, scored, limit, compare)
   })
-  return [...others, ...settings]
-    .toSorted(compare)
-    .slice(0, limit)
-    .map(({ item, marks }) => {
-      const rangesOf = (shown: ShownKey) =>
-        marks.flatMap(({ key, match }) => (key === shown ? match.getRanges() : []))
-      return {
-        item,
-        ranges: {
-          label: rangesOf('label'),
-          description: rangesOf('description'),
-          suffix: rangesOf('suffix'),
-        },
-      }
-    })
+  const ranked = [...others, ...settings].toSorted(compare)
+  // Scattered letters are a guess, for when there is nothing better.
+  const good = ranked.filter(({ isLoose }) => !isLoose)
+  return (good.length ? good : ranked).slice(0, limit).map(({ item, marks }) => {
+    // What is searched may say more than the text that is shown, and its places mean nothing there.
+    const rangesOf = (shown: ShownKey) =>
+      item.search?.fields?.[shown] === undefined
+        ? mergeRanges(marks.flatMap(({ key, match }) => (key === shown ? match.getRanges() : [])))
+        : []
+    return {
+      item,
+      ranges: {
+        label: rangesOf('label'),
+        description: rangesOf('description'),
+        suffix: rangesOf('suffix'),
+      },
+    }
+  })
 }

@@ -2,31 +2,25 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import type { ClosedWorkspace, SavedDashboard } from '@shared/contract/workspace.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
-import { mergeOrder } from '@/model/app/lists.ts'
+import {
+  filterRecentlyClosedWorkspaces,
+  listUnopenedDashboards,
+} from '@/model/workspace/closed-workspaces.ts'
 import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** The saved dashboards that no tab shows, in the order of the explorer. */
 export function useClosedSavedDashboards(): ComputedRef<SavedDashboard[]> {
   const { state } = useVelmora()
-  return computed(() => {
-    const open = new Set(state.tabs.map(({ dashboardId }) => dashboardId))
-    const closed = new Map(
-      state.data.dashboards.filter(({ id }) => !open.has(id)).map(saved => [saved.id, saved]),
-    )
-    return mergeOrder(state.explorer.dashboardOrder, [...closed.keys()]).map(id => closed.get(id)!)
-  })
+  return computed(() =>
+    listUnopenedDashboards(state.data.dashboards, state.tabs, state.explorer.dashboardOrder),
+  )
 }
 /** The closed tabs that can come back, the last one first. */
 export function useRecentlyClosedList(): ComputedRef<ClosedWorkspace[]> {
   const { state } = useVelmora()
-  const closedDashboards = useClosedSavedDashboards()
   return computed(() =>
-    state.recentlyClosedWorkspaces.filter(({ id, dashboardId }) =>
-      dashboardId
-        ? closedDashboards.value.some(saved => saved.id === dashboardId)
-        : state.tabs.every(tab => tab.id !== id),
-    ),
+    filterRecentlyClosedWorkspaces(state.recentlyClosedWorkspaces, state.tabs, state.data.dashboards),
   )
 }
 

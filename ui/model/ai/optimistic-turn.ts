@@ -1,7 +1,8 @@
 import type { AiMode } from '@shared/ai-modes.ts'
 import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
-import type { AiSessionStatus, AiTurn } from '@shared/ai/session-records.ts'
-import { turnDisplayText } from './ui-message.ts'
+import type { AiSession, AiSessionStatus, AiTurn } from '@shared/ai/session-records.ts'
+import { isAiSessionView, type PageAiSession } from './page-session.ts'
+import { turnAttachments, turnDisplayText } from './ui-message.ts'
 
 /** A prompt that was just sent: shown until the backend's turns hold it. */
 export interface OptimisticSubmittedTurn {
@@ -25,4 +26,58 @@ export function submittedTurnArrived(sent: OptimisticSubmittedTurn, turns: reado
       ? turnDisplayText(turn) === sent.displayText
       : turn.submittedAtMs === sent.submittedAtMs
   })
+}
+
+type Overlaid = Pick<AiSession, 'status'> & { optimisticSubmittedTurn?: OptimisticSubmittedTurn | null }
+
+/** What the backend last told, without the "submitted" that the page shows over it. */
+export const backendStatusOf = (session: Overlaid): AiSessionStatus =>
+  session.optimisticSubmittedTurn?.backendStatus ?? session.status
+export function presentedSession<S extends Overlaid>(session: S): S {
+  const status = backendStatusOf(session)
+  return status === session.status ? session : { ...session, status }
+}
+
+/** The prompt that a session of the page's own has just sent: it goes on being shown once a view takes over. */
+function sentByPage(session: PageAiSession): OptimisticSubmittedTurn | null {
+  if (isAiSessionView(session) || (session.status !== 'submitted' && session.status !== 'streaming'))
+    return null
+  const [user, assistant] = session.turns.slice(-2)
+  if (user?.role !== 'user' || assistant?.role !== 'assistant' || assistant.items.length) return null
+  return {
+    userTurnId: user.id,
+    assistantTurnId: assistant.id,
+    displayText: turnDisplayText(user),
+    displaySegments: user.displaySegments,
+    attachments: turnAttachments(user),
+    mode: user.mode ?? session.mode,
+    submittedAtMs: user.submittedAtMs ?? session.turnStartedAtMs ?? Date.now(),
+    turnCountBeforeSubmit: session.turns.length - 2,
+  }
+}
+export const optimisticSubmittedTurn = (session: PageAiSession): OptimisticSubmittedTurn | null =>
+  session.optimisticSubmittedTurn ?? sentByPage(session)
+
+export function isOptimisticTurnPending(sent: OptimisticSubmittedTurn | null, view: AiSession): boolean {
+  if (!sent || view.status === 'error' || view.error || submittedTurnArrived(sent, view.turns)) return false
+  if (view.queuedPrompts.some(({ text }) => text === sent.displayText)) return false
+  return !view.turns
+    .slice(sent.turnCountBeforeSubmit)
+    .some(({ role, items }) => role === 'assistant' && items.length > 0)
+}
+
+/** Lets a new view go on showing the prompt that it doesn't hold yet. */
+export function carryOptimisticTurn<V extends AiSession>(
+  held: PageAiSession | undefined,
+  incoming: V,
+): V & Pick<PageAiSession, 'optimisticSubmittedTurn'> {
+  const sent = held ? optimisticSubmittedTurn(held) : null
+  if (!sent || !isOptimisticTurnPending(sent, incoming)) return { ...incoming, optimisticSubmittedTurn: null }
+  return {
+    ...incoming,
+    optimisticSubmittedTurn:
+      sent.backendStatus === incoming.status ? sent : { ...sent, backendStatus: incoming.status },
+    turnStartedAtMs: incoming.turnStartedAtMs ?? held?.turnStartedAtMs ?? sent.submittedAtMs,
+    status: incoming.status === 'ready' ? 'submitted' : incoming.status,
+  }
 }

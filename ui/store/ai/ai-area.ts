@@ -1,21 +1,101 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
+import { createNotificationDispatcher } from '../inbox/notification-dispatcher.ts'
+import type { Velmora } from '../store-slices.ts'
+import { createPaneStatusSync } from '../terminals/pane-status-sync.ts'
+import { createAgentProbe } from './agent-probe.ts'
+import type { AiContext, AiController } from './ai-context.ts'
+import { createBackendSessions } from './backend-sessions.ts'
+import { createPendingAnswerSync } from './pending-answers.ts'
+import { createPendingInputResponders } from './pending-input.ts'
+import { createPromptQueueActions } from './prompt-queue.ts'
+import { createPromptStates } from './prompt-states.ts'
+import { createRuntimeNews, type RuntimeNews } from './runtime-news.ts'
+import { createSendPrompts } from './send-prompts.ts'
+import { createSessionLifecycle } from './session-lifecycle.ts'
+import { createSessionMarks } from './session-marks.ts'
+import { createSessionRecovery } from './session-recovery.ts'
+import { createSessionSettings } from './session-settings.ts'
+import { createSessionViews } from './session-views.ts'
+import { createThreadGoals } from './thread-goals.ts'
+import { createThreadSummaries, type ThreadSummaries } from './thread-summaries.ts'
+import { endAllSessionEventObservations, useSessionEventLeases } from './view-interest.ts'
 
 /** Threads with AI agents. */
-export interface AiOperations {
-  /** The agent for a new pane. */
-  getPreferredAiPaneAgent: () => Exclude<AiPaneAgent, string>
-  /** No pane shows the thread any more; the agent works on. */
-  detachAiSessionForClosedPane: (runtimeKey: string) => unknown
-}
+export interface AiOperations extends AiController, RuntimeNews, ThreadSummaries {}
 
-export function createAiArea({ settings }: AppState): StoreArea<AiOperations> {
-  return {
-    operations: {
-      getPreferredAiPaneAgent: () => ({ provider: settings.defaultAiProvider, followsDefaultProvider: true }),
-      // The page holds nothing for a thread yet that a closed pane could let go.
-      detachAiSessionForClosedPane: () => undefined,
+export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOperations> {
+  const ai = {} as AiController
+  const context: AiContext = {
+    state,
+    store,
+    ai,
+    syncPaneStatusesAround: (action, options) =>
+      createPaneStatusSync({ loadPaneStatuses: store.loadPaneStatuses }).syncPaneStatusesAround(
+        action,
+        options,
+      ),
+    answers: createPendingAnswerSync(state),
+    leases: useSessionEventLeases(),
+    inflight: new Map(),
+    losses: { count: 0 },
+  }
+  Object.assign(
+    ai,
+    createSessionViews(context),
+    createBackendSessions(context),
+    createSessionLifecycle(context),
+    createSessionMarks(context),
+    createSessionRecovery(context),
+    createPromptStates(context),
+    createSendPrompts(context),
+    createThreadGoals(context),
+    createPromptQueueActions(context),
+    createSessionSettings(context),
+    createAgentProbe(context),
+    createPendingInputResponders(context),
+  )
+  onAppStateReset(
+    state,
+    () => {
+      context.losses.count++
+      context.leases.clear()
+      endAllSessionEventObservations()
+      context.inflight.clear()
     },
+    { detached: true },
+  )
+
+  const notifications = createNotificationDispatcher()
+  // The explorer keeps no chips of threads yet that could have been put off.
+  const dropSnooze = () => {}
+  const news = createRuntimeNews(context, notifications, dropSnooze)
+  const summaries = createThreadSummaries(state, store, dropSnooze)
+
+  return {
+    operations: { ...ai, ...news, ...summaries },
+    events: {
+      'ai-session:event': news.handleAiSessionEvent,
+      'ai-session-view:changed': ai.handleAiSessionViewChanged,
+      'ai-session-view:patch': ai.handleAiSessionViewPatch,
+      'ai-session:prompt-state-changed': ai.applyAiPromptStateChanged,
+      'ai-thread-summary:changed': summaries.handleAiThreadSummaryChanged,
+      'ai-thread-summary:removed': summaries.handleAiThreadSummaryRemoved,
+    },
+    loads: {
+      declare: [() => notifications.init()],
+      load: [
+        async ({ reason }) => {
+          if (reason !== 'start') await ai.recoverBackendSessionsAfterRestart()
+          await Promise.all([
+            summaries.loadAiThreadSummaries(),
+            ai.loadActiveAiPromptStates(),
+            ai.loadAiSessionViews(),
+          ])
+        },
+      ],
+    },
+    markLiveWorkLost: ai.markBackendSessionsLost,
   }
 }

@@ -33,6 +33,8 @@ export class FakeBackend {
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     list_activity: () => [],
+    list_ai_thread_summaries: () => [],
+    list_active_ai_prompt_states: () => [],
     remove_project: ({ projectId }: { projectId: string }) =>
       this.setProjects(this.stored.data.projects.filter(({ id }) => id !== projectId)),
   }
@@ -117,7 +119,7 @@ export class FakeBackend {
         },
       },
       dialog: { openFolder: async () => this.pickedFolder },
-      window: { onFocusChanged: () => () => {} },
+      window: { isFocused: async () => true, onFocusChanged: () => () => {} },
       updater: { supported: false, check: async () => null },
       opener: {},
     } as unknown as PlatformAdapter)

@@ -21,6 +21,7 @@ import { defaultTerminalsAreaState } from '@/model/terminals/state.ts'
 import { defaultWorkspaceAreaState } from '@/model/workspace/state.ts'
 import { createSettingsDefaults } from '@/settings/schema-engine.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'
+import { loadAgentCaches } from '../ai/ai-storage.ts'
 import { loadLastKillPort } from '../terminals/last-kill-port.ts'
 
 export function createWorkspaceTab(): WorkspaceTab {
@@ -46,7 +47,7 @@ export function createAppState(): AppState {
     ),
     ...defaultExplorerAreaState(defaultExplorerPaneState()),
     ...defaultOnboardingAreaState(),
-    ...defaultAiAreaState(),
+    ...defaultAiAreaState(loadAgentCaches()),
     ...defaultAgentsAreaState(),
     ...defaultGitAreaState(),
     ...defaultTasksAreaState(),

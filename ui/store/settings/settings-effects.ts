@@ -30,6 +30,16 @@ function syncNativeColorScheme(state: AppState): void {
   )
 }
 
+/** Zooms while the person still chooses, long before the choice is saved. */
+function syncInterfaceZoom(state: AppState): void {
+  watch(
+    // The window begins as large as it was, whatever the settings are before they are loaded.
+    () => (state.ready ? normalizeInterfaceZoom(state.settingsDraft.interfaceZoom) : null),
+    factor => factor !== null && void applyInterfaceZoom(factor),
+    { immediate: true },
+  )
+}
+
 /** Lets what the person has chosen take effect, at once and after every change. */
 export function installSettingsEffects(state: AppState, colors: KitColors): void {
   // The system's accent colour may have been changed while another window had the focus.
@@ -37,6 +47,7 @@ export function installSettingsEffects(state: AppState, colors: KitColors): void
     if (state.settings.primaryColor === 'system') void applySystemAccentColor(state, colors)
   })
   syncNativeColorScheme(state)
+  syncInterfaceZoom(state)
 
   const effects: Record<SettingsEffect, (settings: AppSettings) => void> = {
     'apply-primary-color': ({ primaryColor }) => {
@@ -46,10 +57,9 @@ export function installSettingsEffects(state: AppState, colors: KitColors): void
     'apply-neutral-tone': ({ neutralTone }) => {
       colors.neutral = NEUTRAL_TONE_PALETTES[normalizeNeutralTone(neutralTone)].scale
     },
-    // Follows the draft by itself, so that a choice shows before it is saved.
+    // These two follow the draft by themselves, so that a choice shows before it is saved.
     'apply-color-scheme': () => void useColorScheme(),
-    'apply-interface-zoom': ({ interfaceZoom }) =>
-      void applyInterfaceZoom(normalizeInterfaceZoom(interfaceZoom)),
+    'apply-interface-zoom': () => {},
     // The window has no material of its own to show through.
     'apply-window-vibrancy': () => {},
   }

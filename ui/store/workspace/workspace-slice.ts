@@ -2,7 +2,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from '../app/app-log.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
-import { createDashboardSaves } from './dashboard-saves.ts'
+import { createDashboardSaves, type DashboardSaves } from './dashboard-saves.ts'
 import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
 import { createDashboards, type Dashboards } from './dashboards.ts'
 import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
@@ -51,7 +51,8 @@ export interface WorkspaceSlice
     PaneDialogs,
     DetachedPanes,
     PaneViewState,
-    TerminalFoldState {
+    TerminalFoldState,
+    Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'> {
   canNavigateBack: () => boolean
   canNavigateForward: () => boolean
 }
@@ -120,6 +121,8 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
     requestPaneFocus,
     togglePaneFullscreen,
     exitPaneFullscreen,
+    changeLayout: saves.changeLayout,
+    markDashboardDirty: saves.markDashboardDirty,
     canUndo,
     canRedo,
     undo,

@@ -1,80 +1,78 @@
-import type { Project, ScriptGroup } from '@shared/contract/workspace.ts'
+import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
   createPackageShellBinding,
   createProjectShellBinding,
   createShellBindingInstance,
 } from '@shared/workspace/pane-binding-factories.ts'
-import { pinnedFirst } from '@/model/explorer/scripts-tree.ts'
+import { scriptGroupIcon } from '@/model/explorer/script-group-order.ts'
 import type { PaneTarget } from '@/store/workspace/open-pane.ts'
-import type { Velmora } from '@/store/useVelmora.ts'
-import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
-import { describeScripts, listPaletteProjects, sourceIcon } from './projects.ts'
+import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
+import { buildGroupScripts, listPresentProjects, listScriptGroups } from './projects.ts'
 
-/** Everything that a pane can show. */
-export function buildPaneGroups(store: Velmora, target: PaneTarget): PaletteGroup[] {
-  const { explorer } = store.state
-  const projects = listPaletteProjects(store).filter(({ id }) => !store.isProjectFolderMissing(id))
-  const show = (binding: PaneBinding) => () => store.addBindingToPaneTarget(target, binding)
-  const ofGroups = (build: (project: Project, group: ScriptGroup) => PaletteItem[]) =>
-    projects.flatMap(project =>
-      pinnedFirst(project.scriptGroups, explorer.pinnedGroupIds).flatMap(group => build(project, group)),
-    )
+/** What fills one pane, or what it shows instead. */
+export interface PanePaletteSource extends PaletteSource {
+  target: PaneTarget
+}
 
-  const create = projects.flatMap((project): PaletteItem[] => {
-    const { id: projectId, name, path } = project
-    const common = { suffix: name, projectId }
-    return [
-      {
-        ...common,
-        id: `empty-pane:create:terminal:${projectId}`,
-        label: 'Project terminal',
-        description: `Open a shell in ${name}`,
-        icon: 'i-lucide-terminal',
-        fields: { context: `terminal shell project cwd ${name}`, path },
-        onSelect: () => show(createShellBindingInstance(createProjectShellBinding(project)))(),
-      },
-      {
-        ...common,
-        id: `empty-pane:create:custom-script:${projectId}`,
-        label: 'Custom script',
-        description: `Create a script in ${name}`,
-        icon: 'i-lucide-square-terminal',
-        fields: { context: `custom script command shell ${name}`, path },
-        onSelect: () => store.createCustomScriptForPaneTarget(target, path),
-      },
-    ]
-  })
-  const scripts = ofGroups((project, group) =>
-    pinnedFirst(
-      describeScripts(store.state, project, group).map(({ scriptId, ...item }) => ({
-        ...item,
+const show = ({ store, target }: PanePaletteSource, binding: PaneBinding) =>
+  store.addBindingToPaneTarget(target, binding)
+const searchProject = ({ id, name, path }: Project, context: string): PaletteSearchInfo => ({
+  projectId: id,
+  fields: { project: name, path, cwd: path, context: `${name} ${path} ${context}` },
+})
+
+export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[] {
+  const { store, target } = source
+  return listPresentProjects(store).flatMap((project): CommandPaletteItem[] => [
+    {
+      id: `empty-pane:create:terminal:${project.id}`,
+      kind: 'system',
+      label: 'Project terminal',
+      description: `Open a shell in ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-terminal',
+      search: searchProject(project, 'terminal shell project cwd'),
+      onSelect: () => show(source, createShellBindingInstance(createProjectShellBinding(project))),
+    },
+    {
+      id: `empty-pane:create:custom-script:${project.id}`,
+      kind: 'script',
+      label: 'Custom script',
+      description: `Create a script in ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-square-terminal',
+      search: searchProject(project, 'custom script command shell'),
+      onSelect: () => store.createCustomScriptForPaneTarget(target, project.path),
+    },
+  ])
+}
+export function buildPaneScriptItems(source: PanePaletteSource): CommandPaletteItem[] {
+  const { store } = source
+  return listPresentProjects(store).flatMap(project =>
+    listScriptGroups(store, project).flatMap(group =>
+      buildGroupScripts(store, project, group, ({ id: scriptId }) => ({
         id: `empty-pane:script:${scriptId}`,
-        onSelect: show({ kind: 'script', scriptId }),
+        onSelect: () => show(source, { kind: 'script', scriptId }),
       })),
-      explorer.pinnedScriptIds.map(id => `empty-pane:script:${id}`),
     ),
   )
-  const packages = ofGroups((project, group) =>
-    group.path
-      ? [
-          {
-            id: `empty-pane:package-terminal:${group.id}`,
-            label: `${group.label} terminal`,
-            description: group.path,
-            suffix: project.name,
-            icon: sourceIcon(group, 'i-lucide-folder-cog'),
-            pinned: explorer.pinnedGroupIds.includes(group.id),
-            projectId: project.id,
-            fields: { context: `package terminal shell ${group.label}` },
-            onSelect: () => show(createShellBindingInstance(createPackageShellBinding(project, group)))(),
-          },
-        ]
-      : [],
+}
+export function buildPanePackageItems(source: PanePaletteSource): CommandPaletteItem[] {
+  const { store } = source
+  return listPresentProjects(store).flatMap(project =>
+    listScriptGroups(store, project)
+      .filter(({ path }) => path)
+      .map((group): CommandPaletteItem => ({
+        id: `empty-pane:package-terminal:${group.id}`,
+        kind: 'package',
+        label: `${group.label} terminal`,
+        description: group.path,
+        suffix: project.name,
+        icon: scriptGroupIcon(group.sourceType),
+        pinned: store.state.explorer.pinnedGroupIds.includes(group.id),
+        search: searchProject(project, `package terminal shell ${group.label}`),
+        onSelect: () => show(source, createShellBindingInstance(createPackageShellBinding(project, group))),
+      })),
   )
-  return [
-    { id: 'empty-pane-create', label: 'Create', items: create },
-    { id: 'empty-pane-scripts', label: 'Scripts', items: scripts },
-    { id: 'empty-pane-packages', label: 'Packages', items: packages },
-  ]
 }

@@ -1,12 +1,12 @@
-import type { Project, ScriptGroup } from '@shared/contract/workspace.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
 import { mergeOrder } from '@/model/app/lists.ts'
+import { scriptGroupIcon, sortScriptGroups } from '@/model/explorer/script-group-order.ts'
+import { pinnedFirst } from '@/model/explorer/scripts-tree.ts'
+import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'
-import type { PaletteSource } from '../palette-groups.ts'
-import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
+import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
-const SOURCE_ICONS: Record<string, string> = { node: 'i-lucide-package', cargo: 'i-lucide-box' }
 const MANAGERS = ['pnpm', 'yarn', 'bun', 'npm']
 
 /** What fetches the packages of a group, if that is known. */
@@ -18,131 +18,159 @@ export function getInstallCommand({ sourceType, packageManager, scripts }: Scrip
   return manager ? `${manager} install` : null
 }
 
-export const sourceIcon = ({ sourceType }: ScriptGroup, other: string): string =>
-  SOURCE_ICONS[sourceType] ?? other
-
 /** In the order of the explorer. */
 export function listPaletteProjects({ state }: Velmora): Project[] {
   const projects = new Map(state.data.projects.map(project => [project.id, project]))
   return mergeOrder(state.explorer.projectOrder, [...projects.keys()]).map(id => projects.get(id)!)
 }
+export function listPresentProjects(store: Velmora): Project[] {
+  return listPaletteProjects(store).filter(({ id }) => !store.isProjectFolderMissing(id))
+}
+export function listScriptGroups({ state }: Velmora, { path, scriptGroups }: Project): ScriptGroup[] {
+  return sortScriptGroups(path, scriptGroups, state.explorer.pinnedGroupIds)
+}
+
+const placeOf = ({ name }: Project, { label }: ScriptGroup) => [name, label].filter(Boolean).join(' / ')
+/** "web package" is found as "web". */
+const stripPackageWord = (label: string) => label.replace(/\s+(package|crate|workspace|project)$/i, '')
 
 /** How the scripts of a group are listed and found, whatever choosing one does. */
-export function describeScripts(
-  { explorer }: Velmora['state'],
+export function buildGroupScripts(
+  { state }: Velmora,
   project: Project,
   group: ScriptGroup,
-): (Omit<PaletteItem, 'onSelect'> & { scriptId: string })[] {
-  const suffix = [project.name, group.label].filter(Boolean).join(' / ')
-  return group.scripts.map(({ id, label, command, scriptContent, sourcePath }) => ({
-    id: `script:${id}`,
-    scriptId: id,
-    label,
-    description: scriptContent ?? command,
-    suffix,
-    icon: sourceIcon(group, 'i-lucide-file-cog'),
-    pinned: explorer.pinnedScriptIds.includes(id) || explorer.pinnedGroupIds.includes(group.id),
-    projectId: project.id,
-    fields: { context: `${group.label} ${label}`, path: sourcePath, command },
+  choose: (script: ProjectScript) => Pick<CommandPaletteItem, 'id' | 'onSelect'>,
+): CommandPaletteItem[] {
+  const { pinnedGroupIds, pinnedScriptIds } = state.explorer
+  return pinnedFirst(group.scripts, pinnedScriptIds).map(script => ({
+    ...choose(script),
+    kind: 'script',
+    label: script.label,
+    description: script.scriptContent ?? script.command,
+    suffix: placeOf(project, group),
+    icon: scriptGroupIcon(script.sourceType),
+    paneOpen: true,
+    pinned: pinnedScriptIds.includes(script.id) || pinnedGroupIds.includes(group.id),
+    search: {
+      projectId: project.id,
+      fields: {
+        context: `${stripPackageWord(group.label)} ${script.label}`,
+        project: project.name,
+        group: group.label,
+        path: script.sourcePath,
+        command: script.command,
+        cwd: script.cwd,
+      },
+    },
   }))
 }
 
-/** The scripts of every project, by themselves and inside their packages and projects. */
-export function buildProjectGroups({ store }: PaletteSource): PaletteGroup[] {
-  const { explorer } = store.state
-  const ordered = listPaletteProjects(store)
-  const projects = ordered.filter(({ id }) => !store.isProjectFolderMissing(id))
-  const missing = ordered.filter(({ id }) => store.isProjectFolderMissing(id))
-
-  const scriptItems = (project: Project, group: ScriptGroup): PaletteItem[] =>
-    describeScripts(store.state, project, group).map(({ scriptId, ...item }) => ({
-      ...item,
-      onSelect: () => store.openScriptInDedicatedTab(scriptId),
-    }))
-  const packageItem = (project: Project, group: ScriptGroup): PaletteItem => ({
-    id: `package:${group.id}`,
-    label: group.label,
-    description: group.path,
-    suffix: project.name,
-    icon: sourceIcon(group, 'i-lucide-folder-cog'),
-    projectId: project.id,
-    pinned: explorer.pinnedGroupIds.includes(group.id),
-    placeholder: `Search scripts in ${group.label}`,
-    disabled: !group.scripts.length,
-    children: scriptItems(project, group),
-  })
-  function installItem(project: Project, group: ScriptGroup): PaletteItem[] {
-    const command = getInstallCommand(group)
-    if (!command) return []
-    const name = `Install ${group.label} dependencies`
-    return [
-      {
-        id: `install:${group.id}`,
-        label: 'Install dependencies',
-        description: command,
-        suffix: [project.name, group.label].filter(Boolean).join(' / '),
-        icon: 'i-lucide-download',
-        projectId: project.id,
-        fields: { context: `install ${command} ${project.name} ${group.label}` },
-        onSelect: () => store.openCustomScriptInDedicatedTab({ name, command, cwd: group.path }),
-      },
-    ]
-  }
-
-  const terminals = projects.map((project): PaletteItem => ({
-    id: `terminal:${project.id}`,
-    label: 'New terminal',
-    description: project.path,
-    suffix: project.name,
-    icon: 'i-lucide-terminal',
-    projectId: project.id,
-    fields: { context: `open terminal shell ${project.name}` },
-    onSelect: () => store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
+const scriptsOf = (store: Velmora, project: Project, group: ScriptGroup) =>
+  buildGroupScripts(store, project, group, ({ id }) => ({
+    id: `script:${id}`,
+    onSelect: () => store.openScriptInDedicatedTab(id),
   }))
-  const adders = projects.map(({ id, name, path }): PaletteItem => ({
+const packageItem = (store: Velmora, project: Project, group: ScriptGroup): CommandPaletteItem => ({
+  id: `package:${group.id}`,
+  kind: 'package',
+  label: group.label,
+  description: group.path,
+  suffix: project.name,
+  icon: scriptGroupIcon(group.sourceType),
+  pinned: store.state.explorer.pinnedGroupIds.includes(group.id),
+  placeholder: `Search scripts in ${group.label}`,
+  disabled: !group.scripts.length,
+  children: scriptsOf(store, project, group),
+  search: { projectId: project.id, fields: { project: project.name, path: group.path } },
+})
+const ofAllGroups = (
+  store: Velmora,
+  build: (project: Project, group: ScriptGroup) => CommandPaletteItem[],
+): CommandPaletteItem[] =>
+  listPresentProjects(store).flatMap(project =>
+    listScriptGroups(store, project).flatMap(group => build(project, group)),
+  )
+
+export function buildScriptItems({ store }: PaletteSource): CommandPaletteItem[] {
+  const adders = listPresentProjects(store).map(({ id, name, path }): CommandPaletteItem => ({
     id: `add-project-script:${id}`,
+    kind: 'script',
     label: 'Add script…',
     suffix: name,
     icon: 'i-lucide-plus',
-    projectId: id,
-    fields: { context: `new custom script ${name}`, path },
+    search: {
+      projectId: id,
+      fields: { description: path, context: `new custom script ${name}`, project: name },
+    },
     onSelect: () => store.createProjectScript(id),
   }))
-  const all = <T>(build: (project: Project, group: ScriptGroup) => T[]) =>
-    projects.flatMap(project => project.scriptGroups.flatMap(group => build(project, group)))
-  const locate = missing.map(({ id, name, path }): PaletteItem => ({
-    id: `system:locate-folder:${id}`,
-    label: `Locate folder: ${name}`,
-    description: path,
-    icon: 'i-lucide-folder-search',
-    fields: { context: `project folder missing moved locate ${name}` },
-    onSelect: () => useLocateProjectFolder().locate(id),
-  }))
-  return [
-    { id: 'scripts', label: 'Scripts', items: [...all(scriptItems), ...adders] },
-    { id: 'terminals', label: 'Terminals', items: terminals },
-    { id: 'install', label: 'Install dependencies', items: all(installItem) },
-    { id: 'packages', label: 'Packages', items: all((project, group) => [packageItem(project, group)]) },
-    {
-      id: 'projects',
-      label: 'Projects',
-      items: [
-        ...projects.map(project => {
-          const count = project.scriptGroups.length
-          return {
-            id: `project:${project.id}`,
-            label: project.name,
-            description: project.path,
-            suffix: `${count} ${count === 1 ? 'package' : 'packages'}`,
-            icon: 'i-lucide-folder',
-            projectId: project.id,
-            placeholder: `Search packages in ${project.name}`,
-            disabled: !count,
-            children: project.scriptGroups.map(group => packageItem(project, group)),
-          }
-        }),
-        ...locate,
-      ],
-    },
-  ]
+  return [...ofAllGroups(store, (project, group) => scriptsOf(store, project, group)), ...adders]
+}
+export function buildPackageItems({ store }: PaletteSource): CommandPaletteItem[] {
+  return ofAllGroups(store, (project, group) => [packageItem(store, project, group)])
+}
+export function buildInstallItems({ store }: PaletteSource): CommandPaletteItem[] {
+  return ofAllGroups(store, (project, group) => {
+    const command = getInstallCommand(group)
+    if (!command) return []
+    const { label, path } = group
+    return [
+      {
+        id: `install:${group.id}`,
+        kind: 'install',
+        label: 'Install dependencies',
+        description: command,
+        suffix: placeOf(project, group),
+        icon: 'i-lucide-download',
+        paneOpen: true,
+        search: {
+          projectId: project.id,
+          fields: {
+            label: `Install dependencies ${label}`,
+            context: `install ${command.split(' ')[0]} ${project.name} ${label}`,
+            project: project.name,
+            group: label,
+            path,
+          },
+        },
+        onSelect: () =>
+          store.openCustomScriptInDedicatedTab({
+            name: `Install ${label} dependencies`,
+            command,
+            cwd: path,
+          }),
+      },
+    ]
+  })
+}
+export function buildProjectItems({ store }: PaletteSource): CommandPaletteItem[] {
+  const present = listPresentProjects(store).map((project): CommandPaletteItem => {
+    const count = project.scriptGroups.length
+    return {
+      id: `project:${project.id}`,
+      kind: 'project',
+      label: project.name,
+      description: project.path,
+      suffix: `${count} ${count === 1 ? 'package' : 'packages'}`,
+      icon: 'i-lucide-folder',
+      placeholder: `Search packages in ${project.name}`,
+      disabled: !count,
+      children: listScriptGroups(store, project).map(group => packageItem(store, project, group)),
+      search: { projectId: project.id },
+    }
+  })
+  const missing = isLocalDesktopHost()
+    ? store.state.data.projects.filter(({ id }) => store.isProjectFolderMissing(id))
+    : []
+  const locate = missing.map(({ id, name, path }) =>
+    buildSystemPaletteItem({
+      id: `locate-folder:${id}`,
+      label: `Locate folder: ${name}`,
+      description: path,
+      icon: 'folder-search',
+      keywords: `project folder missing moved locate ${name} ${path}`,
+      onSelect: () => useLocateProjectFolder().locate(id),
+    }),
+  )
+  return [...present, ...locate]
 }

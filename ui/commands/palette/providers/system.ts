@@ -1,302 +1,289 @@
-import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
+import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
-import type { PaletteSource } from '../palette-groups.ts'
-import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
+import { getPaletteDialogs } from '../palette-dialogs.ts'
+import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
-type Entry = [
-  key: string,
-  label: string,
-  description: string,
-  icon: string,
-  keywords: string,
-  onSelect: () => unknown,
-  extra?: { command?: string; disabled?: boolean },
-]
+interface SystemCommand {
+  id: string
+  label: string
+  description: string
+  icon: string
+  keywords: string
+  /** The command whose keys do the same. */
+  command?: string
+  disabled?: boolean
+  onSelect: () => unknown
+}
 
 /** The application's own commands. */
-export function buildSystemGroups({ store, kbds }: PaletteSource): PaletteGroup[] {
-  const { state } = store
-  const { explorerCollapsed, toggleExplorerCollapsed } = useExplorerPaneLayout()
-  const { preference } = useColorScheme()
-  const bridge = getDesktopWindowBridge()
-  const { about } = getActivePlatformAdapter()
-  const command = (id: string) => () => dispatchShortcutAction(id)
-
-  const build = (entries: readonly Entry[]): PaletteItem[] =>
-    entries.map(([key, label, description, icon, keywords, onSelect, extra]) => ({
-      id: `system:${key}`,
-      label,
-      description,
-      icon: `i-lucide-${icon}`,
-      kbds: extra?.command ? kbds(extra.command) : undefined,
-      disabled: extra?.disabled,
-      fields: { context: keywords },
-      onSelect,
-    }))
-
-  const schemes = (['dark', 'light', 'system'] as const)
-    .filter(scheme => scheme !== preference.value)
-    .map((scheme): Entry => [
-      `use-${scheme}-theme`,
-      `Use ${scheme} theme`,
-      scheme === 'system'
-        ? 'Follow the colour scheme of the system'
-        : `Paint the window in ${scheme} colours`,
-      { dark: 'moon', light: 'sun', system: 'monitor' }[scheme],
-      'theme color scheme appearance mode',
-      () => (preference.value = scheme),
-    ])
-  const panels: Entry[] = store.explorerPanels.value.includes('activity')
-    ? [
-        [
-          'open-activity-panel',
-          'Open Activity panel',
-          'Switch the project explorer to everything still running',
-          'activity',
-          'activity running processes explorer panel',
-          command('focusExplorerActivityTree'),
-          { command: 'focusExplorerActivityTree' },
-        ],
-      ]
-    : []
-  const system: Entry[] = [
-    [
-      'add-project',
-      'Add project…',
-      'Open a folder',
-      'folder-plus',
-      'add project folder open new',
-      () => store.openAddProject(),
-    ],
-    [
-      'open-settings',
-      'Open settings',
-      'Open the settings window',
-      'settings',
-      'settings preferences config keyboard shortcuts',
-      () => store.openSettings(),
-      { command: 'openSettings' },
-    ],
-    [
-      'new-workspace',
-      'Create workspace',
-      'Open a fresh workspace tab',
-      'plus',
-      'new workspace tab create',
-      () => store.newWorkspace(),
-      { command: 'newWorkspace' },
-    ],
-    [
-      'new-terminal',
-      'New terminal in active tab',
-      'Open a shell beside what is shown',
-      'terminal',
-      'terminal shell pane new',
-      store.newTerminalInActiveTab,
-      { command: 'newTerminalInActiveTab', disabled: !state.data.projects.length },
-    ],
-    [
-      'run-command',
-      'Run a command…',
-      'Keep a command on a pane of its own',
-      'square-terminal',
-      'custom script run command pane',
-      store.createCustomScriptInActiveTab,
-    ],
-    [
-      'save-dashboard',
-      'Save as dashboard…',
-      'Keep the layout of the active tab',
-      'layout-dashboard',
-      'dashboard save layout workspace',
-      store.promptSaveDashboard,
-      { disabled: !store.activeTab.value?.root },
-    ],
-    [
-      'toggle-explorer-pane',
-      `${explorerCollapsed.value ? 'Show' : 'Hide'} explorer`,
-      'Collapse or restore the left Explorer pane',
-      explorerCollapsed.value ? 'panel-left' : 'panel-right',
-      'explorer sidebar toggle',
-      toggleExplorerCollapsed,
-      { command: 'toggleExplorer' },
-    ],
-    ...panels,
-    [
-      'split-right',
-      'Split horizontally',
-      'Add an empty pane to the right',
-      'square-split-horizontal',
-      'split pane right',
-      command('splitPaneRight'),
-      { command: 'splitPaneRight' },
-    ],
-    [
-      'split-down',
-      'Split vertically',
-      'Add an empty pane below',
-      'square-split-vertical',
-      'split pane down',
-      command('splitPaneDown'),
-      { command: 'splitPaneDown' },
-    ],
-    [
-      'fullscreen-pane',
-      'Toggle pane fullscreen',
-      'Let the pane fill the window',
-      'maximize-2',
-      'fullscreen zoom pane maximize',
-      command('togglePaneFullscreen'),
-      { command: 'togglePaneFullscreen' },
-    ],
-    [
-      'close-pane',
-      'Close pane',
-      'What runs in it runs on',
-      'x',
-      'close pane',
-      command('closeCurrentPane'),
-      { command: 'closeCurrentPane' },
-    ],
-    [
-      'search-terminal',
-      'Search in terminal',
-      'Find text in the output of the pane',
-      'search',
-      'find search terminal output',
-      command('openTerminalSearch'),
-      { command: 'openTerminalSearch' },
-    ],
-    [
-      'clear-terminal',
-      'Clear terminal',
-      'Forget the output of the pane',
-      'eraser',
-      'clear terminal output',
-      command('clearTerminal'),
-      { command: 'clearTerminal' },
-    ],
-    [
-      'navigate-back',
-      'Go back',
-      'Return to the previous workspace or pane tab',
-      'arrow-left',
-      'back history navigation',
-      store.navigateBack,
-      { command: 'navigateBack', disabled: !store.canNavigateBack() },
-    ],
-    [
-      'navigate-forward',
-      'Go forward',
-      'Return to the next workspace or pane tab',
-      'arrow-right',
-      'forward history navigation',
-      store.navigateForward,
-      { command: 'navigateForward', disabled: !store.canNavigateForward() },
-    ],
-    [
-      'undo-workspace-edit',
-      'Undo workspace edit',
-      'Revert the last tab, pane or layout change',
-      'undo-2',
-      'undo revert layout',
-      store.undo,
-      { command: 'undo', disabled: !store.canUndo.value },
-    ],
-    [
-      'redo-workspace-edit',
-      'Redo workspace edit',
-      'Reapply the last undone tab, pane or layout change',
-      'redo-2',
-      'redo layout',
-      store.redo,
-      { command: 'redo', disabled: !store.canRedo.value },
-    ],
-    [
-      'close-current-tab',
-      'Close current tab',
-      'Close the currently active workspace tab',
-      'x',
-      'close tab workspace',
-      store.closeCurrentTab,
-      { command: 'closeCurrentTab' },
-    ],
-    [
-      'run-all-in-active-tab',
-      'Run all panes in active tab',
-      'Start every runnable pane in the current tab',
-      'play',
-      'run start all',
-      store.runAllInActiveTab,
-      { command: 'runAllInActiveTab' },
-    ],
-    [
-      'restart-all-in-active-tab',
-      'Restart all panes in active tab',
-      'Restart every runnable pane in the current tab',
-      'rotate-cw',
-      'restart all',
-      store.restartAllInActiveTab,
-      { command: 'restartAllInActiveTab' },
-    ],
-    [
-      'stop-all-in-active-tab',
-      'Stop all panes in active tab',
-      'Stop every running pane in the current tab',
-      'square',
-      'stop kill all',
-      store.stopAllInActiveTab,
-      { command: 'stopAllInActiveTab' },
-    ],
-    ...schemes,
-    [
-      'kill-process-on-port',
-      'Kill process on port...',
-      'Stop the TCP listener bound to a local port',
-      'circle-off',
-      'kill process port listener tcp',
-      store.openKillProcessOnPortDialog,
-    ],
+export function buildSystemItems(source: PaletteSource): CommandPaletteItem[] {
+  const { kbds, store } = source
+  const commands = [
+    ...applicationCommands(store),
+    ...explorerCommands(store),
+    ...historyCommands(store),
+    ...tabCommands(store),
+    ...themeCommands(),
+    ...toolCommands(store),
   ]
-  const host: Entry[] = bridge
+  return [
+    ...commands.map(({ command, ...item }) =>
+      buildSystemPaletteItem({ ...item, kbds: command ? kbds(command) : undefined }),
+    ),
+    ...paneItems(source),
+  ]
+}
+
+function applicationCommands(store: Velmora): SystemCommand[] {
+  const dialogs = getPaletteDialogs()
+  const settingsFiles: SystemCommand[] = dialogs
     ? [
-        [
-          'toggle-devtools',
-          'Toggle developer tools',
-          'Inspect the app window',
-          'bug',
-          'developer tools inspect debug',
-          () => bridge.toggleDevTools(),
-          { command: 'toggleDevTools' },
-        ],
-        [
-          'quit',
-          'Quit Orvo',
-          'Scripts end with it',
-          'power',
-          'quit exit close',
-          () => bridge.quit(),
-          { command: 'quitApp' },
-        ],
-      ]
-    : []
-  const help: Entry[] = about
-    ? [
-        [
-          'about',
-          'About Orvo',
-          'Version and diagnostics',
-          'info',
-          'about version diagnostics help',
-          about.open,
-        ],
+        {
+          id: 'export-settings',
+          label: 'Export settings…',
+          description: 'Save your settings to a JSON file',
+          icon: 'download',
+          keywords: 'settings preferences export backup save json file share',
+          onSelect: dialogs.exportSettings,
+        },
+        {
+          id: 'import-settings',
+          label: 'Import settings…',
+          description: 'Apply settings from a JSON file',
+          icon: 'upload',
+          keywords: 'settings preferences import restore load json file',
+          onSelect: dialogs.importSettings,
+        },
       ]
     : []
   return [
-    { id: 'system', label: 'System', items: build([...system, ...host]) },
-    { id: 'help', label: 'Help', items: build(help) },
+    {
+      id: 'add-project',
+      label: 'Add project…',
+      description: 'Open a folder',
+      icon: 'folder-plus',
+      keywords: 'add project folder open new',
+      onSelect: () => store.openAddProject(),
+    },
+    {
+      id: 'open-settings',
+      label: 'Open settings',
+      description: 'Open the settings window',
+      icon: 'settings',
+      keywords: 'settings preferences config keyboard shortcuts',
+      command: 'openSettings',
+      onSelect: () => store.openSettings(),
+    },
+    ...settingsFiles,
+    {
+      id: 'new-workspace',
+      label: 'Create workspace',
+      description: 'Open a fresh workspace tab',
+      icon: 'plus',
+      keywords: 'workspace new tab create',
+      command: 'newWorkspace',
+      onSelect: () => store.newWorkspace(),
+    },
   ]
+}
+
+const PANELS = [
+  {
+    panel: 'activity',
+    id: 'open-activity-panel',
+    label: 'Open Activity panel',
+    description: 'Switch the project explorer to everything still running',
+    icon: 'activity',
+    keywords: 'activity running detached terminals shells scripts ai threads automations stop explorer panel',
+    command: 'focusExplorerActivityTree',
+  },
+  {
+    panel: 'scripts',
+    id: 'open-scripts-panel',
+    label: 'Open Scripts panel',
+    description: 'Switch the project explorer to project scripts',
+    icon: 'terminal',
+    keywords: 'scripts scripts packages npm cargo make explorer panel',
+    command: 'focusExplorerScriptsTree',
+  },
+] as const
+function explorerCommands(store: Velmora): SystemCommand[] {
+  const { explorerCollapsed, toggleExplorerCollapsed } = useExplorerPaneLayout()
+  return [
+    ...PANELS.filter(({ panel }) => store.explorerPanels.value.includes(panel)).map(
+      ({ panel: _, ...item }) => ({ ...item, onSelect: () => dispatchShortcutAction(item.command) }),
+    ),
+    {
+      id: 'toggle-explorer-pane',
+      label: `${explorerCollapsed.value ? 'Show' : 'Hide'} explorer`,
+      description: 'Collapse or restore the left Explorer pane',
+      icon: explorerCollapsed.value ? 'panel-left' : 'panel-right',
+      keywords: 'explorer sidebar left pane collapse expand hide show',
+      command: 'toggleExplorer',
+      onSelect: toggleExplorerCollapsed,
+    },
+  ]
+}
+
+function historyCommands(store: Velmora): SystemCommand[] {
+  return [
+    {
+      id: 'navigate-back',
+      label: 'Go back',
+      description: 'Return to the previous workspace or pane tab',
+      icon: 'arrow-left',
+      keywords: 'back previous navigation history workspace pane tab',
+      command: 'navigateBack',
+      disabled: !store.canNavigateBack(),
+      onSelect: store.navigateBack,
+    },
+    {
+      id: 'navigate-forward',
+      label: 'Go forward',
+      description: 'Return to the next workspace or pane tab',
+      icon: 'arrow-right',
+      keywords: 'forward next navigation history workspace pane tab',
+      command: 'navigateForward',
+      disabled: !store.canNavigateForward(),
+      onSelect: store.navigateForward,
+    },
+    {
+      id: 'undo-workspace-edit',
+      label: 'Undo workspace edit',
+      description: 'Revert the last tab, pane or layout change',
+      icon: 'undo-2',
+      keywords: 'undo revert workspace edit layout tab pane history',
+      command: 'undo',
+      disabled: !store.canUndo.value,
+      onSelect: store.undo,
+    },
+    {
+      id: 'redo-workspace-edit',
+      label: 'Redo workspace edit',
+      description: 'Reapply the last undone tab, pane or layout change',
+      icon: 'redo-2',
+      keywords: 'redo reapply workspace edit layout tab pane history',
+      command: 'redo',
+      disabled: !store.canRedo.value,
+      onSelect: store.redo,
+    },
+  ]
+}
+
+function tabCommands(store: Velmora): SystemCommand[] {
+  return [
+    {
+      id: 'close-current-tab',
+      label: 'Close current tab',
+      description: 'Close the currently active workspace tab',
+      icon: 'x',
+      keywords: 'close tab workspace remove',
+      command: 'closeCurrentTab',
+      onSelect: store.closeCurrentTab,
+    },
+    {
+      id: 'run-all-in-active-tab',
+      label: 'Run all panes in active tab',
+      description: 'Start every runnable pane in the current tab',
+      icon: 'play',
+      keywords: 'run all panes start scripts',
+      command: 'runAllInActiveTab',
+      onSelect: store.runAllInActiveTab,
+    },
+    {
+      id: 'restart-all-in-active-tab',
+      label: 'Restart all panes in active tab',
+      description: 'Restart every runnable pane in the current tab',
+      icon: 'rotate-cw',
+      keywords: 'restart all panes scripts',
+      command: 'restartAllInActiveTab',
+      onSelect: store.restartAllInActiveTab,
+    },
+    {
+      id: 'stop-all-in-active-tab',
+      label: 'Stop all panes in active tab',
+      description: 'Stop every running pane in the current tab',
+      icon: 'square',
+      keywords: 'stop all panes scripts kill',
+      command: 'stopAllInActiveTab',
+      onSelect: store.stopAllInActiveTab,
+    },
+  ]
+}
+
+const SCHEMES = [
+  { scheme: 'dark', icon: 'moon', description: 'Switch the app to the dark color scheme' },
+  { scheme: 'light', icon: 'sun', description: 'Switch the app to the light color scheme' },
+  { scheme: 'system', icon: 'monitor', description: "Follow the operating system's color scheme" },
+] as const
+/** Those that aren't chosen already. */
+function themeCommands(): SystemCommand[] {
+  const { isDark, preference } = useColorScheme()
+  const opposite = isDark.value ? 'light' : 'dark'
+  return SCHEMES.filter(({ scheme }) => scheme !== preference.value).map(({ scheme, icon, description }) => ({
+    id: `use-${scheme}-theme`,
+    label: `Use ${scheme} theme`,
+    description,
+    icon,
+    keywords: `theme appearance color scheme dark mode light mode ${scheme}`,
+    command: scheme === opposite ? 'toggleColorScheme' : undefined,
+    onSelect: () => (preference.value = scheme),
+  }))
+}
+
+function toolCommands(store: Velmora): SystemCommand[] {
+  const bridge = getDesktopWindowBridge()
+  const developerTools: SystemCommand[] = bridge
+    ? [
+        {
+          id: 'toggle-devtools',
+          label: 'Toggle developer tools',
+          description: 'Inspect the app window',
+          icon: 'bug',
+          keywords: 'devtools developer tools inspect inspector console debug',
+          command: 'toggleDevTools',
+          onSelect: () => bridge.toggleDevTools(),
+        },
+      ]
+    : []
+  return [
+    ...developerTools,
+    {
+      id: 'kill-process-on-port',
+      label: 'Kill process on port...',
+      description: 'Stop the TCP listener bound to a local port',
+      icon: 'circle-off',
+      keywords: 'kill process port tcp listener server localhost',
+      onSelect: store.openKillProcessOnPortDialog,
+    },
+  ]
+}
+
+/** What a person looks for by its name who doesn't know its key; more words where the name says too little. */
+const PANE_COMMANDS: Readonly<Record<string, { icon: string; keywords: string }>> = {
+  newTerminalInActiveTab: { icon: 'square-terminal', keywords: 'shell pane open' },
+  splitPaneRight: { icon: 'square-split-horizontal', keywords: 'split horizontally beside' },
+  splitPaneDown: { icon: 'square-split-vertical', keywords: 'split vertically below' },
+  togglePaneFullscreen: { icon: 'maximize', keywords: 'zoom maximize fill window' },
+  closeCurrentPane: { icon: 'x', keywords: 'remove' },
+  openTerminalSearch: { icon: 'search', keywords: 'find text output' },
+  clearTerminal: { icon: 'eraser', keywords: 'forget output' },
+}
+function paneItems({ kbds }: PaletteSource): CommandPaletteItem[] {
+  return shortcutCommands
+    .filter(({ id }) => Object.hasOwn(PANE_COMMANDS, id))
+    .map(command =>
+      buildSystemPaletteItem({
+        ...PANE_COMMANDS[command.id]!,
+        id: `command:${command.id}`,
+        label: getShortcutCommandLabel(command),
+        kbds: kbds(command.id),
+        onSelect: () => dispatchShortcutAction(command.id),
+      }),
+    )
 }

@@ -1,53 +1,90 @@
-import type { PaletteSource } from '../palette-groups.ts'
-import type { PaletteGroup, PaletteItem } from '../palette-item.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import {
+  filterRecentlyClosedWorkspaces,
+  listUnopenedDashboards,
+} from '@/model/workspace/closed-workspaces.ts'
+import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
-const iconOf = (name: string | undefined) =>
-  name ? `i-${name.replace(':', '-')}` : 'i-lucide-panels-top-left'
+const TAB_ICON = 'i-lucide-panels-top-left'
+
+/** Names where a tab belongs, or what runs in it if that isn't the question. */
+function tabItem({ store }: PaletteSource, tab: WorkspaceTab): CommandPaletteItem {
+  const { state } = store
+  const binding = store.getPaneBinding(getPreferredPaneId(state, tab) ?? '')
+  const script = binding?.kind === 'script' ? store.getScriptById(binding.scriptId) : null
+  const isDashboard = tab.kind === 'dashboard'
+  const label = store.getTabLabel(tab.id) ?? tab.name
+  const kind = isDashboard ? 'Dashboard tab' : 'Workspace tab'
+  const suffix = script && script.label !== label ? script.label : kind
+  const command = script?.scriptContent ?? script?.command ?? kind
+
+  const space = state.settings.spacesFilterTabs ? store.activeSpace.value : null
+  const isInSpace = store.tabsOfSpace(space).some(({ id }) => id === tab.id)
+  const spaceProject =
+    store.getProjectById(isInSpace ? space : tab.spaceProjectId) ?? store.getLayoutProject(tab.root)
+  const place = spaceProject?.name ?? 'All'
+  return {
+    id: `workspace:${tab.id}`,
+    kind: 'workspace',
+    label,
+    description: space ? place : command,
+    suffix,
+    icon: isDashboard ? dashboardIcon(tab.icon) : TAB_ICON,
+    search: {
+      projectId: store.getProjectForBinding(binding)?.id,
+      fields: {
+        context: [label, script?.sourceName, suffix, ...(space ? [command, place] : [])]
+          .filter(Boolean)
+          .join(' '),
+        group: script?.sourceName,
+        path: script?.sourcePath,
+        command: script?.command,
+        cwd: script?.cwd,
+      },
+    },
+    onSelect: () => store.activateTab(tab.id),
+  }
+}
 
 /** Open tabs, those closed last, and saved dashboards. */
-export function buildWorkspaceGroups({ store, kbds }: PaletteSource): PaletteGroup[] {
-  const { state } = store
-  const isOpenDashboard = (id?: string) => !!id && state.tabs.some(({ dashboardId }) => dashboardId === id)
+export function buildWorkspaceItems(source: PaletteSource): CommandPaletteItem[] {
+  const { store, kbds } = source
+  const { data, explorer, recentlyClosedWorkspaces, tabs } = store.state
 
-  const tabs = state.tabs.map((tab): PaletteItem => {
-    const focused = store.getPaneBinding(state.focusedPaneByTab[tab.id] ?? '')
-    const project = store.getProjectForBinding(focused)
-    return {
-      id: `workspace:${tab.id}`,
-      label: store.getTabLabel(tab.id) ?? tab.name,
-      suffix: tab.kind === 'dashboard' ? 'Dashboard tab' : 'Workspace tab',
-      description: project?.name,
-      icon: tab.kind === 'dashboard' ? iconOf(tab.icon) : 'i-lucide-panels-top-left',
-      projectId: project?.id,
-      onSelect: () => store.activateTab(tab.id),
-    }
-  })
-  const closed = state.recentlyClosedWorkspaces.filter(({ id, dashboardId }) =>
-    dashboardId
-      ? !isOpenDashboard(dashboardId) && state.data.dashboards.some(saved => saved.id === dashboardId)
-      : !state.tabs.some(tab => tab.id === id),
-  )
-  const reopen = closed.map(({ id, name, dashboardId }, index): PaletteItem => ({
+  const closed = filterRecentlyClosedWorkspaces(recentlyClosedWorkspaces, tabs, data.dashboards)
+  const reopen = closed.map(({ id, name, dashboardId }, index): CommandPaletteItem => ({
     id: `workspace:reopen:${id}`,
+    kind: 'workspace',
     label: `Reopen: ${name}`,
     description: dashboardId ? 'Reopen this saved dashboard' : 'Restore this closed workspace with its panes',
     suffix: 'Recently closed',
     icon: 'i-lucide-history',
     kbds: index === 0 ? kbds('reopenClosedWorkspace') : undefined,
-    fields: { context: `reopen closed workspace restore ${name}` },
+    search: {
+      fields: {
+        label: name,
+        description: 'Reopen closed workspace',
+        context: `reopen closed workspace restore ${name}`,
+      },
+    },
     onSelect: () => store.reopenClosedWorkspace(id),
   }))
-  const dashboards = state.data.dashboards
-    .filter(({ id }) => !isOpenDashboard(id) && !closed.some(({ dashboardId }) => dashboardId === id))
-    .map(({ id, name, icon, attachedProjectId }): PaletteItem => ({
+  const dashboards = listUnopenedDashboards(data.dashboards, tabs, explorer.dashboardOrder)
+    .filter(({ id }) => !closed.some(({ dashboardId }) => dashboardId === id))
+    .map(({ id, name, icon, attachedProjectId }): CommandPaletteItem => ({
       id: `workspace:dashboard:${id}`,
+      kind: 'workspace',
       label: name,
       description: 'Open this saved dashboard',
       suffix: 'Saved dashboard',
-      icon: iconOf(icon),
-      projectId: attachedProjectId,
-      fields: { context: `open saved dashboard ${name}` },
+      icon: dashboardIcon(icon),
+      search: {
+        projectId: attachedProjectId,
+        fields: { description: '', context: `open saved dashboard ${name}` },
+      },
       onSelect: () => store.openDashboard(id),
     }))
-  return [{ id: 'workspaces', label: 'Workspaces', items: [...tabs, ...reopen, ...dashboards] }]
+  return [...tabs.map(tab => tabItem(source, tab)), ...reopen, ...dashboards]
 }

@@ -1,0 +1,45 @@
+import type { ContentBlock, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk'
+import type { FileDiff, FileLocation } from '@shared/ai/session-records.ts'
+import { shortenDiff } from './shorten-diff.ts'
+
+/** Views go to the page again and again: what a tool printed is kept from both its ends. */
+const MAX_OUTPUT = 48_000
+const MAX_TITLE = 500
+const MAX_PLACES = 200
+/** All diffs of one call share so many characters. */
+const MAX_DIFFS = 500_000
+const MAX_DIFF = 16_000
+
+export function shortenOutput(text: string): string {
+  if (text.length <= MAX_OUTPUT) return text
+  const left = text.length - MAX_OUTPUT
+  return `${text.slice(0, MAX_OUTPUT / 4)}\n… ${left} characters left out …\n${text.slice((-MAX_OUTPUT * 3) / 4)}`
+}
+export const shortenTitle = (text: string | null | undefined): string =>
+  text && text.length > MAX_TITLE ? `${text.slice(0, MAX_TITLE)}…` : (text ?? '')
+
+export function contentText(content: ContentBlock | null | undefined): string {
+  if (content?.type === 'text') return String(content.text ?? '')
+  if (content?.type === 'resource_link') return content.uri
+  return content?.type === 'resource' && 'text' in content.resource ? content.resource.text : ''
+}
+export const toolText = (content: readonly ToolCallContent[] | null | undefined): string =>
+  (content ?? []).flatMap(part => (part.type === 'content' ? [contentText(part.content)] : [])).join('\n')
+export const toolDiffs = (content: readonly ToolCallContent[] | null | undefined): FileDiff[] =>
+  (content ?? []).flatMap(part =>
+    part.type === 'diff'
+      ? [{ path: String(part.path), oldText: part.oldText ?? null, newText: String(part.newText ?? '') }]
+      : [],
+  )
+export function shownDiffs(content: readonly ToolCallContent[] | null | undefined): FileDiff[] {
+  const diffs = toolDiffs(content).slice(0, MAX_PLACES)
+  const length = Math.min(MAX_DIFF, Math.floor(MAX_DIFFS / Math.max(1, diffs.length)))
+  return diffs.map(diff => shortenDiff(diff, length))
+}
+export const toLocations = (locations: ToolCallUpdate['locations']): FileLocation[] =>
+  (locations ?? []).slice(0, MAX_PLACES).map(({ path, line }) => ({ path, line: line ?? null }))
+
+export function toJsonText(value: unknown): string {
+  if (value === undefined || value === null) return ''
+  return shortenOutput(typeof value === 'string' ? value : JSON.stringify(value))
+}

@@ -1,0 +1,114 @@
+import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
+import { ZOOM_PATH } from './shell-server.ts'
+
+/** The browser's own viewer of documents, the one page that may zoom every other. Its style sheet is enough of it. */
+const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.css'
+/** Between two steps the helper stays, so that the second acts at once. */
+const HELPER_REST_MS = 2000
+const PATIENCE_MS = 3000
+
+interface Helper {
+  targetId: string
+  address: string
+}
+
+/**
+ * The true zoom of a browser: everything that the page measures fits what is drawn. It goes by origin, so all our windows
+ * have the same. The browser shows a bubble in the window whose page is named, thus a minimised one is.
+ */
+export class PageZoom {
+  private viewer: Promise<BrowserSession> | null = null
+  private helper: Promise<Helper> | null = null
+  private rest: NodeJS.Timeout | undefined
+  private wanted = 0
+  private running: Promise<void> | null = null
+  private isRefused = false
+
+  constructor(
+    private readonly pipe: BrowserPipe,
+    private readonly pageOrigin: string,
+  ) {}
+
+  /** The newest wish holds: whoever turns a wheel doesn't wait for the steps between. */
+  async set(page: BrowserSession, factor: number): Promise<void> {
+    this.wanted = factor
+    this.running ??= this.run(page).finally(() => (this.running = null))
+    await this.running
+  }
+
+  private async run(page: BrowserSession): Promise<void> {
+    for (let done = 0; done !== this.wanted;) {
+      done = this.wanted
+      // The profile keeps the zoom, so that a start has nothing to do.
+      if (!this.isRefused && Math.abs((await currentZoom(page)) - done) < 0.005) continue
+      await (this.isRefused ? Promise.reject() : this.apply(done)).catch(async (error?: Error) => {
+        if (error) console.error("[window] the browser can't zoom our pages:", error.message)
+        this.isRefused = true
+        // Measured lengths are wrong then, but what is drawn is as large as wished.
+        const expression = `document.documentElement.style.zoom = ${done}`
+        await page.send('Runtime.evaluate', { expression })
+      })
+    }
+  }
+
+  private async apply(factor: number): Promise<void> {
+    clearTimeout(this.rest)
+    const [viewer, { address }] = await Promise.all([
+      (this.viewer ??= this.openViewer()),
+      (this.helper ??= this.openHelper()),
+    ])
+    const { result, exceptionDetails } = await viewer.send<{
+      result: { value?: boolean }
+      exceptionDetails?: unknown
+    }>('Runtime.evaluate', {
+      awaitPromise: true,
+      returnByValue: true,
+      expression: `(async () => {
+        for (const end = Date.now() + ${PATIENCE_MS}; Date.now() < end;) {
+          const tab = (await chrome.tabs.query({})).find(({ url, pendingUrl }) => (url || pendingUrl) === ${JSON.stringify(address)})
+          // While it is still loading, it refuses.
+          const isSet = tab && (await chrome.tabs.setZoom(tab.id, ${factor}).then(() => true, () => false))
+          if (isSet && Math.abs(await chrome.tabs.getZoom(tab.id) - ${factor}) < 0.005) return true
+          await new Promise(next => setTimeout(next, 5))
+        }
+        return false
+      })()`,
+    })
+    this.rest = setTimeout(() => void this.closeHelper(), HELPER_REST_MS)
+    this.rest.unref()
+    if (exceptionDetails || !result.value) throw new Error('Its viewer of documents is missing or may not.')
+  }
+
+  private async openViewer(): Promise<BrowserSession> {
+    const { targetId } = await this.pipe.root.send<{ targetId: string }>('Target.createTarget', {
+      url: 'about:blank',
+      hidden: true,
+      background: true,
+    })
+    const viewer = await this.pipe.attach(targetId)
+    await viewer.send('Page.navigate', { url: VIEWER })
+    return viewer
+  }
+  private async openHelper(): Promise<Helper> {
+    const address = `${this.pageOrigin}${ZOOM_PATH}`
+    const { targetId } = await this.pipe.root.send<{ targetId: string }>('Target.createTarget', {
+      url: address,
+      newWindow: true,
+      windowState: 'minimized',
+      background: true,
+    })
+    return { targetId, address }
+  }
+  private async closeHelper(): Promise<void> {
+    const helper = await this.helper
+    this.helper = null
+    if (helper) this.pipe.root.post('Target.closeTarget', { targetId: helper.targetId })
+  }
+}
+
+async function currentZoom(session: BrowserSession): Promise<number> {
+  const { cssVisualViewport } = await session.send<{ cssVisualViewport: { zoom?: number } }>(
+    'Page.getLayoutMetrics',
+  )
+  return cssVisualViewport.zoom ?? 1
+}

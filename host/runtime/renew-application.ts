@@ -1,0 +1,55 @@
+import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BrowserPipe } from './browser-pipe.ts'
+import { startBrowser } from './browser-process.ts'
+import { SHELL_HOST, ShellServer } from './shell-server.ts'
+import type { SchemeHandler } from './types.ts'
+import { firstArgument, installApplication, removeApplication } from './window-form.ts'
+
+/**
+ * Installs the application anew, since the browser takes over changes of its window in no other way. With the old
+ * installation the browser erases all that our pages and the embedded ones have stored, so that is kept aside meanwhile.
+ * Broken off at any point, it can be begun again.
+ */
+export async function renewApplication(
+  browser: string,
+  userDataDir: string,
+  app: SchemeHandler,
+): Promise<void> {
+  const pages = join(userDataDir, 'Default', 'Storage', 'ext')
+  const kept = join(userDataDir, 'kept-pages')
+  if (!existsSync(kept) && existsSync(pages)) {
+    rmSync(`${kept}.new`, { recursive: true, force: true })
+    cpSync(pages, `${kept}.new`, { recursive: true })
+    renameSync(`${kept}.new`, kept)
+  }
+
+  const server = new ShellServer(app, undefined)
+  await server.listen()
+  async function withBrowser(act: (pipe: BrowserPipe) => Promise<void>): Promise<void> {
+    const pipe = await startBrowser({
+      browser,
+      userDataDir,
+      headless: true,
+      dark: false,
+      first: firstArgument('isolated', false),
+      names: { [SHELL_HOST]: server.port },
+    })
+    try {
+      await act(pipe)
+    } finally {
+      pipe.root.post('Browser.close')
+      await pipe.exited
+    }
+  }
+  try {
+    await withBrowser(pipe => removeApplication(pipe).catch(() => {}))
+    await withBrowser(installApplication)
+  } finally {
+    server.close()
+    if (existsSync(kept)) {
+      rmSync(pages, { recursive: true, force: true })
+      renameSync(kept, pages)
+    }
+  }
+}

@@ -1,0 +1,147 @@
+import { readFileSync } from 'node:fs'
+import { connect, type Socket } from 'node:net'
+import { homedir, hostname } from 'node:os'
+import { join } from 'node:path'
+
+/** A display that doesn't answer must hold up nothing. */
+const ANSWER_MS = 300
+const SEND_EVENT = 25
+const CLIENT_MESSAGE = 33
+/** Who manages windows listens for these. */
+const TO_MANAGER = 0x180000
+
+/** The password with which programs of this session may speak to the display. */
+function readCookie(display: string): Buffer {
+  const file = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
+  let data: Buffer
+  try {
+    data = readFileSync(file)
+  } catch {
+    return Buffer.alloc(0)
+  }
+  for (let at = 0; at < data.length;) {
+    const family = data.readUInt16BE(at)
+    at += 2
+    const [address, number, name, cookie] = Array.from({ length: 4 }, () => {
+      const length = data.readUInt16BE(at)
+      at += 2 + length
+      return data.subarray(at - length, at)
+    }) as [Buffer, Buffer, Buffer, Buffer]
+    const isHere = family === 0xffff || String(address) === hostname()
+    const isDisplay = number.length === 0 || String(number) === display
+    if (isHere && isDisplay && String(name) === 'MIT-MAGIC-COOKIE-1') return cookie
+  }
+  return Buffer.alloc(0)
+}
+
+/** The few requests to an X display that are needed here, one after the other. */
+export class XDisplay {
+  /** The window behind all others. */
+  root = 0
+  private waiting: { length: number; take: (data: Buffer) => void } | null = null
+  private data = Buffer.alloc(0)
+
+  constructor(private readonly socket: Socket) {
+    socket.on('data', chunk => {
+      this.data = Buffer.concat([this.data, chunk])
+      this.serve()
+    })
+  }
+  private serve(): void {
+    if (!this.waiting || this.data.length < this.waiting.length) return
+    const { length, take } = this.waiting
+    this.waiting = null
+    const taken = this.data.subarray(0, length)
+    this.data = this.data.subarray(length)
+    take(taken)
+  }
+  private read(length: number): Promise<Buffer> {
+    return new Promise(take => {
+      this.waiting = { length, take }
+      this.serve()
+    })
+  }
+
+  private async open(cookie: Buffer): Promise<void> {
+    const name = cookie.length ? 'MIT-MAGIC-COOKIE-1' : ''
+    const hello = Buffer.alloc(12 + ((name.length + 3) & ~3) + cookie.length)
+    hello.write('l')
+    hello.writeUInt16LE(11, 2)
+    hello.writeUInt16LE(name.length, 6)
+    hello.writeUInt16LE(cookie.length, 8)
+    hello.write(name, 12)
+    cookie.copy(hello, hello.length - cookie.length)
+    this.socket.write(hello)
+    const head = await this.read(8)
+    const setup = await this.read(head.readUInt16LE(6) * 4)
+    if (head[0] !== 1) throw new Error('The display refuses.')
+    // Behind the maker's name and the forms of pictures stands the first screen.
+    this.root = setup.readUInt32LE(32 + ((setup.readUInt16LE(16) + 3) & ~3) + setup[21]! * 8)
+  }
+  private async ask(code: number, detail: number, words: (number | Buffer)[]): Promise<Buffer> {
+    const body = Buffer.concat(
+      words.map(word => {
+        if (typeof word !== 'number') return Buffer.concat([word, Buffer.alloc(-word.length & 3)])
+        const bytes = Buffer.alloc(4)
+        bytes.writeUInt32LE(word)
+        return bytes
+      }),
+    )
+    const head = Buffer.from([code, detail, 0, 0])
+    head.writeUInt16LE(1 + body.length / 4, 2)
+    this.socket.write(Buffer.concat([head, body]))
+    const answer = await this.read(32)
+    if (answer[0] !== 1) throw new Error('The display refuses a request.')
+    return Buffer.concat([answer, await this.read(answer.readUInt32LE(4) * 4)])
+  }
+  async atom(name: string): Promise<number> {
+    return (await this.ask(16, 0, [name.length, Buffer.from(name)])).readUInt32LE(8)
+  }
+  async ownerOf(selection: number): Promise<number> {
+    return (await this.ask(23, 0, [selection])).readUInt32LE(8)
+  }
+  async property(window: number, name: number): Promise<Buffer> {
+    const answer = await this.ask(20, 0, [window, name, 0, 0, 1 << 16])
+    return answer.subarray(32, 32 + answer.readUInt32LE(16))
+  }
+  async numbers(window: number, name: string): Promise<number[]> {
+    const data = await this.property(window, await this.atom(name))
+    return Array.from({ length: Math.floor(data.length / 4) }, (_, index) => data.readUInt32LE(index * 4))
+  }
+  /** Asks the window manager for something that concerns one window. */
+  async tellManager(window: number, name: string, values: number[]): Promise<void> {
+    const type = await this.atom(name)
+    const message = Buffer.alloc(44)
+    message[0] = SEND_EVENT
+    message.writeUInt16LE(11, 2)
+    message.writeUInt32LE(this.root, 4)
+    message.writeUInt32LE(TO_MANAGER, 8)
+    message[12] = CLIENT_MESSAGE
+    message[13] = 32
+    for (const [index, value] of [window, type, ...values].entries())
+      message.writeUInt32LE(value, 16 + index * 4)
+    this.socket.write(message)
+    // It has been taken once a later request is answered.
+    await this.atom(name)
+  }
+
+  /** Null where there is no display, or none that answers. */
+  static async use<T>(act: (display: XDisplay, screen: string) => Promise<T>): Promise<T | null> {
+    const [, number, screen = '0'] = /^(?:unix)?:(\d+)(?:\.(\d+))?$/.exec(process.env.DISPLAY ?? '') ?? []
+    if (process.platform !== 'linux' || number === undefined) return null
+    const socket = connect(`/tmp/.X11-unix/X${number}`)
+    const ended = new Promise<null>(resolve => {
+      for (const event of ['error', 'close'] as const) socket.on(event, () => resolve(null))
+      setTimeout(resolve, ANSWER_MS, null).unref()
+    })
+    const display = new XDisplay(socket)
+    const acted = display.open(readCookie(number)).then(() => act(display, screen))
+    try {
+      return await Promise.race([acted, ended])
+    } catch {
+      return null
+    } finally {
+      socket.destroy()
+    }
+  }
+}

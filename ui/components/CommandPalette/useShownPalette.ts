@@ -1,0 +1,93 @@
+import { computed, type ComputedRef, type Ref, shallowRef, watch } from 'vue'
+import type { CommandPaletteGroup, CommandPaletteItem } from '@/commands/palette/palette-item.ts'
+import { prepareInIdleTime, type RankedItem, searchPaletteItems } from '@/commands/palette/search-ranking.ts'
+
+/** Of each group, while nothing is typed. */
+const BROWSE_LIMIT = 32
+
+export interface PaletteContent {
+  groups: readonly CommandPaletteGroup[]
+  /** Whose items go first among equals. */
+  projectId: string | null
+  /** Goes before everything that is found. */
+  leadGroup?: CommandPaletteGroup | null
+  /** What to offer after what was found, or in place of it. */
+  searchFallback?: (term: string, found: readonly CommandPaletteItem[]) => CommandPaletteGroup | null
+}
+export type PaletteRow =
+  | { kind: 'heading'; id: string; label: string }
+  | { kind: 'item'; id: string; entry: RankedItem; index: number }
+
+const asFound = (item: CommandPaletteItem): RankedItem => ({
+  item,
+  ranges: { label: [], description: [], suffix: [] },
+})
+
+/** What a palette shows for what is typed, at the level at which the person is. */
+export function useShownPalette(
+  content: () => PaletteContent,
+  term: Readonly<Ref<string>>,
+): {
+  /** Items whose children are being looked through, the innermost last. */
+  levels: Ref<readonly CommandPaletteItem[]>
+  rows: ComputedRef<readonly PaletteRow[]>
+  items: ComputedRef<readonly CommandPaletteItem[]>
+} {
+  const levels = shallowRef<readonly CommandPaletteItem[]>([])
+  const groups = computed((): readonly CommandPaletteGroup[] => {
+    const level = levels.value.at(-1)
+    return level ? [{ id: level.id, label: level.label, items: level.children ?? [] }] : content().groups
+  })
+  const searched = computed(() =>
+    groups.value.toSorted((a, b) => Number(!!b.isFirst) - Number(!!a.isFirst)).flatMap(({ items }) => items),
+  )
+  watch(searched, (items, _, onCleanup) => onCleanup(prepareInIdleTime(items)), { immediate: true })
+
+  function browse(): { id: string; label: string; entries: RankedItem[] }[] {
+    return groups.value.map(({ id, label, items }) => ({
+      id,
+      label,
+      entries: items
+        .filter(({ kind }) => kind !== 'setting')
+        .slice(0, BROWSE_LIMIT)
+        .map(asFound),
+    }))
+  }
+  function search(): ReturnType<typeof browse> {
+    const { leadGroup, projectId, searchFallback } = content()
+    const found = searchPaletteItems(searched.value, term.value, { projectId })
+    if (levels.value.length) return [{ id: 'results', label: 'Results', entries: found }]
+    const help = new Set(groups.value.find(({ id }) => id === 'help')?.items)
+    const fallback = searchFallback?.(
+      term.value,
+      found.map(({ item }) => item),
+    )
+    const whole = (group: CommandPaletteGroup | null | undefined) =>
+      group ? [{ id: group.id, label: group.label, entries: group.items.map(asFound) }] : []
+    return [
+      ...whole(leadGroup),
+      { id: 'results', label: 'Results', entries: found.filter(({ item }) => !help.has(item)) },
+      { id: 'help', label: 'Help', entries: found.filter(({ item }) => help.has(item)) },
+      ...whole(fallback),
+    ]
+  }
+  const rows = computed(() => {
+    let index = 0
+    return (term.value.trim() ? search() : browse())
+      .filter(({ entries }) => entries.length)
+      .flatMap(({ id, label, entries }): PaletteRow[] => [
+        { kind: 'heading', id: `heading:${id}`, label },
+        ...entries.map(entry => ({
+          kind: 'item' as const,
+          id: `${id}:${entry.item.id}`,
+          entry,
+          index: index++,
+        })),
+      ])
+  })
+  return {
+    levels,
+    rows,
+    items: computed(() => rows.value.flatMap(row => (row.kind === 'item' ? [row.entry.item] : []))),
+  }
+}

@@ -1,0 +1,25 @@
+import { computed, type ComputedRef, type Ref } from 'vue'
+import { resolveWindowControlsLayout, type WindowControlsHost } from '@/settings/window-controls.ts'
+import { state } from '@/store/app/state.ts'
+import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
+import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
+
+type WindowControlPlacement = ReturnType<typeof resolveWindowControlsLayout>
+
+/** The window's buttons that lie over one part of the window; a null style where they lie over another. */
+export function useWindowControlPlacement(
+  host: WindowControlsHost,
+  frame: { isDesktop: Ref<boolean> },
+): ComputedRef<WindowControlPlacement> {
+  const { explorerCollapsed } = useExplorerPaneLayout()
+  return computed(() => {
+    const { settings } = state
+    const areas = {
+      explorerSide: settings.explorerSide,
+      explorerVisible: !explorerCollapsed.value,
+      railSide: settings.projectRailSide,
+      pinnedEdge: pinnedRailPlace.widthPx > 0 ? pinnedRailPlace.side : null,
+    }
+    return resolveWindowControlsLayout(settings, frame.isDesktop.value, areas, host)
+  })
+}

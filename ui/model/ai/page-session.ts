@@ -1,0 +1,22 @@
+import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
+import type { OptimisticSubmittedTurn } from './optimistic-turn.ts'
+
+/** What the page alone knows of a session. */
+interface PageFields {
+  optimisticSubmittedTurn?: OptimisticSubmittedTurn | null
+  /** What the person can do about `error`: try the thread again, or send the last prompt again. */
+  errorRecovery?: 'ensure' | 'resend' | null
+}
+
+/** A session as the page holds it: driven by the page, or following the backend's view of a thread. */
+export type PageAiSession = AiSession & PageFields
+export type HeldSessionView = AiSessionView & PageFields
+
+export function isAiSessionView(session: PageAiSession | null | undefined): session is HeldSessionView {
+  return typeof (session as Partial<AiSessionView> | undefined)?.revision === 'number'
+}
+/** Whether the backend answered with a thread. */
+export function isSessionViewReply(value: unknown): value is AiSessionView {
+  const view = value as Partial<AiSessionView> | null | undefined
+  return typeof view?.threadId === 'string' && typeof view.revision === 'number' && Array.isArray(view.turns)
+}

@@ -1,0 +1,18 @@
+const THREAD = 'ai:'
+
+export const APP_AI_PROMPT_KEY = 'app-ai-prompt'
+export const aiThreadSessionKey = (threadId: string): string => THREAD + threadId
+export const threadIdOfSessionKey = (key: string): string | null =>
+  key.startsWith(THREAD) ? key.slice(THREAD.length) : null
+/** A session that lives only until an agent has told what it offers. */
+export const probeSessionKey = (agentId: string): string => `probe-${agentId}`
+
+/** The inbox's item for what a thread asks or has finished. */
+export const aiInboxKey = aiThreadSessionKey
+/** The inbox's item for what an agent itself wants to tell. */
+export const notifyKey = (threadId: string): string => `notify:${threadId}`
+export const extensionSourceKey = (
+  installationId: string,
+  projectId: string | null,
+  sourceId: string,
+): string => `ext:${installationId}:${projectId ?? 'global'}:${sourceId}`

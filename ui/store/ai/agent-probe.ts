@@ -1,0 +1,111 @@
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { createThreadId } from '@shared/ids.ts'
+import { watch } from 'vue'
+import { probeSessionKey } from '@/model/ai/session-keys.ts'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import type { AiContext } from './ai-context.ts'
+import { saveAgentAvailableCommands, saveAgentConfigOptions } from './ai-storage.ts'
+import { holdSession } from './held-sessions.ts'
+
+const FRESH_MS = 3_600_000
+const OPTIONS_TIMEOUT_MS = 5000
+
+export interface AgentProbe {
+  /** Asks an agent what it offers, in a session that ends at once. Never rejects: the state says what failed. */
+  probeAgentConfigOptions: (agentId: string, cwd?: string, options?: { force?: boolean }) => Promise<void>
+}
+
+export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
+  const probedAtMs = new Map<string, number>()
+
+  async function readOptions(agentId: string, sessionId: string): Promise<boolean> {
+    try {
+      const options = await invokeBackend('get_ai_session_config_options_by_session_id', { sessionId })
+      if (!options.length) return false
+      state.agentConfigOptions[agentId] = options
+      saveAgentConfigOptions(state)
+      return true
+    } catch (error) {
+      console.warn('[ai-session] failed to read back probe config options:', error)
+      return false
+    }
+  }
+  async function readCommands(agentId: string, sessionId: string): Promise<void> {
+    try {
+      const commands = await invokeBackend('get_ai_session_available_commands_by_session_id', { sessionId })
+      state.agentAvailableCommands[agentId] = Array.isArray(commands) ? commands : []
+      saveAgentAvailableCommands(state)
+    } catch (error) {
+      console.warn('[ai-session] failed to read back probe slash commands:', error)
+    }
+  }
+  /** Some agents tell what they offer only after their start. */
+  function waitForOptions(agentId: string, before: string): Promise<void> {
+    return new Promise(resolve => {
+      const isTold = () => {
+        const options = state.agentConfigOptions[agentId]
+        return !!options?.length && JSON.stringify(options) !== before
+      }
+      const done = () => {
+        clearTimeout(timer)
+        stop()
+        resolve()
+      }
+      const timer = setTimeout(done, OPTIONS_TIMEOUT_MS)
+      const stop = watch(isTold, told => told && done(), { flush: 'sync' })
+      if (isTold()) done()
+    })
+  }
+
+  async function probe(agentId: string, cwd: string | undefined, force: boolean): Promise<void> {
+    const key = probeSessionKey(agentId)
+    let sessionId: string | null = null
+    try {
+      const home = () => getActivePlatformAdapter().paths.homeDir()
+      const folder = cwd ?? state.data.projects[0]?.path ?? (await home())
+      const session = holdSession(state, key, createAiSession(agentId, folder, 'probe', createThreadId()))
+      const spec = {
+        agentId,
+        cwd: folder,
+        label: 'probe',
+        threadId: session.threadId,
+        maxTurns: null,
+        systemPrompt: null,
+        model: null,
+        effort: null,
+        permissionMode: null,
+      }
+      sessionId = (await invokeBackend('create_ai_session', { spec })).id
+      session.backendSessionId = sessionId
+      await leases.ensure(sessionId)
+      const before = JSON.stringify(state.agentConfigOptions[agentId] ?? [])
+      await invokeBackend('init_ai_session', { sessionId })
+      const isRead = await readOptions(agentId, sessionId)
+      if (!isRead) await waitForOptions(agentId, before)
+      if (force || !state.agentAvailableCommands[agentId]) await readCommands(agentId, sessionId)
+      const now = state.agentConfigOptions[agentId] ?? []
+      if (isRead || (now.length && JSON.stringify(now) !== before)) probedAtMs.set(agentId, Date.now())
+    } catch (error) {
+      console.warn('[ai-session] probeAgentConfigOptions failed:', error)
+      state.agentProbeErrors[agentId] = toErrorMessage(error)
+    } finally {
+      leases.release(sessionId)
+      if (sessionId) invokeBackend('close_ai_session', { sessionId }).catch(() => {})
+      delete state.aiSessions[key]
+      delete state.agentProbing[agentId]
+    }
+  }
+
+  return {
+    async probeAgentConfigOptions(agentId, cwd, { force = false } = {}) {
+      const isFresh = Date.now() - (probedAtMs.get(agentId) ?? -Infinity) < FRESH_MS
+      const isKnown = !!state.agentConfigOptions[agentId]?.length && !!state.agentAvailableCommands[agentId]
+      if (!force && isFresh && isKnown) return
+      if (state.agentProbing[agentId] || state.aiSessions[probeSessionKey(agentId)]) return
+      state.agentProbing[agentId] = true
+      delete state.agentProbeErrors[agentId]
+      await probe(agentId, cwd, force)
+    },
+  }
+}

@@ -1,0 +1,58 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { PaneStatusSync } from '../terminals/pane-status-sync.ts'
+import type { AgentProbe } from './agent-probe.ts'
+import type { BackendSessions } from './backend-sessions.ts'
+import type { PendingAnswerSync } from './pending-answers.ts'
+import type { PendingInputResponders } from './pending-input.ts'
+import type { PromptQueueActions } from './prompt-queue.ts'
+import type { PromptStates } from './prompt-states.ts'
+import type { SendPrompts } from './send-prompts.ts'
+import type { SessionLifecycle } from './session-lifecycle.ts'
+import type { SessionMarks } from './session-marks.ts'
+import type { SessionRecovery } from './session-recovery.ts'
+import type { SessionSettings } from './session-settings.ts'
+import type { SessionViews } from './session-views.ts'
+import type { ThreadGoals } from './thread-goals.ts'
+import type { SessionEventLeases } from './view-interest.ts'
+
+/** What the files of this area offer to each other and to the store. */
+export interface AiController
+  extends
+    SessionViews,
+    BackendSessions,
+    SessionLifecycle,
+    SessionMarks,
+    SessionRecovery,
+    PromptStates,
+    SendPrompts,
+    ThreadGoals,
+    PromptQueueActions,
+    SessionSettings,
+    AgentProbe,
+    PendingInputResponders {}
+
+export interface AiContext {
+  state: AppState
+  store: Pick<
+    Velmora,
+    'getProjectForCwd' | 'changeLayout' | 'markDashboardDirty' | 'loadPaneStatuses' | 'refreshProjectEnvs'
+  >
+  /** Whole only when every file has added its part: read within calls. */
+  ai: AiController
+  syncPaneStatusesAround: PaneStatusSync['syncPaneStatusesAround']
+  answers: PendingAnswerSync
+  leases: SessionEventLeases
+  /** Requests that several callers wait for, by session key, and by "hydrate:" and thread. */
+  inflight: Map<string, Promise<unknown>>
+  /** Moves whenever what ran in the backend is lost; an operation that began before must not go on. */
+  losses: { count: number }
+}
+
+/** Throws once the backend that an operation began with is gone. */
+export function createLossGuard({ losses }: AiContext, isCurrent: () => boolean): () => void {
+  const before = losses.count
+  return () => {
+    if (!isCurrent() || losses.count !== before) throw new Error('AI session belongs to a previous backend.')
+  }
+}

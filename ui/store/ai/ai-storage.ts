@@ -1,0 +1,80 @@
+import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
+import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
+import { normalizeModelId } from '@/model/ai/models.ts'
+import type { AiAreaState } from '@/model/ai/state.ts'
+
+/** The choices with which the next new AI pane starts. */
+export interface AiPaneLastSettings {
+  provider?: string
+  model?: string | null
+  effort?: string | null
+  speed?: string | null
+  mode?: 'agent' | 'plan'
+  permissionMode?: string | null
+  extendedContext?: boolean
+  target?: 'local' | 'newWorktree'
+  followsDefaultProvider?: boolean
+}
+
+const LAST_SETTINGS = 'velmora:aiPaneLastSettings'
+const CONFIG_OPTIONS = 'velmora:agentConfigOptions'
+const COMMANDS = 'velmora:agentAvailableCommands'
+const MAX_PROMPTS = 100
+
+// The page works on without its storage: it only forgets.
+function read(key: string): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? 'null')
+  } catch {
+    return null
+  }
+}
+function write(key: string, value: unknown): void {
+  try {
+    localStorage.setItem(key, JSON.stringify(value))
+  } catch {}
+}
+
+export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
+  const stored = read(LAST_SETTINGS)
+  return isPlainRecord(stored) ? { ...stored, model: normalizeModelId(stored.model) } : null
+}
+export function saveAiPaneLastSettings(settings: AiPaneLastSettings): void {
+  write(LAST_SETTINGS, { ...loadAiPaneLastSettings(), ...dropAbsentFields(settings) })
+}
+
+/** What agents were last heard to offer: the composer needs it before an agent runs. */
+export function loadAgentCaches(): Pick<AiAreaState, 'agentConfigOptions' | 'agentAvailableCommands'> {
+  const lists = <T>(key: string) => {
+    const stored = read(key)
+    const entries = Object.entries(isPlainRecord(stored) ? stored : {}).filter(([, list]) =>
+      Array.isArray(list),
+    )
+    return Object.fromEntries(entries) as Record<string, T[]>
+  }
+  return {
+    agentConfigOptions: lists<AgentConfigOption>(CONFIG_OPTIONS),
+    agentAvailableCommands: lists<AvailableCommand>(COMMANDS),
+  }
+}
+export const saveAgentConfigOptions = ({ agentConfigOptions }: AiAreaState): void =>
+  write(CONFIG_OPTIONS, agentConfigOptions)
+export const saveAgentAvailableCommands = ({ agentAvailableCommands }: AiAreaState): void =>
+  write(COMMANDS, agentAvailableCommands)
+
+export type PromptHistoryKind = 'aiPane' | 'appAiPrompt'
+const historyKey = (kind: PromptHistoryKind) => `velmora:${kind}${kind === 'aiPane' ? 'Prompt' : ''}History`
+
+export function loadPromptHistory(kind: PromptHistoryKind): string[] {
+  const stored = read(historyKey(kind))
+  if (!Array.isArray(stored)) return []
+  return stored.filter(entry => typeof entry === 'string' && entry !== '').slice(-MAX_PROMPTS) as string[]
+}
+/** Gives the new history. */
+export function pushPromptHistory(kind: PromptHistoryKind, text: string): string[] {
+  const history = loadPromptHistory(kind)
+  if (!text || history.at(-1) === text) return history
+  const next = [...history, text].slice(-MAX_PROMPTS)
+  write(historyKey(kind), next)
+  return next
+}

@@ -1,0 +1,30 @@
+import { shallowReactive, toRaw } from 'vue'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import type { AiAreaState } from '@/model/ai/state.ts'
+
+/**
+ * Takes the record over field by field: who reads only a status doesn't run when text arrives, and long lists of turns
+ * stay plain. So lists inside are replaced, never changed.
+ */
+export function holdSession(
+  { aiSessions }: Pick<AiAreaState, 'aiSessions'>,
+  key: string,
+  next: PageAiSession,
+): PageAiSession {
+  const held = aiSessions[key]
+  if (!held) return (aiSessions[key] = shallowReactive({ ...toRaw(next) }))
+  if (toRaw(held) === toRaw(next)) return held
+  const fields = held as unknown as Record<string, unknown>
+  for (const name of Object.keys(toRaw(held))) if (!Object.hasOwn(next, name)) delete fields[name]
+  Object.assign(held, toRaw(next))
+  return held
+}
+
+/** The key under which a record is held; a thread's own key when it no longer is. */
+export function sessionKeyOf(
+  { aiSessions }: Pick<AiAreaState, 'aiSessions'>,
+  session: PageAiSession,
+): string {
+  const found = Object.keys(aiSessions).find(key => toRaw(aiSessions[key]) === toRaw(session))
+  return found ?? `ai:${session.threadId}`
+}

@@ -1,0 +1,189 @@
+import type { AiSession } from '@shared/ai/session-records.ts'
+import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { dropAbsentFields } from '@shared/value-coercers.ts'
+import { isOmpAgentId } from '@/model/agents/agents.ts'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { resolvePermissionMode } from '@/model/ai/permission-modes.ts'
+import { getSpeedTierOptions, normalizeSpeedTier } from '@/model/ai/speed-tiers.ts'
+import { findAiBindingForSessionKey } from '@/model/ai/thread-panes.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { AiContext } from './ai-context.ts'
+import { saveAiPaneLastSettings } from './ai-storage.ts'
+
+export interface SettingsChange extends AiSessionSettingsUpdate {
+  followsDefaultProvider?: boolean
+  /** Not made by the person: new panes don't take it over. */
+  automatic?: boolean
+}
+
+export interface SessionSettings {
+  /** Rejects when the backend refuses; the session is then set as before. */
+  applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
+  /** The same for controls: a failure stands on the session. */
+  updateAiSessionSettings: (key: string, update: SettingsChange) => void
+}
+
+type Choices = Pick<AiSession, 'provider' | 'mode' | 'model' | 'effort' | 'speed' | 'permissionMode'>
+
+/** What the person sees: what was chosen last counts, also while the agent hasn't taken it yet. */
+function effectiveChoices(session: PageAiSession): Choices {
+  const pending = (isAiSessionView(session) && session.pendingSettings) || {}
+  const { appliesAt: _, error, mode = session.mode, ...others } = pending
+  const { provider, model, effort, speed, permissionMode } = session
+  const held = { provider, model, effort, speed, permissionMode }
+  const chosen = { ...held, ...(error ? {} : dropAbsentFields(others)), mode }
+  return { ...chosen, speed: normalizeSpeedTier(chosen.speed) }
+}
+
+export function createSessionSettings({ state, ai }: AiContext): SessionSettings {
+  /** Asks the backend, and takes back what it refuses. */
+  async function applyToThread(
+    key: string,
+    session: PageAiSession,
+    update: AiSessionSettingsUpdate,
+    before: Partial<AiSession>,
+    restoreBindings: () => void,
+  ): Promise<void> {
+    try {
+      const { threadId } = session
+      ai.applyView(await invokeBackend('update_ai_session_settings', { threadId, update }))
+    } catch (error) {
+      const now = state.aiSessions[key]
+      if (now) {
+        Object.assign(now, before)
+        restoreBindings()
+      }
+      throw error
+    }
+  }
+
+  /** Tells a running agent of the page's own, as far as it lets itself be told. */
+  async function applyToRuntime(
+    session: PageAiSession,
+    update: AiSessionSettingsUpdate,
+    settable: { configId: string; value: string }[],
+  ): Promise<void> {
+    const sessionId = session.backendSessionId
+    if (!sessionId || !Object.keys(update).length) return
+    await Promise.all([
+      ...settable.map(option => invokeBackend('set_ai_config_option', { sessionId, ...option })),
+      invokeBackend('update_ai_session_spec', { sessionId, update }),
+    ])
+  }
+
+  async function applyAiSessionSettings(key: string, update: SettingsChange): Promise<void> {
+    const session = state.aiSessions[key]
+    if (!session) return
+    const { followsDefaultProvider: followsNow, automatic, ...asked } = update
+    const seen = effectiveChoices(session)
+    const { provider: oldProvider, mode: oldMode, model, effort, speed: oldSpeed } = session
+    const { permissionMode: oldPermission, extendedContext, configOptions } = session
+    const before = {
+      provider: oldProvider,
+      mode: oldMode,
+      model,
+      effort,
+      speed: oldSpeed,
+      permissionMode: oldPermission,
+      extendedContext,
+      configOptions,
+    }
+
+    const provider = asked.provider ?? session.provider
+    const isOtherAgent = asked.provider !== undefined && asked.provider !== seen.provider
+    const wantedPermission = asked.permissionMode === undefined ? seen.permissionMode : asked.permissionMode
+    const permissionMode = isOtherAgent
+      ? resolvePermissionMode(provider, wantedPermission, state.agentConfigOptions[provider])
+      : isOmpAgentId(provider)
+        ? null
+        : wantedPermission
+    const next: Choices = {
+      provider,
+      mode: isOmpAgentId(provider) ? 'agent' : (asked.mode ?? seen.mode),
+      model: asked.model === undefined ? seen.model : asked.model,
+      effort: asked.effort === undefined ? seen.effort : asked.effort,
+      speed: asked.speed === undefined ? seen.speed : normalizeSpeedTier(asked.speed),
+      permissionMode,
+    }
+    const changes: AiSessionSettingsUpdate = {
+      ...(isOtherAgent && { provider }),
+      ...(next.model !== seen.model && { model: next.model }),
+      ...(next.effort !== seen.effort && { effort: next.effort }),
+      ...(next.speed !== seen.speed && { speed: next.speed }),
+      ...(next.mode !== seen.mode && { mode: next.mode }),
+      ...(permissionMode !== seen.permissionMode && { permissionMode }),
+      ...(asked.extendedContext !== undefined && { extendedContext: asked.extendedContext }),
+    }
+
+    const binding = findAiBindingForSessionKey(allTabs(state), key)
+    const followed = binding?.followsDefaultProvider === true
+    const follows = followsNow ?? followed
+    Object.assign(
+      session,
+      dropAbsentFields({
+        provider,
+        mode: asked.mode !== undefined || isOtherAgent ? next.mode : undefined,
+        model: asked.model,
+        effort: asked.effort,
+        speed: asked.speed === undefined ? undefined : next.speed,
+        extendedContext: asked.extendedContext,
+        permissionMode: isOtherAgent || asked.permissionMode !== undefined ? permissionMode : undefined,
+      }),
+    )
+    const writeBindings = (choices: Choices, isFollowing: boolean, extended: boolean) =>
+      ai.updateSessionBindings(key, {
+        ...choices,
+        extendedContext: extended,
+        followsDefaultProvider: isFollowing || null,
+      })
+    if (Object.keys(changes).length || follows !== followed) {
+      writeBindings(next, follows, session.extendedContext)
+      ai.broadcastPromptState(session)
+    }
+    if (!automatic && !session.recovering && !session.turns.length)
+      saveAiPaneLastSettings({
+        ...next,
+        extendedContext: session.extendedContext,
+        target: session.target,
+        followsDefaultProvider: follows,
+      })
+
+    if (isAiSessionView(session)) {
+      if (isOtherAgent) session.configOptions = []
+      await applyToThread(key, session, changes, before, () =>
+        writeBindings(seen, followed, before.extendedContext),
+      )
+      return
+    }
+    const optionOf = (category: string) => configOptions.find(option => option.category === category)
+    const [modelOption, effortOption] = [optionOf('model'), optionOf('thought_level')]
+    const canTakeModel = !('model' in changes) || (!!modelOption && next.model !== null)
+    const canTakeEffort = !('effort' in changes) || !!effortOption
+    if (isOtherAgent || !canTakeModel || !canTakeEffort) {
+      ai.resetBackendSession(session, { clearConfigOptions: isOtherAgent })
+      return
+    }
+    const speeds = 'speed' in changes ? getSpeedTierOptions(configOptions) : null
+    const tier = speeds?.tiers.find(({ id }) => id === next.speed)
+    await applyToRuntime(session, changes, [
+      ...('model' in changes ? [{ configId: modelOption!.id, value: next.model! }] : []),
+      ...('effort' in changes && next.effort !== null
+        ? [{ configId: effortOption!.id, value: next.effort }]
+        : []),
+      ...(speeds && tier ? [{ configId: speeds.configId, value: tier.value }] : []),
+    ])
+  }
+
+  return {
+    applyAiSessionSettings,
+    updateAiSessionSettings(key, update) {
+      applyAiSessionSettings(key, update).catch((error: unknown) => {
+        console.warn('[ai-session] update settings failed:', error)
+        const session = state.aiSessions[key]
+        if (session) session.error = toErrorMessage(error)
+      })
+    },
+  }
+}

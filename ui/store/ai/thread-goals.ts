@@ -1,0 +1,79 @@
+import type { AiAttachment, AiPromptRequest } from '@shared/ai/prompt-records.ts'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { AiContext } from './ai-context.ts'
+import type { PromptOptions } from './send-prompts.ts'
+import { attachmentPayload } from './session-marks.ts'
+
+export interface ThreadGoals {
+  /** Keeps the agent at an objective over several turns. */
+  startAiThreadGoal: (
+    key: string,
+    objective: string,
+    attachments?: AiAttachment[],
+    options?: Omit<PromptOptions, 'recordHistory'>,
+  ) => Promise<boolean>
+  changeAiThreadGoal: (key: string, goalId: string, verb: 'pause' | 'resume' | 'end') => Promise<boolean>
+}
+
+export function createThreadGoals({ state, ai }: AiContext): ThreadGoals {
+  /** Starts that haven't succeeded, by thread: the same one again is the same operation, not a second goal. */
+  const operations = new Map<string, { payload: string; operationId: string }>()
+
+  return {
+    async startAiThreadGoal(key, objective, attachments = [], options = {}) {
+      let session = state.aiSessions[key]
+      if (!session || !objective.trim() || !ai.ensureWorktreeTarget(key, session)) return false
+      try {
+        if (!isAiSessionView(session)) {
+          const view = await ai.ensureBackendSessionView(key, session)
+          const held = view && state.aiSessions[aiThreadSessionKey(view.threadId)]
+          if (!held) throw new Error('Goal mode requires a backend-owned AI thread')
+          session = held
+        }
+        const { threadId } = session
+        const { displayText, historyText, displaySegments, contexts } = options
+        const initialPrompt: AiPromptRequest = {
+          prompt: objective,
+          attachments: attachments.map(attachmentPayload),
+          displayText: displayText ?? objective,
+          historyText: historyText ?? objective,
+          ...(displaySegments && { displaySegments }),
+          ...(contexts?.length && { contexts }),
+          mode: 'agent',
+          recordHistory: true,
+        }
+        const payload = JSON.stringify({ objective, initialPrompt })
+        const known = operations.get(threadId)
+        const operationId = known?.payload === payload ? known.operationId : crypto.randomUUID()
+        operations.set(threadId, { payload, operationId })
+        const reply = await invokeBackend('start_ai_thread_goal', {
+          threadId,
+          operationId,
+          objective,
+          initialPrompt,
+        })
+        if (!ai.applyView(reply)) throw new Error('Goal start returned an invalid session view')
+        operations.delete(threadId)
+        return ai.clearResendError(state.aiSessions[aiThreadSessionKey(threadId)])
+      } catch (error) {
+        return ai.markSendFailed(session, error)
+      }
+    },
+    async changeAiThreadGoal(key, goalId, verb) {
+      const threadId = state.aiSessions[key]?.threadId
+      if (!threadId) return false
+      try {
+        const reply = await invokeBackend(`${verb}_ai_thread_goal`, { threadId, goalId })
+        if (!ai.applyView(reply)) throw new Error('Goal update returned an invalid session view')
+        return true
+      } catch (error) {
+        state.error = toErrorMessage(error)
+        await invokeBackend('get_ai_session_view', { threadId }).then(ai.applyView, () => {})
+        return false
+      }
+    },
+  }
+}

@@ -1,0 +1,139 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { computed, type ComputedRef, markRaw } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { Velmora } from '../store-slices.ts'
+import { registerRuntimeKey } from './runtime-keys.ts'
+
+export interface ThreadSummaries {
+  getAiThreadSummary: (threadId: string) => AiThreadSummary | null
+  /** The latest first. */
+  aiThreadSummaryList: ComputedRef<readonly AiThreadSummary[]>
+  summariesByProject: ComputedRef<ReadonlyMap<string, readonly AiThreadSummary[]>>
+  loadAiThreadSummaries: () => Promise<void>
+  handleAiThreadSummaryChanged: (payload: { summary: AiThreadSummary }) => void
+  handleAiThreadSummaryRemoved: (payload: { threadId: string }) => void
+  isAiThreadUnread: (threadId: string) => boolean
+  canMarkAiThreadUnread: (threadId: string) => boolean
+  markAiThreadsRead: (threadIds: readonly string[]) => void
+  markAiThreadUnread: (threadId: string) => void
+}
+
+/** Threads that the person marked unread: looking at them doesn't take the mark away at once. */
+export const markedUnreadThreads = new Set<string>()
+
+export function createThreadSummaries(
+  state: AppState,
+  store: Pick<Velmora, 'getProjectForCwd' | 'clearAiSessionBadge'>,
+  dropSnooze: (key: string) => void,
+): ThreadSummaries {
+  const summaries = () => state.aiThreadSummaries
+  let events = 0
+  let loads = 0
+  /** When each thread was last heard of: what a list says that was asked for before is old. */
+  const heardAt = new Map<string, number>()
+  const hear = (threadId: string) => heardAt.set(threadId, ++events)
+
+  function hasNews(held: AiThreadSummary, { archived, pending, unreadBadge }: AiThreadSummary): boolean {
+    if (archived) return false
+    const known = new Set(held.pending.map(({ key }) => key))
+    return (
+      pending.some(({ key, kind }) => kind !== 'agentCall' && !known.has(key)) ||
+      (unreadBadge === 'completion' && held.unreadBadge !== 'completion')
+    )
+  }
+  function hold(summary: AiThreadSummary): void {
+    const { threadId, purpose, runtimeSessionKey } = summary
+    const held = summaries()[threadId]
+    if (held && hasNews(held, summary)) dropSnooze(aiThreadSessionKey(threadId))
+    registerRuntimeKey(state, threadId, !purpose || purpose === 'default' ? runtimeSessionKey : null)
+    summaries()[threadId] = markRaw(summary)
+  }
+  function drop(threadId: string): void {
+    registerRuntimeKey(state, threadId, null)
+    delete summaries()[threadId]
+    dropSnooze(aiThreadSessionKey(threadId))
+  }
+  function handleAiThreadSummaryChanged({ summary }: { summary: AiThreadSummary }): void {
+    hear(summary.threadId)
+    hold(summary)
+  }
+
+  const aiThreadSummaryList = computed(() =>
+    Object.values(summaries())
+      .map(summary => ({ summary, at: Date.parse(summary.updatedAt) }))
+      .toSorted((a, b) => b.at - a.at || (a.summary.threadId < b.summary.threadId ? -1 : 1))
+      .map(({ summary }) => summary),
+  )
+  const summariesByProject = computed(() => {
+    const byProject = new Map<string, AiThreadSummary[]>()
+    for (const summary of aiThreadSummaryList.value) {
+      if (summary.purpose === 'orvo' && !summary.projectRootPath) continue
+      const project = store.getProjectForCwd(summary.projectRootPath ?? summary.cwd)
+      if (project) byProject.set(project.id, [...(byProject.get(project.id) ?? []), summary])
+    }
+    return byProject
+  })
+
+  const keyOf = (threadId: string) => {
+    const keys = [summaries()[threadId]?.runtimeSessionKey, aiThreadSessionKey(threadId)]
+    return keys.find(key => key && state.aiSessions[key]) ?? null
+  }
+  function badgeOf(threadId: string) {
+    const key = keyOf(threadId)
+    return key ? state.aiSessions[key]!.unreadBadge : (summaries()[threadId]?.unreadBadge ?? null)
+  }
+  const isAiThreadUnread = (threadId: string) => badgeOf(threadId) === 'completion'
+  function canMarkAiThreadUnread(threadId: string): boolean {
+    const summary = summaries()[threadId]
+    return !!summary && !summary.archived && badgeOf(threadId) === null
+  }
+
+  return {
+    getAiThreadSummary: threadId => summaries()[threadId] ?? null,
+    aiThreadSummaryList,
+    summariesByProject,
+    async loadAiThreadSummaries() {
+      const isCurrent = createStaleResultGuard(state)
+      const [load, before] = [++loads, events]
+      const listed = await invokeBackend('list_ai_thread_summaries')
+      if (!isCurrent() || load !== loads) return
+      const isNewer = (threadId: string) => (heardAt.get(threadId) ?? 0) > before
+      const ids = new Set(listed.map(({ threadId }) => threadId))
+      for (const id of Object.keys(summaries())) if (!ids.has(id) && !isNewer(id)) drop(id)
+      for (const summary of listed) if (!isNewer(summary.threadId)) hold(summary)
+      for (const [id, at] of heardAt) if (at <= before) heardAt.delete(id)
+    },
+    handleAiThreadSummaryChanged,
+    handleAiThreadSummaryRemoved({ threadId }) {
+      hear(threadId)
+      drop(threadId)
+    },
+    isAiThreadUnread,
+    canMarkAiThreadUnread,
+    markAiThreadsRead(threadIds) {
+      for (const threadId of threadIds.filter(isAiThreadUnread)) {
+        markedUnreadThreads.delete(threadId)
+        store.clearAiSessionBadge(keyOf(threadId) ?? aiThreadSessionKey(threadId))
+        const summary = summaries()[threadId]
+        if (!summary) continue
+        const activity = summary.activity === 'completion' ? null : summary.activity
+        handleAiThreadSummaryChanged({ summary: { ...summary, unreadBadge: null, activity } })
+      }
+    },
+    markAiThreadUnread(threadId) {
+      if (!canMarkAiThreadUnread(threadId)) return
+      markedUnreadThreads.add(threadId)
+      const key = keyOf(threadId)
+      if (key) state.aiSessions[key]!.unreadBadge = 'completion'
+      const summary = summaries()[threadId]!
+      const activity = summary.activity ?? 'completion'
+      handleAiThreadSummaryChanged({ summary: { ...summary, unreadBadge: 'completion', activity } })
+      invokeBackend('mark_ai_session_unread', { threadId }).catch((error: unknown) =>
+        console.warn('[ai-session] mark unread failed:', error),
+      )
+    },
+  }
+}

@@ -1,0 +1,45 @@
+import type { AiSession } from '@shared/ai/session-records.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { runEphemeralAiRequest } from './one-shot-requests.ts'
+
+const plainPath = (path: string) => path.replace(/[/\\]+$/, '')
+
+/** A worktree that was made for a thread is named after it, unless the person was first. */
+async function nameWorktree({ data, git }: AppState, cwd: string, name: string): Promise<void> {
+  for (const { id, path: projectCwd } of data.projects) {
+    const worktrees = git.linkedWorktrees[id] ?? []
+    const own = worktrees.find(({ awaitingName, path }) => awaitingName && plainPath(path) === plainPath(cwd))
+    if (!own) continue
+    const request = { projectCwd, worktreePath: own.path, name, onlyIfUnnamed: true }
+    const named = await invokeBackend('set_git_worktree_name', request)
+    if (named)
+      git.linkedWorktrees[id] = (git.linkedWorktrees[id] ?? []).map(other =>
+        other.path === named.path ? named : other,
+      )
+    return
+  }
+}
+
+/** Gives a new thread a short title, made from its first prompt. Never rejects: a thread also does without. */
+export const generateAiThreadTitle =
+  (state: AppState) =>
+  async ({ threadId, cwd }: AiSession, userPrompt: string): Promise<void> => {
+    if (!threadId) return
+    let title: string | null
+    try {
+      const prepared = await invokeBackend('prepare_ai_title_generation', { cwd, userPrompt })
+      if (!prepared) return
+      const raw = await runEphemeralAiRequest(prepared)
+      title = await invokeBackend('normalize_generated_ai_title', { raw })
+      const known = state.aiSessionHistory.find(({ id }) => id === threadId)
+      if (!title || known?.generatedTitle?.trim()) return
+      await invokeBackend('set_ai_session_generated_title', { threadId, title })
+    } catch (error) {
+      console.warn('[ai-title] generation failed:', error)
+      return
+    }
+    await nameWorktree(state, cwd, title).catch((error: unknown) =>
+      console.warn('[env-naming] worktree naming failed:', error),
+    )
+  }

@@ -1,0 +1,154 @@
+import { getCurrentScope, onScopeDispose } from 'vue'
+import { updateBackendInterest } from '@/platform/backend-bridge.ts'
+
+type Listener = (keys: readonly string[]) => void
+
+export interface ViewInterestRegistry {
+  threadIds: () => string[]
+  /** Called at once and at every change. */
+  subscribe: (listener: Listener) => () => void
+  /** Wants a target until the returned function is called. */
+  acquire: (key: string) => () => void
+  /** Tells the backend at once, also when nothing changed. */
+  resync: () => void
+  /** The backend knows the present set already. */
+  markPublished: () => void
+}
+
+/** Counts who wants a target, and tells the backend of changes once they have come to rest. */
+export function createViewInterestRegistry(
+  publish: (keys: string[], isResync: boolean) => unknown,
+  debounceMs = 200,
+): ViewInterestRegistry {
+  const counts = new Map<string, number>()
+  const listeners = new Set<Listener>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let published = ''
+  const keys = () => [...counts.keys()].toSorted()
+
+  function changed(): void {
+    const now = keys()
+    for (const listener of listeners) listener(now)
+    timer ??= setTimeout(() => {
+      timer = undefined
+      const wanted = keys()
+      if (wanted.join('\n') === published) return
+      published = wanted.join('\n')
+      publish(wanted, false)
+    }, debounceMs)
+  }
+  return {
+    threadIds: keys,
+    subscribe(listener) {
+      listeners.add(listener)
+      listener(keys())
+      return () => listeners.delete(listener)
+    },
+    acquire(key) {
+      counts.set(key, (counts.get(key) ?? 0) + 1)
+      changed()
+      let isHeld = true
+      return () => {
+        if (!isHeld) return
+        isHeld = false
+        const left = counts.get(key)! - 1
+        if (left > 0) counts.set(key, left)
+        else counts.delete(key)
+        changed()
+      }
+    },
+    resync() {
+      clearTimeout(timer)
+      timer = undefined
+      const wanted = keys()
+      published = wanted.join('\n')
+      publish(wanted, true)
+    },
+    markPublished: () => (published = keys().join('\n')),
+  }
+}
+
+/** Threads that something on the screen shows. */
+export const aiSessionViewInterest = createViewInterestRegistry((threadIds, isResync) =>
+  updateBackendInterest('ai-session-view:changed', {
+    threadIds,
+    ...(!isResync && { resyncThreadIds: [] }),
+  }),
+)
+/** Running agent sessions that the page drives itself. */
+export const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
+  updateBackendInterest('ai-session:event', { sessionIds }),
+)
+
+const observations = new Set<() => void>()
+
+/** Settles once the backend sends the session's events: what it told before would be lost. */
+export async function observeSessionEvents(backendSessionId: string): Promise<() => void> {
+  let isOpen = true
+  const release = aiSessionEventInterest.acquire(backendSessionId)
+  const end = () => {
+    isOpen = false
+    observations.delete(end)
+    release()
+  }
+  observations.add(end)
+  try {
+    await updateBackendInterest('ai-session:event', { sessionIds: aiSessionEventInterest.threadIds() }, true)
+    if (!isOpen) throw new Error('AI event observation ended before acknowledgement.')
+    aiSessionEventInterest.markPublished()
+    return end
+  } catch (error) {
+    end()
+    throw error
+  }
+}
+export function endAllSessionEventObservations(): void {
+  if (!observations.size) return
+  for (const end of observations) end()
+  aiSessionEventInterest.resync()
+}
+
+export interface SessionEventLeases {
+  ensure: (key: string) => Promise<void>
+  release: (key: string | null) => void
+  clear: () => void
+}
+
+export function useSessionEventLeases(): SessionEventLeases {
+  interface Lease {
+    ready: Promise<void>
+    end?: () => void
+    isReleased: boolean
+  }
+  const leases = new Map<string, Lease>()
+  function release(key: string | null): void {
+    const lease = key === null ? undefined : leases.get(key)
+    if (!lease) return
+    lease.isReleased = true
+    lease.end?.()
+    leases.delete(key!)
+  }
+  const clear = () => [...leases.keys()].forEach(release)
+  if (getCurrentScope()) onScopeDispose(clear)
+  return {
+    ensure(key) {
+      const known = leases.get(key)
+      if (known) return known.ready
+      const lease: Lease = { ready: Promise.resolve(), isReleased: false }
+      lease.ready = observeSessionEvents(key).then(
+        end => {
+          if (lease.isReleased) end()
+          else lease.end = end
+        },
+        (error: unknown) => {
+          if (leases.get(key) === lease) leases.delete(key)
+          throw error
+        },
+      )
+      leases.set(key, lease)
+      return lease.ready
+    },
+    release,
+    clear,
+  }
+}
