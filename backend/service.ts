@@ -9,9 +9,12 @@ import type {
   EventName,
   EventPayload,
 } from '@shared/contract/index.ts'
-import { type Database, openDatabase } from './storage/database.ts'
+import { type Database, openDatabase, reopenToWrite } from './storage/database.ts'
 import { migrations } from './storage/migrations.ts'
 import { repairDatabase } from './storage/repair.ts'
+
+/** How long a database that can only be read is left at that. */
+const REOPEN_MS = 2000
 
 export type Handler<N extends CommandName> = (
   payload: CommandPayload<N>,
@@ -73,15 +76,29 @@ export function openBackend(emit: Emit): RunningBackend {
   let repairing: Promise<void> | undefined
   let focused = true
 
-  function tell(message: string, keptCopy?: string): void {
-    storageNotices.push({ message, ...(keptCopy && { keptCopy }) })
+  function tell(notice: StorageNotice): void {
+    storageNotices.push(notice)
     emit('storage-notices:added', null)
   }
   async function repair(): Promise<void> {
     database?.close()
     database = undefined
     const kept = await repairDatabase(folder)
-    if (kept) tell('Some of what Orvo had stored was damaged. What could still be read was kept.', kept)
+    if (kept)
+      tell({
+        title: 'Saved data recovered',
+        message: 'Some of what Orvo had stored was damaged. What could still be read was kept.',
+        keptCopy: kept,
+      })
+  }
+  /** A disk that was full may have room again. */
+  let triedAt = 0
+  function openAgain(readOnly: Database): Database {
+    if (readOnly.sql.inTransaction || performance.now() - triedAt < REOPEN_MS) return readOnly
+    triedAt = performance.now()
+    const writable = reopenToWrite(folder, migrations, tell)
+    if (writable) readOnly.close()
+    return writable ?? readOnly
   }
 
   return {
@@ -89,6 +106,7 @@ export function openBackend(emit: Emit): RunningBackend {
     storageNotices,
     get database() {
       if (repairing) throw new Error('The stored records are being repaired. Try again in a moment.')
+      if (database?.sql.memory) database = openAgain(database)
       return (database ??= openDatabase(folder, migrations, tell))
     },
     get focused() {

@@ -33,6 +33,7 @@ function supervise(options: Partial<SidecarOptions> = {}): void {
     binaryPath: program,
     pingIntervalMs: 100,
     pingTimeoutMs: 1000,
+    startTimeoutMs: 1000,
     restartDelayMs: 50,
     exitTimeoutMs: 500,
     ...options,
@@ -82,6 +83,18 @@ test('a healthy backend outlives a host that is busy for longer than the time-ou
   await new Promise(resolve => setTimeout(resolve, 400))
   const ready = seen.findIndex(({ status }) => status === 'ready')
   expect(seen.slice(ready).filter(({ status }) => status !== 'ready')).toEqual([])
+})
+
+test('a backend may take its time for the first answer, and not for a later one', async () => {
+  writeBackend(`(() => {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 700)
+    let asked = 0
+    return () => (++asked < 3 ? { ok: true } : undefined)
+  })()`)
+  supervise({ pingTimeoutMs: 300, startTimeoutMs: 10_000 })
+  await reached('ready')
+  expect(sidecar.getHealth()).toMatchObject({ generation: 1, restartCount: 0 })
+  await expect.poll(() => sidecar.getHealth().generation).toBe(2)
 })
 
 test('a backend that stops answering is replaced, and what waited for it fails', async () => {

@@ -16,6 +16,8 @@ export interface SidecarOptions {
   binaryPath?: () => string
   pingIntervalMs?: number
   pingTimeoutMs?: number
+  /** For the first answer of a new backend, which has to load and open its records before. */
+  startTimeoutMs?: number
   restartDelayMs?: number
   exitTimeoutMs?: number
 }
@@ -30,6 +32,8 @@ export class Sidecar {
   private client: SidecarRpcClient | null = null
   private exit: Promise<void> = Promise.resolve()
   private generation = 0
+  /** The generation that has answered. */
+  private answered = 0
   private failures = 0
   private stopping = false
   private probing = false
@@ -41,6 +45,7 @@ export class Sidecar {
       binaryPath: resolveSidecarBinaryPath,
       pingIntervalMs: 5000,
       pingTimeoutMs: 2000,
+      startTimeoutMs: 15_000,
       restartDelayMs: 1000,
       exitTimeoutMs: 3000,
       ...options,
@@ -155,8 +160,10 @@ export class Sidecar {
     if (!child || !client || this.probing) return
     this.probing = true
     try {
-      const answer = (await this.probe(client)) as { ok?: unknown; appVersion?: unknown }
+      const answer = (await this.probe(client)) as { ok?: unknown; appVersion?: unknown } | null
+      if (answer === null) throw new Error('health_check answered without a result')
       if (child !== this.child) return
+      this.answered = this.generation
       const wanted = this.options.requiredVersion
       if (answer.ok !== true) return
       if (wanted !== undefined && answer.appVersion !== wanted) {
@@ -183,7 +190,8 @@ export class Sidecar {
 
   /** A time-out that comes late says that our own loop was held up, and nothing of the backend: it is asked again. */
   private async probe(client: SidecarRpcClient): Promise<unknown> {
-    const { pingTimeoutMs: timeoutMs } = this.options
+    const { pingTimeoutMs, startTimeoutMs } = this.options
+    const timeoutMs = this.answered === this.generation ? pingTimeoutMs : startTimeoutMs
     const asked = performance.now()
     try {
       return await client.invoke('health_check', null, { timeoutMs })

@@ -102,7 +102,15 @@ test('what a folder that takes no writing holds is shown, and a change is refuse
   await expect(refused).rejects.toThrow("can't write into its own folder")
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(state.settings)
   expect(await backend.invoke('take_storage_notices', null)).toHaveLength(1)
-  chmodSync(data, 0o755)
+
+  // Once it takes changes again, so does the running program.
+  chmodSync(data, 0o777)
+  for (const name of readdirSync(data)) chmodSync(join(data, name), 0o666)
+  const later = settings({ colorScheme: 'dark' })
+  await expect
+    .poll(() => backend.invoke('save_settings', { settings: later }).catch(String), { timeout: 10_000 })
+    .toEqual(later)
+  expect((await backend.invoke('get_app_state', null)).settings).toEqual(later)
 })
 
 test('records are kept in the order in which they were sent, and answered before the program ends', async () => {

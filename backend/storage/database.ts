@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
+import type { StorageNotice } from '@shared/contract/app.ts'
 import { createDocuments, type Documents } from './documents.ts'
 import { isWriteRefusal } from './explain-failure.ts'
 import { readIntoMemory } from './read-only-copy.ts'
@@ -21,8 +22,8 @@ export interface Database {
   close(): void
 }
 
-/** Tells the person that something stored could not be read or can't be changed; `keptCopy` is where the original is. */
-export type TellPerson = (message: string, keptCopy?: string) => void
+/** Tells the person that something stored could not be read or can't be changed. */
+export type TellPerson = (notice: StorageNotice) => void
 
 /** The whole program waits meanwhile, and the host takes it for dead after two seconds. */
 const BUSY_MS = 1500
@@ -100,23 +101,41 @@ function openToRead(folder: string, migrations: readonly Migration[]): Sqlite.Da
   return sql
 }
 
-/** Throws for a damaged file, which `repairDatabase` can replace. */
-export function openDatabase(folder: string, migrations: readonly Migration[], tell: TellPerson): Database {
-  let sql: Sqlite.Database
-  try {
-    sql = openToWrite(folder, migrations)
-  } catch (error) {
-    if (!isWriteRefusal(error)) throw error
-    sql = openToRead(folder, migrations)
-    tell(
-      `Orvo can't write into its own folder ${folder}: you see what was stored, but no change will be kept. ` +
-        'Check its access rights and the free space, then start Orvo again.',
-    )
-  }
+function createDatabase(sql: Sqlite.Database, folder: string, tell: TellPerson): Database {
   return {
     documents: createDocuments(sql, folder, tell),
     sql,
     transaction: work => (sql.inTransaction ? work() : sql.transaction(work).immediate()),
     close: () => sql.close(),
+  }
+}
+
+/** Throws for a damaged file, which `repairDatabase` can replace. */
+export function openDatabase(folder: string, migrations: readonly Migration[], tell: TellPerson): Database {
+  try {
+    return createDatabase(openToWrite(folder, migrations), folder, tell)
+  } catch (error) {
+    if (!isWriteRefusal(error)) throw error
+    tell({
+      title: "Changes can't be saved",
+      message: `Free some space, or check the access rights of ${folder}.`,
+      failed: true,
+    })
+    return createDatabase(openToRead(folder, migrations), folder, tell)
+  }
+}
+
+/** For a database that could only be read so far: the one to use from now on, if its folder takes changes by now. */
+export function reopenToWrite(
+  folder: string,
+  migrations: readonly Migration[],
+  tell: TellPerson,
+): Database | null {
+  try {
+    const database = createDatabase(openToWrite(folder, migrations), folder, tell)
+    tell({ title: 'Changes are saved again', message: 'What you change from now on is kept.' })
+    return database
+  } catch {
+    return null
   }
 }

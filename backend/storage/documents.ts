@@ -31,7 +31,11 @@ export function createDocuments(sql: Sqlite.Database, folder: string, tell: Tell
     mkdirSync(join(folder, 'unreadable'), { recursive: true, mode: 0o700 })
     writeFileSync(kept, body, { mode: 0o600 })
     remove.run(kind, id)
-    tell(`A stored record (${kind}) could not be read and was set aside.`, kept)
+    tell({
+      title: 'Saved data recovered',
+      message: `A stored record (${kind}) could not be read and was set aside.`,
+      keptCopy: kept,
+    })
   }
 
   function read<T>(kind: string, id: string, body: string): T | undefined {

@@ -32,6 +32,17 @@ test('a later start hands over its arguments, and hears when the first one hangs
   silent.close()
 })
 
+test('without a folder for such things, it locks where nobody else can write', async () => {
+  vi.stubEnv('XDG_RUNTIME_DIR', '')
+  const shared = readdirSync(tmpdir())
+  expect(await lockInstance(folder, [], () => {})).toBe(true)
+  expect(await lockInstance(folder, [], () => {})).toBe(false)
+  expect(readdirSync(folder)).toHaveLength(1)
+  expect(
+    readdirSync(tmpdir()).filter(name => /^\.?orvo-[\da-f-]{20,}/.test(name) && !shared.includes(name)),
+  ).toEqual([])
+})
+
 test('what a killed instance left behind keeps nobody out, and only one comes in', async () => {
   expect(await lockInstance('/profile', [], () => {})).toBe(true)
   const address = join(folder, readdirSync(folder)[0]!)

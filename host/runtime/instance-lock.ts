@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
-import { tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -13,12 +13,18 @@ export class InstanceSilentError extends Error {
   override readonly name = 'InstanceSilentError'
 }
 
+/** So long may the path of a socket be everywhere. */
+const ADDRESS_LENGTH = 100
+
+/** In a folder that nobody else can write to: another user could take a name in a shared one before us. */
 function lockAddress(folder: string): string {
-  const name = createHash('sha256').update(folder).digest('hex').slice(0, 24)
-  // A socket's path may hold about 100 characters, a profile's may be longer.
-  return process.platform === 'win32'
-    ? `\\\\.\\pipe\\orvo-${name}`
-    : join(process.env.XDG_RUNTIME_DIR || tmpdir(), `orvo-${process.getuid?.() ?? 0}-${name}`)
+  const name = `orvo-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
+  const own = [process.env.XDG_RUNTIME_DIR, folder, homedir()]
+  const addresses = own.flatMap(place => (place ? join(place, `.${name}`) : []))
+  const fitting = addresses.find(address => Buffer.byteLength(address) <= ADDRESS_LENGTH)
+  if (fitting) return fitting
+  throw new Error(`The path ${folder} is too long for Orvo to see whether it already runs there.`)
 }
 
 function listen(server: Server, address: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
 import { isDesktopFullscreen, setDesktopFullscreen } from './desktop-fullscreen.ts'
+import { notifyDesktop } from './desktop-notice.ts'
 import { PageLink } from './page-link.ts'
 import type { HostPost, PagePost } from './page-transport.ts'
 import type { PageZoom } from './page-zoom.ts'
@@ -11,8 +12,9 @@ export type Answer = (from: AppWindow, ...args: never[]) => unknown
 
 /** How long a page may take to show that it still runs. */
 const HUNG_MS = 3000
-/** A page that crashes more often than this within a minute is left alone. */
+/** A page that crashes more often than this within a minute is given a rest. */
 const RECOVERIES = 3
+const RECOVERY_REST_MS = 30_000
 
 /** One of our windows, with the page in it. */
 export class BrowserWindow implements AppWindow {
@@ -66,10 +68,14 @@ export class BrowserWindow implements AppWindow {
   private recover(): void {
     const now = Date.now()
     this.crashes = [...this.crashes.filter(at => now - at < 60_000), now]
-    if (this.crashes.length > RECOVERIES)
-      return console.error('[window] the page keeps crashing and is not loaded again')
-    console.error('[window] the page crashed and is loaded again')
-    this.session.post('Page.reload')
+    if (this.crashes.length <= RECOVERIES) {
+      console.error('[window] the page crashed and is loaded again')
+      this.session.post('Page.reload')
+      return
+    }
+    console.error('[window] the page keeps crashing; it is loaded again in a while')
+    void notifyDesktop('The window keeps crashing. It is loaded again in half a minute; what runs goes on.')
+    setTimeout(() => this.session.post('Page.reload'), RECOVERY_REST_MS).unref()
   }
 
   /** The page that now speaks; a new document starts with an empty road. */

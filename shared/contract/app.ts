@@ -11,7 +11,10 @@ export interface StoredUiState {
 }
 
 export interface StorageNotice {
+  title: string
   message: string
+  /** The person has to do something about it. */
+  failed?: true
   /** Where the unreadable original was kept. */
   keptCopy?: string
 }

@@ -12,12 +12,12 @@ export function installStorageNotices(): void {
   async function show(): Promise<void> {
     // Each notice is given out once: only the window that can keep it on screen may take it.
     if (!state.ready) return
-    for (const { message, keptCopy } of await invokeBackend('take_storage_notices'))
+    for (const { title, message, keptCopy, failed } of await invokeBackend('take_storage_notices'))
       useToastQueue().add({
-        title: 'Saved data recovered',
+        title,
         description: keptCopy ? `${message} Original kept at ${keptCopy}` : message,
         icon: 'i-lucide-life-buoy',
-        color: 'warning',
+        color: failed ? 'error' : 'warning',
         duration: 0,
       })
   }

@@ -52,8 +52,9 @@ export async function findSourceFolders(
   ): Promise<[string, SourceFolder | null][]> {
     const path = join(root, relative)
     const entries = await readdir(path, { withFileTypes: true }).catch(error => {
-      if (relative === '') throw error
-      return []
+      if (relative !== '') return []
+      if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+      throw new Error(`Orvo may not read the folder ${root}. Check its access rights, then scan it again.`)
     })
     const names = new Set(entries.map(({ name }) => name))
     let nearest = relative === '' ? await findFoldersAbove(root, names) : above

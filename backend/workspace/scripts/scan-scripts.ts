@@ -29,7 +29,8 @@ const SOURCES: readonly ScriptSource[] = [
   justScripts,
   composeScripts,
 ]
-const MAX_FILE_BYTES = 2 * 1024 * 1024
+/** Nothing that people or their tools write as a list of scripts is larger. */
+const MAX_FILE_BYTES = 64 * 1024 * 1024
 
 const fits = (file: string | RegExp, name: string) =>
   typeof file === 'string' ? file === name : file.test(name)

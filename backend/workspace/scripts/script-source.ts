@@ -38,5 +38,7 @@ export function quoteWord(name: string): string {
 
 /** One script for each name, run by `runner` and the name. */
 export function namedScripts(runner: string, names: Iterable<string>): FoundScript[] {
-  return [...names].map(name => ({ name, command: `${runner} ${quoteWord(name)}` }))
+  // A name that begins like an option has to be told from one.
+  const word = (name: string) => (name.startsWith('-') ? `-- ${quoteWord(name)}` : quoteWord(name))
+  return [...names].map(name => ({ name, command: `${runner} ${word(name)}` }))
 }

@@ -134,6 +134,7 @@ test('finds the packages of a workspace, skips what is installed, and outlives b
     'packages/b/package.json': '{"scripts":',
     'packages/c/package.json': 'null',
     'packages/a/Makefile': 'x:\n',
+    'packages/d/package.json': `{"scripts":{"-rf":"x"},"long":"${'x'.repeat(3 << 20)}"}`,
     'node_modules/x/package.json': '{"scripts":{"no":"no"}}',
     '.git/package.json': '{"scripts":{"no":"no"}}',
   }
@@ -147,6 +148,7 @@ test('finds the packages of a workspace, skips what is installed, and outlives b
     ['top', ['pnpm run dev', `pnpm run 'say it'\\''s'`]],
     ['a', ['pnpm run test']],
     ['a', ['make x']],
+    ['d', ['pnpm run -- -rf']],
   ])
   expect(groups).toEqual(await scanScripts(root, 'p1'))
   // In the middle of an edit.

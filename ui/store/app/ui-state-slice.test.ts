@@ -74,7 +74,7 @@ test('only a draft that the backend names as dropped goes, and not when it was e
   expect(drafts).toEqual({ a: 'one', c: 'three, and more' })
 })
 
-test('a save that fails is told and made up for by the next change', async () => {
+test('a save that fails is told, and made up for without another change', async () => {
   const backend = new FakeBackend()
   const { init, state } = await backend.openPage()
   await init()
@@ -86,7 +86,6 @@ test('a save that fails is told and made up for by the next change', async () =>
   await settle()
   expect(state.error).toBe('The disk is full.')
   backend.answers.save_ui_state = save_ui_state!
-  state.explorerPane.size = 34
-  await settle()
-  expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 34 } })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 33 } })
 })

@@ -6,6 +6,8 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from './app-log.ts'
 
 const SAVE_DELAY_MS = 150
+/** After a failure, such as a full disk, it is tried again without being asked. */
+const RETRY_MS = 10_000
 
 export interface UiStateSlice {
   restorePersistedState: (stored: StoredUiState, projectIds: ReadonlySet<string>) => void
@@ -17,6 +19,7 @@ export interface UiStateSlice {
 export function createUiStateSlice(state: AppState): UiStateSlice {
   let timer: ReturnType<typeof setTimeout> | undefined
   let stored = ''
+  let isFailing = false
 
   async function save(record: StoredUiState, text: string): Promise<void> {
     const drafts = { ...state.git.commitMessageDrafts }
@@ -25,10 +28,15 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
       const reply = await invokeBackend('save_ui_state', record)
       const kept = reply?.workspace?.gitCommitMessageDrafts
       if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
+      isFailing = false
     } catch (error) {
       if (stored === text) stored = ''
       // A backend that went away is told of elsewhere, and everything is saved when it is back.
-      if (hasBackend()) recordError(state, 'workspace', error)
+      if (!hasBackend()) return
+      if (!isFailing) recordError(state, 'workspace', error)
+      isFailing = true
+      clearTimeout(timer)
+      timer = setTimeout(flushUiState, RETRY_MS)
     }
   }
   function flushUiState(): void {

@@ -72,6 +72,22 @@ test('saves once, half a second after the last change', async () => {
   expect(requests).toHaveLength(1)
 })
 
+test('what could not be saved is saved once that works again, and the failure is told once', async () => {
+  const { state, slice, draft } = open()
+  answers = false
+  draft().aiSystemPrompt = 'kept'
+  await wait(500)
+  await requests[0]!.fail('The disk is full.')
+  expect(slice.settingsSaveStatus.value).toBe('error')
+  await wait(10_000)
+  await requests[1]!.fail('The disk is full.')
+  await wait(10_000)
+  await requests[2]!.answer()
+  expect(state.settings.aiSystemPrompt).toBe('kept')
+  expect(slice.settingsSaveStatus.value).toBe('saved')
+  expect(state.logs.filter(({ message }) => message === 'The disk is full.')).toHaveLength(1)
+})
+
 test('what is edited while a save runs survives its answer', async () => {
   const { state, slice, draft } = open()
   answers = false

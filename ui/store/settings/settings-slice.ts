@@ -26,6 +26,8 @@ import { createSettingsSaveQueue, type SaveJob } from './settings-save-queue.ts'
 
 export type SettingsSaveStatus = 'blocked' | 'stalled' | 'saving' | 'error' | 'pending' | 'saved'
 
+const RETRY_MS = 10_000
+
 export interface SettingsSlice {
   /** Takes a record that the backend has stored. What the person is editing stays as it is. */
   applyCommittedSettings: (
@@ -96,6 +98,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   ): SaveJob {
     return async isCurrent => {
       savingFor = source
+      const before = failure.value
       failure.value = ''
       try {
         const stored = await invokeBackend('save_settings', { settings: payload() })
@@ -104,7 +107,10 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
         if (!isCurrent()) return
         undo()
         failure.value = toErrorMessage(error)
-        recordError(state, 'settings', error)
+        if (failure.value !== before) recordError(state, 'settings', error)
+        // What could not be saved is tried again without being asked.
+        clearTimeout(autosave)
+        autosave = setTimeout(() => void flushSettingsAutosave(), RETRY_MS)
       } finally {
         if (isCurrent()) savingFor = undefined
       }
