@@ -33,6 +33,7 @@ export class FakeBackend {
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     list_activity: () => [],
+    get_available_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
     list_ai_thread_summaries: () => [],
     list_active_ai_prompt_states: () => [],
     remove_project: ({ projectId }: { projectId: string }) =>
