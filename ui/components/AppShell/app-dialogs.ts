@@ -46,4 +46,8 @@ export const appDialogs: readonly AppDialog[] = [
     isOpen: ({ state }) => state.customScriptModalOpen,
     load: () => import('@/components/Workspace/CustomScriptDialog.vue'),
   },
+  {
+    isOpen: ({ state: { git } }) => git.conflictEditor.open || git.branchNameDialog.open,
+    load: () => import('@/components/Git/GitDialogs.vue'),
+  },
 ]
