@@ -75,9 +75,7 @@ describe('what a permission is about', () => {
       { kind: 'tool', server: 'forge', name: 'create_issue' },
     ],
   ])('%s', (_, asked, detail) => {
-    const shown = permissionDetailOf(asked, '/code')
-    if (detail) expect(shown).toMatchObject(detail)
-    else expect(shown).toBeNull()
+    expect({ shown: permissionDetailOf(asked, '/code') }).toMatchObject({ shown: detail })
   })
 })
 

@@ -54,6 +54,7 @@ async function isStillThere(target: MentionTarget, cwd: string): Promise<boolean
     return false
   }
 }
+const labelOf = ({ attrs }: PromptNode) => (typeof attrs?.label === 'string' ? attrs.label : '')
 const isCompleteContext = (snapshot: unknown): boolean => {
   const { id, text, label, locator, origin } = (snapshot ?? {}) as Partial<PaneContext>
   return [id, text, label].every(part => typeof part === 'string') && !!locator && !!origin
@@ -72,15 +73,15 @@ export async function restoreComposerDocument(
     if (node.type === 'aiPaneContext')
       return isCompleteContext(node.attrs?.snapshot)
         ? node
-        : { type: 'text', text: String(node.attrs?.label || 'Context') }
+        : { type: 'text', text: labelOf(node) || 'Context' }
     if (node.type === 'mention') {
       const target = mentionTargetOf(node)
-      if (!target) return { type: 'text', text: String(node.attrs?.label || '@') }
+      if (!target) return { type: 'text', text: labelOf(node) || '@' }
       const key = JSON.stringify(target)
       const check = checks.get(key) ?? isStillThere(target, cwd)
       checks.set(key, check)
       if (await check) return { ...node, attrs: { ...node.attrs, target } }
-      return { type: 'text', text: formatMentionText(target, String(node.attrs?.label ?? '')) }
+      return { type: 'text', text: formatMentionText(target, labelOf(node)) }
     }
     return node.content ? { ...node, content: await Promise.all(node.content.map(resolve)) } : node
   }
