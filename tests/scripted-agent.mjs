@@ -174,6 +174,10 @@ const scenes = {
       await sleep(5)
     }
   },
+  async picture({ tool }) {
+    const content = { type: 'image', data: 'AQID', mimeType: 'image/png' }
+    await tool('Take a screenshot', 'other', {}, () => ({ content: [{ type: 'content', content }] }))
+  },
   /** `tools COUNT`: short tool calls, one after the other. */
   async tools(turn, count = '20') {
     for (let i = 1; i <= Number(count); i++)

@@ -15,9 +15,11 @@ export interface PendingAnswer {
   action: 'accept' | 'decline' | 'cancel'
   optionId?: string
   answers: QuestionAnswers
+  /** Who answered, if it wasn't the person. */
+  by?: 'turn'
 }
 
-const REASONS = { accept: 'accepted', decline: 'declined', cancel: 'cancelled' }
+const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
 /** The option that an answer chooses. An answer without one takes the narrowest that fits it. */
 function chooseOption(
@@ -44,7 +46,7 @@ export class PendingRequests {
     return settle !== undefined
   }
   cancelAll(): void {
-    for (const settle of this.waiting.values()) settle({ action: 'cancel', answers: {} })
+    for (const settle of this.waiting.values()) settle({ action: 'cancel', answers: {}, by: 'turn' })
   }
 
   /** `judge` says how the answer is told of. */
@@ -57,7 +59,13 @@ export class PendingRequests {
     return new Promise(done => {
       this.waiting.set(requestId, answer => {
         this.waiting.delete(requestId)
-        this.tell({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[judge(answer)] })
+        this.tell({
+          kind: 'pending-input-resolved',
+          inputKind,
+          requestId,
+          reason: REASONS[judge(answer)],
+          resolvedBy: { kind: answer.by ?? 'user' },
+        })
         done(answer)
       })
       this.tell(event)

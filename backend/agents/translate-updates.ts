@@ -8,6 +8,7 @@ import {
   shownDiffs,
   toJsonText,
   toLocations,
+  toolImages,
   toolText,
 } from './tool-texts.ts'
 
@@ -230,6 +231,7 @@ function detailsOf(update: ToolCallUpdate) {
   const diffs = shownDiffs(content)
   const input = toJsonText(rawInput)
   const exitCode = exitCodeOf(update)
+  const images = toolImages(content)
   return {
     toolId,
     atMs: Date.now(),
@@ -237,6 +239,7 @@ function detailsOf(update: ToolCallUpdate) {
     ...(kind && { toolKind: kind }),
     ...(locations && { locations: toLocations(locations) }),
     ...(diffs.length && { diffs }),
+    ...(images.length && { images }),
     ...(exitCode !== undefined && { exitCode }),
   }
 }

@@ -68,7 +68,10 @@ export function createAiService(backend: Backend): Service {
       await threads.find(threadId)?.close()
       return null
     },
-    detach_ai_session_thread: () => null,
+    async detach_ai_session_thread({ threadId }) {
+      await threads.detach(threadId)
+      return null
+    },
     update_ai_session_composer: ({ threadId, text, attachments, document }) =>
       change(threadId, view => {
         view.composer = { text, attachments: threads.host.storeFiles(attachments), document }
@@ -196,8 +199,9 @@ export function createAiService(backend: Backend): Service {
       sessions.prewarm(warmupKey, spec)
       return null
     },
-    broadcast_ai_prompt_state({ payload }) {
+    async broadcast_ai_prompt_state({ payload }) {
       promptStates.set(payload.threadId, payload)
+      await threads.find(payload.threadId)?.chooseTarget(payload)
       backend.emit('ai-session:prompt-state-changed', payload)
       return null
     },
@@ -218,7 +222,11 @@ export function createAiService(backend: Backend): Service {
       return null
     },
     list_ai_thread_summaries: () => threads.listSummaries(),
-    list_ai_session_history: () => threads.listSummaries().map(threadSummaryToHistoryEntry),
+    list_ai_session_history: () =>
+      threads.listSummaries().map(summary => ({
+        ...threadSummaryToHistoryEntry(summary),
+        generatedTitle: summary.generatedTitle ?? null,
+      })),
     set_ai_session_archived: ({ threadId, archived }) =>
       change(threadId, view => {
         view.archived = archived

@@ -80,10 +80,9 @@ export class ThreadAgent {
     clearTimeout(this.idleTimer)
     this.opening?.abort.abort()
     const { session } = this
-    if (!session) return
     this.session = undefined
     this.record.change(view => (view.backendSessionId = null))
-    await session.close()
+    await session?.close()
   }
   closeWhenIdle(): void {
     clearTimeout(this.idleTimer)

@@ -14,7 +14,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import { storeAttachments } from './attachments.ts'
 import { toMcpServers } from './mcp-servers.ts'
 import { summarizeThread } from './summarize-thread.ts'
-import { Thread, type ThreadHost } from './thread.ts'
+import { Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
 import { settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 
@@ -25,6 +25,8 @@ const MAX_UNREAD = 1024 * 1024
 
 const DEFAULT_GOAL_RETRIES = 20
 
+type PlaceRequest = Pick<AiSessionSpec, 'cwd' | 'threadId' | 'projectRootPath' | 'target'>
+
 /** All threads of this profile: those in memory, and the others in the database. */
 export class Threads {
   private readonly store: ThreadStore
@@ -32,6 +34,8 @@ export class Threads {
   private readonly making = new Map<string, Promise<Thread>>()
   private readonly worktrees: LinkedWorktrees
   private shown = new Set<string>()
+  /** Threads that lists know. */
+  private readonly listed = new Set<string>()
   private isRecovered = false
 
   constructor(private readonly backend: Backend) {
@@ -48,6 +52,7 @@ export class Threads {
     database: () => this.backend.database,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
+    prepareFolder: place => this.prepareFolder(place),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
@@ -59,7 +64,7 @@ export class Threads {
       if (this.shown.has(patch.threadId)) this.backend.emit('ai-session-view:patch', patch)
     },
     whole: view => this.tellWhole(view),
-    summary: summary => this.backend.emit('ai-thread-summary:changed', { summary }),
+    summary: summary => this.tellSummary(summary),
     get isBehind() {
       return process.stdout.writableLength > MAX_UNREAD
     },
@@ -68,6 +73,15 @@ export class Threads {
     const { threadId, revision, viewEpoch } = view
     if (this.shown.has(threadId))
       this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view })
+  }
+
+  /** Lists show only threads in which something was said. */
+  private tellSummary(summary: AiThreadSummary): void {
+    const { threadId } = summary
+    const isListed = summary.turnCount > 0
+    if (isListed) this.backend.emit('ai-thread-summary:changed', { summary })
+    else if (this.listed.has(threadId)) this.backend.emit('ai-thread-summary:removed', { threadId })
+    this.listed[isListed ? 'add' : 'delete'](threadId)
   }
 
   /** Settles what an earlier program left at work; before anything is read. */
@@ -177,9 +191,7 @@ export class Threads {
     return thread
   }
   /** Where an agent works: in the given folder, or in a worktree that is made for the thread. */
-  async prepareFolder(
-    spec: AiSessionSpec,
-  ): Promise<Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>> {
+  async prepareFolder(spec: PlaceRequest): Promise<ThreadPlace> {
     const { cwd, projectRootPath = null, target = 'local', threadId } = spec
     const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
     if (target === 'local' || isMade) return { cwd, projectRootPath, target }
@@ -223,7 +235,16 @@ export class Threads {
 
   listSummaries(): AiThreadSummary[] {
     this.recover()
-    return this.store.listSummaries()
+    const summaries = this.store.listSummaries().filter(({ turnCount }) => turnCount > 0)
+    for (const { threadId } of summaries) this.listed.add(threadId)
+    return summaries
+  }
+  /** The pane of a thread is gone; one that never began goes with it, unless something was written for it. */
+  async detach(id: string): Promise<void> {
+    const thread = this.find(id)
+    if (!thread || thread.isWorking) return
+    const { turns, composer } = thread.record.view
+    if (!turns.length && !composer.text.trim() && !composer.attachments.length) await this.delete(id)
   }
   async delete(id: string): Promise<void> {
     const thread = this.find(id)

@@ -1,5 +1,5 @@
 import type { AgentConfigOption, AvailableCommand } from './agent-options.ts'
-import type { AttachmentPayload } from './prompt-records.ts'
+import type { AiAttachment, AttachmentPayload } from './prompt-records.ts'
 import type {
   AskUserQuestion,
   FileDiff,
@@ -20,6 +20,7 @@ interface ToolDetails {
   diffs?: FileDiff[]
   atMs?: number
   exitCode?: number
+  images?: AiAttachment[]
 }
 interface Usage {
   usedTokens?: number
@@ -77,7 +78,13 @@ export type AiSessionEvent =
       'requestId' | 'toolTitle' | 'toolKind' | 'options' | 'toolCallId' | 'createdAtMs'
     > &
       Partial<Pick<PendingPermission, 'toolContent' | 'detail' | 'planApproval'>>)
-  | { kind: 'pending-input-resolved'; inputKind: PendingInputKind; requestId: string; reason: string }
+  | {
+      kind: 'pending-input-resolved'
+      inputKind: PendingInputKind
+      requestId: string
+      reason: string
+      resolvedBy?: { kind: string }
+    }
   | { kind: 'turn-complete'; inputTokens: number; outputTokens: number; costUsd: number }
   | { kind: 'done'; reason: string; costUsd?: number }
   | { kind: 'error'; message: string }

@@ -1,3 +1,4 @@
+import type { AgentDefinitionCommands, AgentDefinitionEvents } from './agent-definitions.ts'
 import type { AgentsCommands, AgentsEvents } from './agents.ts'
 import type { AiCommands, AiEvents } from './ai.ts'
 import type { AiUsageCommands, AiUsageEvents } from './ai-usage.ts'
@@ -18,6 +19,7 @@ import type { WorkspaceCommands, WorkspaceEvents } from './workspace.ts'
 /** Every command the page may send and every event the backend may report. */
 export interface BackendCommands
   extends
+    AgentDefinitionCommands,
     AgentsCommands,
     AiCommands,
     AiUsageCommands,
@@ -37,6 +39,7 @@ export interface BackendCommands
 
 export interface BackendEvents
   extends
+    AgentDefinitionEvents,
     AgentsEvents,
     AiEvents,
     AiUsageEvents,

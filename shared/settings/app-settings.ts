@@ -1,5 +1,6 @@
 import type { AiEffortLevel } from '../ai-modes.ts'
 import type { ExplorerTreeLayout } from '../explorer-trees.ts'
+import type { ForgeAccountRef } from '../forge-refs.ts'
 import type {
   AgentProfile,
   CustomAgent,
@@ -207,7 +208,7 @@ interface GitSettings {
   gitMaxRecentCommits: number
   gitShowMoreCommitsRow: boolean
   gitArchiveThreadsOnEnvRemoval: boolean
-  gitClonePreferredCliAccount: Record<string, unknown> | null
+  gitClonePreferredCliAccount: ForgeAccountRef | null
   gitCloneParentDirectory: Text
   gitWorktreeParentDirectory: Text
   gitWorktreeCopyPatterns: WorktreeCopyPatterns

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../install.mjs'
@@ -97,47 +97,84 @@ async function measureFlood(page, megabytes) {
   return { bare: median(times.bare), ours: median(times.ours) }
 }
 
-/** From the key's own time to the end of the frame that shows it. */
-async function measureKeys(page) {
-  const keys = async selector => {
-    await page.evaluate(async inside => {
-      if (inside) {
-        const bare = await window.probe.bare()
-        bare.widget.onData(text => bare.widget.write(text))
-        bare.widget.focus()
-        window.probe.current = bare
-      }
-      const rows = inside ? window.probe.current.rows : window.probe.rows()
-      window.probe.times = []
-      let pressed = 0
-      window.probe.onKey = event => (pressed = event.timeStamp)
-      addEventListener('keydown', window.probe.onKey, true)
-      window.probe.observer = new MutationObserver(async () => {
-        if (!pressed) return
-        const from = pressed
-        pressed = 0
-        await window.probe.frameEnd()
-        window.probe.times.push(performance.now() - from)
-      })
-      window.probe.observer.observe(rows, { childList: true, subtree: true, characterData: true })
-    }, selector)
-    for (let n = 0; n < 150; n++) {
-      await page.keyboard.press('abcdefgh'[n % 8])
-      await new Promise(done => setTimeout(done, 23))
+/** From the key's own time to the end of the frame that shows it, in the first terminal or in a bare widget. */
+async function timeKeys(page, isBare, count = 150) {
+  await page.evaluate(async isBare => {
+    if (isBare) {
+      const bare = await window.probe.bare()
+      bare.widget.onData(text => bare.widget.write(text))
+      bare.widget.focus()
+      window.probe.current = bare
     }
-    return page.evaluate(() => {
-      removeEventListener('keydown', window.probe.onKey, true)
-      window.probe.observer.disconnect()
-      window.probe.current?.end()
-      window.probe.current = null
-      return window.probe.times
+    const rows = isBare ? window.probe.current.rows : window.probe.rows()
+    window.probe.times = []
+    let pressed = 0
+    window.probe.onKey = event => (pressed = event.timeStamp)
+    addEventListener('keydown', window.probe.onKey, true)
+    window.probe.observer = new MutationObserver(async () => {
+      // The cursor blinks as well.
+      const text = rows.textContent
+      if (!pressed || text === window.probe.text) return
+      const from = pressed
+      pressed = 0
+      window.probe.text = text
+      await window.probe.frameEnd()
+      window.probe.times.push(performance.now() - from)
     })
+    window.probe.text = rows.textContent
+    window.probe.observer.observe(rows, { childList: true, subtree: true, characterData: true })
+  }, isBare)
+  for (let n = 0; n < count; n++) {
+    const shown = page.evaluate(
+      async n => {
+        const end = performance.now() + 5000
+        while (window.probe.times.length <= n && performance.now() < end)
+          await new Promise(done => setTimeout(done, 10))
+      },
+      await page.evaluate(() => window.probe.times.length),
+    )
+    await page.keyboard.press('abcdefgh'[n % 8])
+    await shown
   }
-  const inside = await keys(true)
+  return page.evaluate(() => {
+    removeEventListener('keydown', window.probe.onKey, true)
+    window.probe.observer.disconnect()
+    window.probe.current?.end()
+    window.probe.current = null
+    return window.probe.times
+  })
+}
+async function measureKeys(page) {
+  const inside = await timeKeys(page, true)
   await page.locator('.xterm').first().click()
-  const through = await keys(false)
+  const through = await timeKeys(page, false)
   await page.keyboard.press('Control+c')
   return { inside, through }
+}
+
+/** What all processes behind the window use of one processor. */
+function processorTime(pid) {
+  const programs = readdirSync('/proc').flatMap(name => {
+    try {
+      const text = readFileSync(`/proc/${Number(name)}/stat`, 'latin1')
+      const fields = text.slice(text.lastIndexOf(')') + 2).split(' ')
+      return [
+        { pid: Number(name), parent: Number(fields[1]), ticks: Number(fields[11]) + Number(fields[12]) },
+      ]
+    } catch {
+      return []
+    }
+  })
+  const own = [pid]
+  for (const one of own) for (const { pid, parent } of programs) if (parent === one) own.push(pid)
+  return programs.reduce((sum, { pid, ticks }) => sum + (own.includes(pid) ? ticks : 0), 0) / 100
+}
+async function measureIdle(app) {
+  await app.page.locator('.xterm').first().click()
+  await app.page.waitForTimeout(5000)
+  const before = processorTime(app.host.pid)
+  await app.page.waitForTimeout(10_000)
+  return (processorTime(app.host.pid) - before) / 10
 }
 
 const leaf = (id, binding) => ({
@@ -209,6 +246,21 @@ async function measureBusy(page, cwd, name, command) {
   return times
 }
 
+/** What is typed into one terminal while ten others print without end. */
+async function measureKeysBeside(page, cwd) {
+  const script = (name, command) => leaf(name, { kind: 'customScript', name, command, cwd })
+  const names = Array.from({ length: 10 }, (_, n) => `flood-${n}`)
+  const floods = names.map((name, n) => script(name, `yes ${n}`))
+  await showTabs(page, [tab('typing', beside([script('typing', 'cat'), ...floods]))])
+  const all = ['typing', ...names]
+  await page.evaluate(ids => window.sidecar.invoke('start_terminal_panes', { paneIds: ids }), all)
+  await page.waitForTimeout(3000)
+  await page.locator('.xterm').first().click()
+  const times = await timeKeys(page, false, 60)
+  await page.evaluate(ids => window.sidecar.invoke('stop_terminal_panes', { paneIds: ids }), all)
+  return times
+}
+
 /** From the click on its tab until a terminal with two megabytes behind it is built and shows their end. */
 async function measureOpening(page, cwd) {
   const binding = {
@@ -270,19 +322,29 @@ export async function measure() {
     const flood = await measureFlood(page, megabytes)
     await page.keyboard.type('cat\r')
     const keys = await measureKeys(page)
+    const idle = process.platform === 'linux' ? await measureIdle(app) : null
+    const typing = await measureKeysBeside(page, cwd)
     const opening = await measureOpening(page, cwd)
     const busy = await measureBusy(page, cwd, 'mixed', 'while :; do head -c 20000 big; sleep 0.02; done')
     const endless = await measureBusy(page, cwd, 'endless', 'while :; do echo x; done')
     return [
       [`${megabytes} MB written into the widget alone`, ms(flood.bare)],
       [
-        `the same by cat until the end is shown (aim: at most 1.3 times)`,
+        `the same by cat until the end is shown (aim: at most 1.2 times)`,
         `${ms(flood.ours)}, ${(flood.ours / flood.bare).toFixed(2)} times`,
       ],
       ['a key echoed inside the page, median', ms(median(keys.inside))],
       [
         'a key echoed by a program, median (aim: at most 5 ms more)',
         `${ms(median(keys.through))}, 95 % ${ms(share(keys.through, 0.95))}`,
+      ],
+      [
+        'the same beside ten that run `yes`, median (aim: 30 ms)',
+        `${ms(median(typing))}, 95 % ${ms(share(typing, 0.95))}`,
+      ],
+      [
+        'an idle window with a terminal, of one processor (aim: 1 %)',
+        idle === null ? 'not measured here' : `${(100 * idle).toFixed(1)} %`,
       ],
       [
         'a click beside ten busy terminals, 95 % (aim: 100 ms)',

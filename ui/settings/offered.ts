@@ -47,8 +47,9 @@ const MISSING: Readonly<Record<string, Missing>> = {
   browser: { pages: ['browser'] },
   git: {
     pages: ['git'],
-    scopes: ['gitCommitMessage', 'gitMergeMessage'],
+    scopes: ['gitMergeMessage'],
     commands: [
+      'generateGitCommitMessage',
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
       'createGitBranchFromRow',

@@ -47,11 +47,6 @@ export const windowControlsVisibilityOptions: OptionItem<WindowControlVisibility
   { label: 'Show all', value: 'all' },
   { label: 'Close only', value: 'close-only' },
 ]
-export const ENVIRONMENTS_UI_OPTIONS: OptionItem<AppSettings['environmentsUi']>[] = [
-  { label: 'Workspace side pane', value: 'sidePane' },
-  { label: 'Explorer panel', value: 'explorer' },
-  { label: 'Both', value: 'both' },
-]
 export const colorSchemeValues: ColorScheme[] = ['dark', 'light', 'system']
 export const EXPLORER_AUTO_REVEAL_OPTIONS: OptionItem<AppSettings['explorerAutoReveal']>[] = [
   { label: 'Off', value: 'off' },

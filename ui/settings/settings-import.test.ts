@@ -60,8 +60,8 @@ describe('the settings file', () => {
   })
 
   it.each([
-    ['{', 'not a Orvo'],
-    ['{"format":"orvo-settings","version":2,"settings":[]}', 'not a Orvo'],
+    ['{', 'not an Orvo'],
+    ['{"format":"orvo-settings","version":2,"settings":[]}', 'not an Orvo'],
     ['{"format":"orvo-settings","version":3,"settings":{}}', 'newer version'],
     ['{"format":"orvo-settings","version":"2","settings":{}}', 'unknown version'],
   ])('is refused when it is %s', (text, reason) => {

@@ -14,7 +14,7 @@ import { settingsSchema } from './settings-schema.ts'
 import { getSettingsTabLabel, settingsTabs } from './settings-tabs.ts'
 
 type Values = Record<string, unknown>
-const NOT_OURS = 'This file is not a Orvo settings file.'
+const NOT_OURS = 'This file is not an Orvo settings file.'
 
 function move(record: Values, from: string, to: string): void {
   if (!Object.hasOwn(record, from)) return

@@ -148,7 +148,8 @@ class Turns implements OutputQueue {
   async draw(count = 1): Promise<void> {
     this.servedAt = performance.now()
     this.shorten()
-    const size = count > 1 ? MAX_PIECE : Math.min(MAX_PIECE, Math.max(MIN_PIECE, this.speed * PIECE_MS))
+    const usual = Math.min(MAX_PIECE, Math.max(MIN_PIECE, Math.trunc(this.speed * PIECE_MS)))
+    const size = count > 1 ? MAX_PIECE : usual
     const pieces = Array.from({ length: count }, () => this.take(size)).filter(({ bytes }) => bytes.length)
     if (!pieces.length) return
     this.isWriting = true

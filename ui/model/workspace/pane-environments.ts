@@ -1,14 +1,46 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { isPathInside } from '@shared/paths.ts'
-import { isLocalEnvId, LOCAL_ENV_ID, type ProjectEnv, rebasePath } from '@shared/project-envs.ts'
+import {
+  isLocalEnvId,
+  LOCAL_ENV_ID,
+  type ProjectEnv,
+  rebasePath,
+  worktreeEnvId,
+} from '@shared/project-envs.ts'
 import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
 type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
 
-/** The environment that a binding names itself. */
-export function getBindingEnvId(binding: PaneBinding | null): string {
+/** The environment in which a pane works. */
+export interface EnvLocation {
+  projectId: string
+  envId: string
+  rootPath: string
+}
+export function isSameEnvLocation(a: EnvLocation | null, b: EnvLocation | null): boolean {
+  return a !== null && b !== null && a.projectId === b.projectId && a.envId === b.envId
+}
+
+/** The environment that a binding names itself; a thread tells it by its folder, if those of the project are given. */
+export function getBindingEnvId(binding: PaneBinding | null, envs: readonly EnvPlace[] = []): string {
+  if (binding?.kind === 'ai' && binding.cwd && envs.length) {
+    const around = envs.filter(({ rootPath }) => isPathInside(binding.cwd, rootPath))
+    const nearest = around.toSorted((a, b) => b.rootPath.length - a.rootPath.length)[0]
+    return nearest?.id ?? worktreeEnvId(binding.cwd)
+  }
   return (binding && 'envId' in binding && binding.envId) || LOCAL_ENV_ID
+}
+/** Where a pane of a tab works: where it was pinned, or else where the tab shows its project. */
+export function getPaneEnvId(
+  leaf: LayoutLeaf,
+  tab: Pick<WorkspaceTab, 'activeEnvByProject'> | undefined,
+  projectId: string,
+  envs: readonly EnvPlace[],
+): string {
+  if (leaf.binding?.kind === 'ai') return getBindingEnvId(leaf.binding, envs)
+  return leaf.pinnedEnvId ?? tab?.activeEnvByProject?.[projectId] ?? LOCAL_ENV_ID
 }
 
 /** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */

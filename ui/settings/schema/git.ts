@@ -1,3 +1,4 @@
+import { normalizeForgeAccountRef } from '@shared/forge-refs.ts'
 import type { WorktreeCopyPatterns } from '@shared/settings/app-settings.ts'
 import { isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
 import { choice, clamped, off, on, text, texts, unchecked } from '../rules.ts'
@@ -29,7 +30,7 @@ export const git = {
   gitClonePreferredCliAccount: {
     default: null,
     section,
-    normalize: raw => (isPlainRecord(raw) ? raw : null),
+    normalize: normalizeForgeAccountRef,
     portability: 'machine',
     remoteWritable: false,
   },

@@ -32,7 +32,7 @@ const UNVERIFIED: ConfirmationOptions = {
 export function createWorktreeEnvsSlice(
   state: AppState,
   store: Pick<Velmora, 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'>,
-): WorktreeEnvsSlice {
+): WorktreeEnvsSlice & { publishLinkedWorktrees: typeof publish } {
   const { git } = state
   const fail = (error: unknown) => recordError(state, 'git', error)
   const reading = new Map<string, Promise<void>>()
@@ -88,6 +88,7 @@ export function createWorktreeEnvsSlice(
     )
 
   return {
+    publishLinkedWorktrees: publish,
     refreshProjectEnvs,
     async loadUsedEnvs() {
       const used = new Set(

@@ -1,10 +1,10 @@
 import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
-import { mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
-import { getBindingEnvId, switchLeafEnv } from '@/model/workspace/pane-environments.ts'
+import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { WorktreeEnv } from './project-envs.ts'
@@ -13,6 +13,10 @@ import type { WorkspaceContext } from './workspace-context.ts'
 export interface EnvSwitching {
   /** Lets the tab show the project in another environment. What runs in the one before runs on. */
   setActiveEnv: (tabId: string, projectId: string, envId: string) => void
+  /** Keeps a pane in an environment of its project, whatever its tab shows; null lets it follow the tab again. */
+  pinPaneEnv: (tabId: string, paneId: string, envId: string | null) => void
+  /** Lets a pane that came from elsewhere show what it shows where the tab shows its project. */
+  applyTabEnvToPane: (tabId: string, paneId: string, fromEnvId: string) => void
   /** Brings panes home whose worktree is gone; `former` are the environments known before. */
   leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
 }
@@ -73,7 +77,32 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
     projectIds => new Set(projectIds).forEach(id => leaveRemovedEnvs(id, [])),
   )
 
+  /** Takes the pane to where it works after `change`. */
+  function movePane(
+    tabId: string,
+    paneId: string,
+    fromEnvId: string | null,
+    change: (leaf: LayoutLeaf) => LayoutLeaf = leaf => leaf,
+  ): void {
+    const tab = findTab(state, tabId)
+    const leaf = findLeaf(tab?.root ?? null, paneId)
+    const projectId = leaf && getProjectForBinding(leaf.binding)?.id
+    if (!tab || !projectId || leaf.binding?.kind === 'ai') return
+    const envs = getProjectEnvs(projectId)
+    const from = fromEnvId ?? getPaneEnvId(leaf, tab, projectId, envs)
+    const changed = change(leaf)
+    const env = findEnv(envs, getPaneEnvId(changed, tab, projectId, envs))
+    const roots = envs.map(({ rootPath }) => rootPath)
+    const next = env ? switchLeafEnv(changed, from, env, roots) : changed
+    editPanes(tab, pane => (pane.id === paneId ? next : pane))
+  }
+
   return {
+    pinPaneEnv: (tabId, paneId, envId) =>
+      void context.commitHistoryMutation(() =>
+        movePane(tabId, paneId, null, leaf => ({ ...leaf, pinnedEnvId: envId })),
+      ),
+    applyTabEnvToPane: (tabId, paneId, fromEnvId) => movePane(tabId, paneId, fromEnvId),
     setActiveEnv(tabId, projectId, envId) {
       const tab = findTab(state, tabId)
       const envs = getProjectEnvs(projectId)

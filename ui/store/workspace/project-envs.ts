@@ -6,14 +6,21 @@ import {
   listProjectEnvs,
   LOCAL_ENV_ID,
   type ProjectEnv,
+  worktreePathOfEnvId,
 } from '@shared/project-envs.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
-import { getBindingEnvId, placeBindingInEnv, switchLeafEnv } from '@/model/workspace/pane-environments.ts'
+import {
+  type EnvLocation,
+  getBindingEnvId,
+  getPaneEnvId,
+  placeBindingInEnv,
+  switchLeafEnv,
+} from '@/model/workspace/pane-environments.ts'
 import { findTab } from '@/model/workspace/tab-lookup.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -25,6 +32,8 @@ export interface ProjectEnvs {
   /** Where a tab shows the project. */
   getActiveEnvId: (tabId: string, projectId: string) => string
   getTabEnvProjects: (tabId: string) => Project[]
+  /** Where a pane works; null for one that belongs to no project. */
+  getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
   /** Of what the tab has open in the environment, also while it shows another; null when that is nothing. */
   getEnvDisplayStatus: (tabId: string, projectId: string, envId: string) => string | null
   /** What is opened in a tab works where the tab shows its project, unless it names a place itself. */
@@ -55,11 +64,22 @@ export function createProjectEnvs(
         project => project !== null,
       )
     },
+    getPaneEnvLocation(tabId, paneId) {
+      const tab = findTab(state, tabId)
+      const leaf = findLeaf(tab?.root ?? null, paneId)
+      const project = getProjectForBinding(leaf?.binding ?? null)
+      if (!leaf || !project) return null
+      const envs = getProjectEnvs(project.id)
+      const named = getBindingEnvId(leaf.binding, envs)
+      const envId = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+      const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
+      return { projectId: project.id, envId, rootPath }
+    },
     getEnvDisplayStatus(tabId, projectId, envId) {
       const tab = findTab(state, tabId)
       const statuses = listLayoutPanes(tab?.root ?? null).flatMap(leaf => {
         if (getProjectForBinding(leaf.binding)?.id !== projectId) return []
-        const isShown = (leaf.pinnedEnvId ?? envIdOf(tab, projectId)) === envId
+        const isShown = getPaneEnvId(leaf, tab, projectId, getProjectEnvs(projectId)) === envId
         const binding = isShown ? leaf.binding : leaf.envBindings?.[envId]
         const key = binding && getBindingRuntimeKey(binding, leaf.id)
         return key ? paneDisplayStatus(state, key) : []

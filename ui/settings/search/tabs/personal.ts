@@ -1,8 +1,15 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { ENVIRONMENTS_UI_OPTIONS } from '@shared/project-envs.ts'
 import type { InboxCategory } from '@shared/settings/notification-settings.ts'
 import { NEUTRAL_TONE_OPTIONS } from '@/model/app/theme-palettes.ts'
 import { getInboxSourceMode, type InboxSourceMode, setInboxSourceMode } from '../../inbox-source-modes.ts'
-import { diskSpaceNotificationRows } from '../../notification-rows.ts'
+import {
+  aiNotificationRows,
+  diskSpaceNotificationRows,
+  type NotificationRow,
+  pullRequestNotificationRows,
+  taskNotificationRows,
+} from '../../notification-rows.ts'
 import { notificationCategories, notificationCategoryIds } from '../../notification-rules.ts'
 import {
   buildNotificationOverrideFromDefaults,
@@ -10,7 +17,6 @@ import {
   setNotificationDefault,
 } from '../../notification-settings.ts'
 import {
-  ENVIRONMENTS_UI_OPTIONS,
   pinnedRailNarrowBehaviorOptions,
   pinnedRailSideOptions,
   sideOptions,
@@ -243,6 +249,9 @@ export const inboxEntries = (): SettingsSearchEntry[] => [
   ]),
 ]
 
+/** A row of the page holds several switches, each of which is looked for by its name. */
+const namesOf = (rows: readonly NotificationRow<unknown>[]) => rows.map(({ label }) => label)
+
 export function notificationsEntries({
   settings,
   isRemoteControlClient,
@@ -257,18 +266,36 @@ export function notificationsEntries({
       [
         'ai-threads',
         'AI threads',
-        { keys: ['aiNotifyOnSessionComplete', 'aiNotifyOnPermissionRequest', 'aiNotifyOnError'] },
+        { keys: aiNotificationRows.map(({ key }) => key), keywords: namesOf(aiNotificationRows) },
       ],
       ['agent-notifications', 'Agent notifications', 'aiAgentNotifications'],
-      ['pull-requests', 'Pull requests', settingMemberTracker('notifications', 'pullRequests')],
+      [
+        'pull-requests',
+        'Pull requests',
+        {
+          ...settingMemberTracker('notifications', 'pullRequests'),
+          keywords: namesOf(pullRequestNotificationRows),
+        },
+      ],
     ]),
     ...(isHere(settings.diskSpaceUi)
       ? entryRows('notifications', 'Events', [
-          ['disk-space', 'Disk space', { keys: diskSpaceNotificationRows.map(({ key }) => key) }],
+          [
+            'disk-space',
+            'Disk space',
+            {
+              keys: diskSpaceNotificationRows.map(({ key }) => key),
+              keywords: namesOf(diskSpaceNotificationRows),
+            },
+          ],
         ])
       : []),
     ...entryRows('notifications', 'Events', [
-      ['tasks', 'Tasks', settingMemberTracker('notifications', 'tasks')],
+      [
+        'tasks',
+        'Tasks',
+        { ...settingMemberTracker('notifications', 'tasks'), keywords: namesOf(taskNotificationRows) },
+      ],
     ]),
     ...(isHere(settings.extensionsEnabled)
       ? entryRows('notifications', 'Extensions', [['extensions', 'Extensions']])

@@ -132,7 +132,7 @@ export const terminalEntries = (): SettingsSearchEntry[] => [
       'Ctrl+letter keys in a terminal',
       {
         keys: ['terminalShellCtrlKeys'],
-        description: 'Who gets a key that the shell and a Orvo shortcut both use.',
+        description: 'Who gets a key that the shell and an Orvo shortcut both use.',
         keywords: ['readline', 'control', 'shortcut'],
       },
     ],

@@ -1,0 +1,64 @@
+import type { Terminal } from '@xterm/xterm'
+import { expect, onTestFinished, test } from 'vitest'
+import { createOutputQueue } from './output-turns.ts'
+
+/** A widget that takes its time, or never answers. */
+function open({ stalls = false } = {}) {
+  const textarea = document.body.appendChild(document.createElement('textarea'))
+  let shown = ''
+  let busyUntil = 0
+  const terminal = {
+    textarea,
+    rows: 24,
+    options: { scrollback: 100 },
+    buffer: { active: { type: 'normal' } },
+    parser: { registerCsiHandler: () => {}, registerEscHandler: () => {} },
+    write(bytes: Uint8Array, done: () => void) {
+      if (stalls) return
+      busyUntil = Math.max(busyUntil, performance.now()) + bytes.length / 20_000
+      setTimeout(() => {
+        shown += new TextDecoder('latin1').decode(bytes)
+        done()
+      }, busyUntil - performance.now())
+    },
+  }
+  const queue = createOutputQueue(terminal as unknown as Terminal)
+  onTestFinished(() => queue.leave())
+  return {
+    queue,
+    textarea,
+    shown: () => shown,
+    write: (text: string) => new Promise<void>(done => queue.write(Buffer.from(text), done)),
+  }
+}
+/** Nothing of it may be left out. */
+const part = (n: number) => `\x1b]0;${n}\x07${'x'.repeat((n * 7919) % 5000)}\n`
+
+test('what many write at once arrives whole and in its order, whatever one of them does', async () => {
+  const stalled = open({ stalls: true })
+  void stalled.write('never')
+  const terminals = [open(), open(), open()]
+  const parts = Array.from({ length: 150 }, (_, n) => part(n))
+  await Promise.all(terminals.flatMap(({ write }) => parts.map(write)))
+  for (const { shown } of terminals) expect(shown()).toBe(parts.join(''))
+})
+
+test('what is typed is echoed at once beside others that print without end', async () => {
+  const typing = open()
+  typing.textarea.focus()
+  const others = [open(), open(), open(), open()]
+  const floods = others.map(({ write }) => write(part(1).repeat(200)))
+  const started = performance.now()
+  await typing.write('a')
+  expect(performance.now() - started).toBeLessThan(30)
+  expect(others.every(({ shown }) => shown().length > 500_000)).toBe(false)
+  await Promise.all(floods)
+})
+
+test('lines that run through are passed over, and all are answered for', async () => {
+  const { write, shown } = open()
+  const lines = Array.from({ length: 20_000 }, (_, n) => write(`line ${n}\r\n`))
+  await Promise.all(lines)
+  expect(shown().length).toBeLessThan(100_000)
+  expect(shown()).toMatch(/line 19998\r\nline 19999\r\n$/)
+})
