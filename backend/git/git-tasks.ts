@@ -8,6 +8,7 @@ import { gitChanges } from './git-changes.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
 import { listTrackedFiles } from './tracked-files.ts'
+import { searchFiles } from './search-files.ts'
 import { readStatus, readWorktree } from './worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
 import { addWorktree, findUnsavedWork, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
@@ -50,6 +51,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     removeWorktree,
+    searchFiles,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
   }
