@@ -2,6 +2,7 @@ import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { gitClient } from './git-client.ts'
 import { LinkedWorktrees } from './linked-worktrees.ts'
+import { worktreeCopyHandlers } from './worktree-copies.ts'
 
 /** The repositories of projects. */
 export function createGitService(backend: Backend): Service {
@@ -18,6 +19,7 @@ export function createGitService(backend: Backend): Service {
       get_git_commit_graph: request => gitClient.run('readCommitGraph', request),
       get_git_file_history: request => gitClient.run('readFileHistory', request),
       get_git_blame: request => gitClient.run('readBlame', request),
+      search_project_files: request => gitClient.run('searchFiles', request),
       list_git_tracked_files: request => gitClient.run('listTrackedFiles', request),
       get_git_ref_diff: request => gitClient.run('readRefDiff', request),
       get_git_commit_diff: request => gitClient.run('readCommitDiff', request),
@@ -72,6 +74,7 @@ export function createGitService(backend: Backend): Service {
       },
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),
       unwatch_git_worktree: lease => gitClient.run('unwatchWorktree', lease),
+      ...worktreeCopyHandlers,
       list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
       create_git_worktree: request => worktrees.create(request),
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>

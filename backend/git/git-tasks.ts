@@ -2,10 +2,12 @@ import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
+import { copyUntracked, listUntracked } from './copy-untracked.ts'
 import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
 import { gitChanges } from './git-changes.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
+import { searchFiles } from './project-files.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
 import { listTrackedFiles } from './tracked-files.ts'
 import { readStatus, readWorktree } from './worktree-changes.ts'
@@ -29,12 +31,14 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   return {
     ...aloneInRepository(gitChanges),
     addWorktree,
+    copyUntracked,
     findUnsavedWork,
     isDirty,
     listBranches,
     listStashes,
     listTags,
     listTrackedFiles,
+    listUntracked,
     listWorktrees,
     readBlame,
     readCommitDiff,
@@ -50,6 +54,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     removeWorktree,
+    searchFiles,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
   }
