@@ -1,11 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { mkdtempSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { copyUntracked, listUntracked } from './copy-untracked.ts'
-import { searchFiles } from './project-files.ts'
 import { runGit } from './run-git.ts'
 
 let folder: string
@@ -52,13 +50,4 @@ test('a new worktree gets the untracked files that the patterns name, and keeps 
   expect(await copyUntracked({ cwd, folder: target, patterns })).toBe(1)
   expect(readFileSync(join(target, '.env'), 'utf8')).toBe('own')
   expect(existsSync(join(folder, 'elsewhere/.env'))).toBe(false)
-})
-
-test('files are found without those that git ignores, one named exactly first', async () => {
-  const found = await searchFiles({ cwd, query: 'app/main.ts', limit: 5 })
-  expect(found).toEqual([{ path: 'app/main.ts', basename: 'main.ts', dirname: 'app' }])
-  expect((await searchFiles({ cwd, query: '', limit: 9 })).map(({ path }) => path)).toEqual([
-    '.gitignore',
-    'app/main.ts',
-  ])
 })

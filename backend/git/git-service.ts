@@ -19,7 +19,6 @@ export function createGitService(backend: Backend): Service {
       get_git_commit_graph: request => gitClient.run('readCommitGraph', request),
       get_git_file_history: request => gitClient.run('readFileHistory', request),
       get_git_blame: request => gitClient.run('readBlame', request),
-      search_project_files: request => gitClient.run('searchFiles', request),
       list_git_tracked_files: request => gitClient.run('listTrackedFiles', request),
       get_git_ref_diff: request => gitClient.run('readRefDiff', request),
       get_git_commit_diff: request => gitClient.run('readCommitDiff', request),
