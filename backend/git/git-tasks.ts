@@ -2,6 +2,7 @@ import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
+import { copyUntracked, listUntracked } from './copy-untracked.ts'
 import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
 import { gitChanges } from './git-changes.ts'
@@ -30,12 +31,14 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   return {
     ...aloneInRepository(gitChanges),
     addWorktree,
+    copyUntracked,
     findUnsavedWork,
     isDirty,
     listBranches,
     listStashes,
     listTags,
     listTrackedFiles,
+    listUntracked,
     listWorktrees,
     readBlame,
     readCommitDiff,
