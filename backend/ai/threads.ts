@@ -5,8 +5,10 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
+import { findToolRule } from '../agents/tool-rules.ts'
 import { noteCost } from '../ai-usage/budgets.ts'
 import { LinkedWorktrees } from '../git/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
@@ -39,7 +41,10 @@ export class Threads {
   private readonly listed = new Set<string>()
   private isRecovered = false
 
-  constructor(private readonly backend: Backend) {
+  constructor(
+    private readonly backend: Backend,
+    private readonly definitions: AgentDefinitions,
+  ) {
     this.store = new ThreadStore(() => backend.database)
     this.worktrees = new LinkedWorktrees(backend)
   }
@@ -54,6 +59,10 @@ export class Threads {
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
     prepareFolder: place => this.prepareFolder(place),
+    ruleFor: (agentId, request) => {
+      const agent = agentId ? this.definitions.list().agents.find(({ id }) => id === agentId) : undefined
+      return agent ? findToolRule(agent.tools, request) : 'ask'
+    },
     noteCost: (agentId, costUsd) => noteCost(this.backend.database.documents, agentId, costUsd, Date.now()),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,

@@ -12,6 +12,7 @@ import { listTrackedFiles } from './tracked-files.ts'
 import { searchFiles } from './search-files.ts'
 import { readStatus, readWorktree } from './worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
+import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktree-merge.ts'
 import { addWorktree, findUnsavedWork, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
 
 type Changes = typeof gitChanges
@@ -40,6 +41,9 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listTrackedFiles,
     listUntracked,
     listWorktrees,
+    mergeWorktree: (request: Parameters<typeof mergeWorktree>[0]) =>
+      runAlone(request.projectCwd, () => mergeWorktree(request)),
+    previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
     readCommitDiff,
     readCommitFile,
