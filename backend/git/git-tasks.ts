@@ -2,6 +2,7 @@ import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
+import { copyUntracked, listUntracked } from './copy-untracked.ts'
 import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
 import { gitChanges } from './git-changes.ts'
@@ -11,6 +12,7 @@ import { listTrackedFiles } from './tracked-files.ts'
 import { searchFiles } from './search-files.ts'
 import { readStatus, readWorktree } from './worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
+import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktree-merge.ts'
 import { addWorktree, findUnsavedWork, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
 
 type Changes = typeof gitChanges
@@ -30,13 +32,18 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   return {
     ...aloneInRepository(gitChanges),
     addWorktree,
+    copyUntracked,
     findUnsavedWork,
     isDirty,
     listBranches,
     listStashes,
     listTags,
     listTrackedFiles,
+    listUntracked,
     listWorktrees,
+    mergeWorktree: (request: Parameters<typeof mergeWorktree>[0]) =>
+      runAlone(request.projectCwd, () => mergeWorktree(request)),
+    previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
     readCommitDiff,
     readCommitFile,

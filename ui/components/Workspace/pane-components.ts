@@ -20,6 +20,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   gitCommitGraph: () => import('@/components/Git/GitCommitGraphPane.vue'),
   gitRefDiff: () => import('@/components/Git/GitRefDiffPane.vue'),
   gitFileHistory: () => import('@/components/Git/GitFileHistoryPane.vue'),
+  gitWorktree: () => import('@/components/Git/GitWorktreePane.vue'),
   gitBlame: () => import('@/components/Git/GitBlamePane.vue'),
 }
 
