@@ -19,12 +19,14 @@ import { createSessionMarks } from './session-marks.ts'
 import { createSessionRecovery } from './session-recovery.ts'
 import { createSessionSettings } from './session-settings.ts'
 import { createSessionViews } from './session-views.ts'
+import { createThreadHistory, type ThreadHistory } from './thread-history.ts'
 import { createThreadGoals } from './thread-goals.ts'
 import { createThreadSummaries, type ThreadSummaries } from './thread-summaries.ts'
 import { endAllSessionEventObservations, useSessionEventLeases } from './view-interest.ts'
 
 /** Threads with AI agents. */
-export interface AiOperations extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener {}
+export interface AiOperations
+  extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener, ThreadHistory {}
 
 export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOperations> {
   const ai = {} as AiController
@@ -75,7 +77,13 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
   const summaries = createThreadSummaries(state, store, dropSnooze)
 
   return {
-    operations: { ...ai, ...news, ...summaries, ...createThreadOpener(state, store) },
+    operations: {
+      ...ai,
+      ...news,
+      ...summaries,
+      ...createThreadOpener(state, store),
+      ...createThreadHistory(state, store),
+    },
     events: {
       'ai-session:event': news.handleAiSessionEvent,
       'ai-session-view:changed': ai.handleAiSessionViewChanged,

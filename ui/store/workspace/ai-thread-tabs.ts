@@ -1,6 +1,6 @@
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { createThreadId } from '@shared/ids.ts'
-import { findLeaf } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
@@ -44,6 +44,8 @@ export interface AiThreadTabs {
     targetThreadId: string,
     placement: 'before' | 'after',
   ) => void
+  /** Takes archived threads out of every pane; one that showed nothing else gets a fresh thread. */
+  closeArchivedAiThreads: (threadIds: readonly string[]) => void
   /** False when there is no other thread to show. */
   cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
   /** A fresh thread in place of the one on show. */
@@ -174,6 +176,31 @@ export function createAiThreadTabs(
       edit(tabId, paneId, binding => {
         const left = threadsAfterClose(paneThreadTabs(binding), binding.threadId, threadIds)
         return left && switchPaneThread(binding, left.threadId, findSession, left.threads)
+      })
+    },
+    closeArchivedAiThreads(threadIds) {
+      const shown = state.tabs.flatMap(tab =>
+        listLayoutPanes(tab.root).flatMap(({ binding, id }) => {
+          const threads = binding?.kind === 'ai' ? paneThreadTabs(binding) : []
+          return threads.some(thread => threadIds.includes(thread)) ? { tabId: tab.id, paneId: id } : []
+        }),
+      )
+      if (!shown.length) return
+      commitHistoryMutation(() => {
+        for (const { paneId, tabId } of shown) {
+          const tab = getTab(state, tabId)
+          const binding = findAiPaneNode(tab, paneId)?.binding
+          if (!binding) continue
+          const left = threadsAfterClose(paneThreadTabs(binding), binding.threadId, threadIds)
+          const next = left
+            ? switchPaneThread(binding, left.threadId, findSession, left.threads)
+            : showThread(binding, createThreadId(), null, freshFields(binding))
+          changeLayout(
+            tab,
+            replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: next })),
+          )
+          if (!left) preCreateFreshAiSession(paneId, next)
+        }
       })
     },
     reorderAiThreadTabs(tabId, paneId, threadId, targetThreadId, placement) {

@@ -1,3 +1,4 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { ref, type Ref } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
@@ -21,6 +22,8 @@ export function useFileIntake(options: {
   session: () => PageAiSession | undefined
   isBlocked: () => boolean
   isUnsupported: () => boolean
+  /** Keeps the file elsewhere than with the session. */
+  add?: (file: AiAttachment) => void
 }): FileIntake {
   const store = useVelmora()
   const notice = ref<string | null>(null)
@@ -39,7 +42,8 @@ export function useFileIntake(options: {
       try {
         const attachment = await fileToAttachment(file)
         const session = store.state.aiSessions[key]
-        if (session)
+        if (options.add) options.add(attachment)
+        else if (session)
           store.updateAiSessionComposer(key, { attachments: [...session.pendingAttachments, attachment] })
       } catch (error) {
         notice.value = toErrorMessage(error)

@@ -1,0 +1,77 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import { until, useIntervalFn } from '@vueuse/core'
+import { computed, type ComputedRef, ref, type Ref, watch } from 'vue'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const TICK_MS = 15_000
+const STALL_MS = 240_000
+const STOP_TIMEOUT_MS = 10_000
+
+export interface TurnStallWatchdog {
+  stalled: ComputedRef<boolean>
+  silentMinutes: ComputedRef<number>
+  canRetry: ComputedRef<boolean>
+  busy: Ref<boolean>
+  stop: () => Promise<void>
+  /** Stops the turn and sends its prompt once more. */
+  retry: () => Promise<void>
+}
+
+/** Notices a running turn that has given no sign of life for minutes. */
+export function useTurnStallWatchdog(sessionKey: () => string): TurnStallWatchdog {
+  const store = useVelmora()
+  const session = computed(() => store.state.aiSessions[sessionKey()])
+  const view = computed(() => (isAiSessionView(session.value) ? session.value : null))
+  const [heardAt, now, busy] = [ref(Date.now()), ref(Date.now()), ref(false)]
+  useIntervalFn(() => (now.value = Date.now()), TICK_MS)
+  watch(
+    () => [sessionKey(), view.value?.revision, session.value?.status],
+    () => (heardAt.value = now.value = Date.now()),
+  )
+
+  const canStall = computed(() => {
+    const current = session.value
+    if (current?.status !== 'streaming' && current?.status !== 'submitted') return false
+    const { pendingPermissions, pendingPlan, pendingQuestions, turns } = current
+    if (pendingPermissions.length || pendingQuestions.length || pendingPlan || view.value?.pendingClientTool)
+      return false
+    const last = turns.findLast(({ role }) => role === 'assistant')
+    return !last?.items.some(item => item.kind === 'tool' && item.call.streaming)
+  })
+  const lastPrompt = computed(() => {
+    const items = session.value?.turns.findLast(({ role }) => role === 'user')?.items ?? []
+    const text = items.map(item => (item.kind === 'text' ? item.segment.text : '')).join('')
+    const attachments = items.flatMap(item => (item.kind === 'attachment' ? item.attachment : []))
+    return text || attachments.length ? { text, attachments: attachments as AiAttachment[] } : null
+  })
+
+  async function attempt(work: () => Promise<unknown>): Promise<void> {
+    if (busy.value) return
+    busy.value = true
+    try {
+      await work()
+    } finally {
+      busy.value = false
+    }
+  }
+  return {
+    busy,
+    stalled: computed(() => canStall.value && now.value - heardAt.value >= STALL_MS),
+    silentMinutes: computed(() => Math.floor((now.value - heardAt.value) / 60_000)),
+    canRetry: computed(() => lastPrompt.value !== null),
+    stop: () => attempt(() => store.stopAiSession(sessionKey())),
+    async retry() {
+      const prompt = lastPrompt.value
+      const key = sessionKey()
+      if (!prompt) return
+      await attempt(async () => {
+        await store.stopAiSession(key)
+        const isRunning = () =>
+          ['streaming', 'submitted', 'cancelling'].includes(store.state.aiSessions[key]?.status ?? '')
+        await until(isRunning).toBe(false, { timeout: STOP_TIMEOUT_MS })
+        await store.sendAiPrompt(key, prompt.text, prompt.attachments)
+      })
+    },
+  }
+}

@@ -1,0 +1,98 @@
+import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/thread-entries.ts'
+import {
+  isAssistantThreadPurpose,
+  isListableThreadLink,
+  isUserThreadPurpose,
+} from '@/model/ai/thread-purposes.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { createUndoToastManager } from '../app/undo-toasts.ts'
+import type { Velmora } from '../store-slices.ts'
+
+/** What is done with a thread as a whole, from wherever threads are listed. */
+export interface ThreadHistory {
+  /** Those of the person that aren't archived. */
+  getActiveAiSessionEntriesForProject: (projectId: string) => AiSessionHistoryEntry[]
+  findLiveAiSession: (threadId: string) => PageAiSession | null
+  setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
+  setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
+  /** False when nothing was renamed. */
+  renameAiSession: (threadId: string, title: string, options?: { rethrow?: boolean }) => Promise<boolean>
+}
+
+export function createThreadHistory(
+  state: AppState,
+  store: Pick<Velmora, 'getProjectForCwd' | 'closeArchivedAiThreads'>,
+): ThreadHistory {
+  const showUndoToast = createUndoToastManager(state, useToastQueue)
+  const sessionsOf = (threadId: string) =>
+    Object.values(state.aiSessions).filter(session => session.threadId === threadId)
+
+  async function archive(threadId: string, archived: boolean): Promise<void> {
+    await invokeBackend('set_ai_session_archived', { threadId, archived })
+    for (const session of sessionsOf(threadId)) {
+      const { pendingPermissions, pendingPlan, pendingQuestions } = session
+      const isAsking = pendingPermissions.length > 0 || pendingQuestions.length > 0 || !!pendingPlan
+      session.archived = archived
+      if (archived) session.unreadBadge = null
+      else if (isAsking) session.unreadBadge = 'question'
+    }
+    const entry = state.aiSessionHistory.find(({ id }) => id === threadId)
+    if (entry) entry.archived = archived
+  }
+
+  return {
+    getActiveAiSessionEntriesForProject: projectId =>
+      Object.values(state.aiThreadSummaries)
+        .filter(({ archived, purpose }) => !archived && isUserThreadPurpose(purpose))
+        .filter(({ purpose }) => !isAssistantThreadPurpose(purpose))
+        .filter(
+          ({ cwd, projectRootPath }) => store.getProjectForCwd(projectRootPath ?? cwd)?.id === projectId,
+        )
+        .map(threadSummaryToHistoryEntry)
+        .filter(({ link }) => isListableThreadLink(link)),
+    findLiveAiSession: threadId => sessionsOf(threadId)[0] ?? null,
+    async setAiSessionArchived(threadId, archived) {
+      const entry = resolveAiThreadEntry(state, threadId)
+      try {
+        await archive(threadId, archived)
+      } catch (error) {
+        console.warn('Failed to toggle AI session archived flag:', error)
+        return
+      }
+      if (!archived) return
+      store.closeArchivedAiThreads([threadId])
+      if (!entry) return
+      showUndoToast({
+        title: 'Thread archived',
+        description: `"${threadDisplayTitle(entry)}" was archived.`,
+        undo: () => archive(threadId, false),
+        finalize() {},
+      })
+    },
+    async setAiSessionPinned(threadId, pinned) {
+      try {
+        await invokeBackend('set_ai_session_pinned', { threadId, pinned })
+      } catch (error) {
+        console.warn('Failed to toggle AI session pinned flag:', error)
+      }
+    },
+    async renameAiSession(threadId, title, { rethrow = false } = {}) {
+      const name = title.trim()
+      if (!name) return false
+      try {
+        await invokeBackend('set_ai_session_generated_title', { threadId, title: name })
+      } catch (error) {
+        if (rethrow) throw error
+        console.warn('Failed to rename AI session:', error)
+        return false
+      }
+      const entry = state.aiSessionHistory.find(({ id }) => id === threadId)
+      if (entry) entry.generatedTitle = name
+      return true
+    },
+  }
+}
