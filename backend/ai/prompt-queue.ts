@@ -21,9 +21,17 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
   }
 }
 
-/** Prompts that steer stand before those that wait for their turn. */
-export const enqueue = (queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] =>
-  prompt.kind === 'steer' ? [prompt, ...queue] : [...queue, prompt]
+/** Prompts that steer stand before those that wait for their turn, in the order in which they were written. */
+export function enqueue(
+  queue: readonly QueuedPrompt[],
+  prompt: QueuedPrompt,
+  isNext = false,
+): QueuedPrompt[] {
+  if (isNext) return [prompt, ...queue]
+  const place =
+    prompt.kind === 'steer' ? queue.findLastIndex(({ kind }) => kind === 'steer') + 1 : queue.length
+  return queue.toSpliced(place, 0, prompt)
+}
 
 /** What waited behind a turn that failed isn't sent by itself: the person decides. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>

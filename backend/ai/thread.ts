@@ -132,8 +132,9 @@ export class Thread {
     }
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
-    this.addToQueue(prompt)
-    if (request.queuePolicy === 'interrupt') this.cutTurn('steer')
+    const interrupts = request.queuePolicy === 'interrupt'
+    this.addToQueue(prompt, interrupts)
+    if (interrupts) this.cutTurn('steer')
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
     return { ...this.record.answer(), delivery, queuedPromptId: prompt.id }
   }
@@ -155,8 +156,8 @@ export class Thread {
     if (chosen && !this.working && (action.kind === 'steer' || action.kind === 'resend'))
       this.begin(chosen, { queueKind: chosen.kind, recordHistory: false })
   }
-  private addToQueue(prompt: QueuedPrompt): void {
-    this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt)))
+  private addToQueue(prompt: QueuedPrompt, isNext = false): void {
+    this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))
   }
   private continueQueue(): void {
     const prompt = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
