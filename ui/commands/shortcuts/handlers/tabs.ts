@@ -1,5 +1,5 @@
 import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
-import { tabRenameRequest } from '../registries.ts'
+import { tabRenameHandles } from '../registries.ts'
 import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './types.ts'
 
 export const tabHandlers: ShortcutHandlerGroup = store => {
@@ -39,10 +39,7 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     navigateForward: () => store.canNavigateForward() && handled(store, store.navigateForward)(),
     newTerminalInActiveTab: () =>
       state.data.projects.length > 0 && handled(store, store.newTerminalInActiveTab)(),
-    renameWorkspaceTab() {
-      tabRenameRequest.value++
-      return true
-    },
+    renameWorkspaceTab: () => tabRenameHandles.get('workspace')?.rename(state.activeTabId) ?? false,
     duplicateWorkspaceTab: () =>
       !!tabs.value[activeIndex()]?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
     closeOtherWorkspaceTabs: () =>
