@@ -3,6 +3,7 @@ import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView, MessageReaction } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -45,8 +46,8 @@ export function createAiService(backend: Backend): Service {
   }
 
   const threadHandlers: Handlers = {
-    async ensure_ai_session_view({ spec, adoptProjectDraft }) {
-      const { record } = await threads.ensure(spec, adoptProjectDraft === true)
+    async ensure_ai_session_view({ spec, adoptProjectDraft, allowLowDisk }) {
+      const { record } = await threads.ensure(spec, adoptProjectDraft === true, allowLowDisk)
       return record.answer()
     },
     get_ai_session_view: ({ threadId }) => threads.find(threadId)?.record.answer() ?? null,
@@ -55,7 +56,12 @@ export function createAiService(backend: Backend): Service {
       await threads.get(threadId).prepareAgent()
       return answer(threadId)
     },
-    send_ai_session_prompt: ({ threadId, request }) => threads.get(threadId).send(request),
+    send_ai_session_prompt({ threadId, request, budgetOverride }) {
+      const thread = threads.get(threadId)
+      const { provider } = thread.record.view
+      if (!budgetOverride) checkBudget(backend.database.documents, settings(), provider, Date.now())
+      return thread.send(request)
+    },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)
       return null
@@ -156,8 +162,8 @@ export function createAiService(backend: Backend): Service {
   }
 
   const sessionHandlers: Handlers = {
-    async create_ai_session({ spec }) {
-      const settled = { ...spec, ...(await threads.prepareFolder(spec)) }
+    async create_ai_session({ spec, allowLowDisk }) {
+      const settled = { ...spec, ...(await threads.prepareFolder(spec, allowLowDisk)) }
       return { id: sessions.create(settled), spec: settled }
     },
     async init_ai_session({ sessionId }) {

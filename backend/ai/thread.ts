@@ -32,6 +32,8 @@ export interface ThreadHost extends AgentSource {
   maxGoalRetries(): number
   /** Where the thread's agent works; makes its worktree when there is none, or none any more. */
   prepareFolder(place: ThreadPlace & { threadId: string }): Promise<ThreadPlace>
+  /** Counts towards the person's budgets. */
+  noteCost(agentId: string, costUsd: number): void
   /** An agent refused to work because nobody is signed in. */
   noteSignedOut(agentId: string): void
 }
@@ -215,6 +217,8 @@ export class Thread {
     const summary = this.keep(() => this.files.summarize(turnId))
     const fileChanges = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
     finishTurn(this.record, event, { usage, fileChanges: fileChanges ?? null, isStopped })
+    const { costUsd } = this.view.turns.find(({ id }) => id === turnId)?.completionStats ?? { costUsd: 0 }
+    this.host.noteCost(this.view.provider, costUsd)
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, NOT_SENT)))
     this.notify(event)

@@ -2,6 +2,7 @@ import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { gitClient } from './git-client.ts'
 import { LinkedWorktrees } from './linked-worktrees.ts'
+import { worktreeCopyHandlers } from './worktree-copies.ts'
 
 /** The repositories of projects. */
 export function createGitService(backend: Backend): Service {
@@ -66,12 +67,26 @@ export function createGitService(backend: Backend): Service {
       delete_git_remote_tag: request => gitClient.run('deleteRemoteTag', request),
       get_git_conflict_file: request => gitClient.run('readConflictFile', request),
       resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
+      get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),
+      async merge_git_worktree({ keepWorktree, ...merge }) {
+        const { projectCwd, worktreePath } = merge
+        await gitClient.run('mergeWorktree', merge)
+        // What git ignores wasn't merged, such as keys that somebody wrote there.
+        const place = { cwd: projectCwd, path: worktreePath }
+        const hasMore = keepWorktree || (await gitClient.run('findUnsavedWork', place)).localSettings !== null
+        const left = hasMore
+          ? await worktrees.list(projectCwd)
+          : await worktrees.remove(projectCwd, worktreePath)
+        const snapshot = { cwd: projectCwd, limit: 10 }
+        return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left }
+      },
       async init_git_repository({ projectId }) {
         const { path } = findProject(backend.database.documents, projectId)
         return await gitClient.run('initRepository', { cwd: path })
       },
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),
       unwatch_git_worktree: lease => gitClient.run('unwatchWorktree', lease),
+      ...worktreeCopyHandlers,
       list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
       create_git_worktree: request => worktrees.create(request),
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>

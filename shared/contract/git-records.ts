@@ -178,6 +178,15 @@ export interface GitRefDiff {
   mergeBaseSha: string | null
 }
 
+/** What the merge of a worktree would bring, with what isn't committed there. */
+export interface GitWorktreeMergePreview {
+  files: GitDiffFile[]
+  commits: Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>[]
+  /** Between these two lie the files' texts. */
+  baseSha: string
+  headSha: string
+}
+
 export interface GitCommitStats {
   filesChanged: number
   insertions: number

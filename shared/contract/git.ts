@@ -15,6 +15,7 @@ import type {
   GitRepoSnapshot,
   GitStash,
   GitTag,
+  GitWorktreeMergePreview,
   GitWorktreeSnapshot,
 } from './git-records.ts'
 
@@ -210,6 +211,22 @@ export interface GitCommands {
   delete_git_worktree: Command<
     { projectCwd: string; worktreePath: string },
     { repoSnapshot: null; worktrees: GitLinkedWorktree[] }
+  >
+  get_git_worktree_merge_preview: Command<
+    { projectCwd: string; worktreePath: string; targetBranch: string } & ForPane,
+    GitWorktreeMergePreview
+  >
+  /** The worktree goes when all that it held is merged, unless it is to be kept. */
+  merge_git_worktree: Command<
+    {
+      projectCwd: string
+      worktreePath: string
+      targetBranch: string
+      message: string
+      autoStageAll: boolean
+      keepWorktree: boolean
+    },
+    { repoSnapshot: GitRepoSnapshot | null; worktrees: GitLinkedWorktree[] }
   >
 }
 

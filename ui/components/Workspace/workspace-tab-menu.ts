@@ -173,6 +173,14 @@ export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
           onSelect: () => store.createCustomScriptInActiveTab(),
         },
         {
+          label: 'New AI agent',
+          icon: 'i-lucide-bot',
+          kbds: kbds('newAiPaneInActiveTab'),
+          class: 'pane-open-target',
+          disabled: !store.state.data.projects.length,
+          onSelect: () => void store.newAiPaneInActiveTab(),
+        },
+        {
           label: 'New Git commit pane',
           icon: 'i-lucide-git-commit-vertical',
           class: 'pane-open-target',

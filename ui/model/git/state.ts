@@ -13,6 +13,7 @@ import type {
   GitStash,
   GitStatus,
   GitTag,
+  GitWorktreeMergePreview,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
 
@@ -70,6 +71,7 @@ export interface GitAreaState {
     /** The worktrees of projects by the project's id; absent until they were read. */
     linkedWorktrees: ByKey<GitLinkedWorktree[]>
     linkedWorktreeSnapshots: ByKey<GitWorktreeSnapshot | null>
+    linkedWorktreeMergePreviews: ByKey<GitWorktreeMergePreview | null>
     commitDiffs: ByKey<GitCommitDiff | null>
     commitStats: ByKey<GitCommitStats | null>
     refDiffs: ByKey<GitRefDiff | null>
@@ -81,6 +83,7 @@ export interface GitAreaState {
     loadingProjectIds: Set<string>
     loadingWorktreeProjectIds: Set<string>
     loadingLinkedWorktreeKeys: Set<string>
+    loadingLinkedWorktreeMergePreviewKeys: Set<string>
     loadingCommitGraphKeys: Set<string>
     loadingRemoteProjectIds: Set<string>
     mutatingStashProjectIds: Set<string>
@@ -126,6 +129,7 @@ export function defaultGitAreaState(): GitAreaState {
       worktrees: {},
       linkedWorktrees: {},
       linkedWorktreeSnapshots: {},
+      linkedWorktreeMergePreviews: {},
       commitDiffs: {},
       commitStats: {},
       refDiffs: {},
@@ -137,6 +141,7 @@ export function defaultGitAreaState(): GitAreaState {
       loadingProjectIds: new Set(),
       loadingWorktreeProjectIds: new Set(),
       loadingLinkedWorktreeKeys: new Set(),
+      loadingLinkedWorktreeMergePreviewKeys: new Set(),
       loadingCommitGraphKeys: new Set(),
       loadingRemoteProjectIds: new Set(),
       mutatingStashProjectIds: new Set(),
@@ -156,6 +161,8 @@ export function defaultGitAreaState(): GitAreaState {
 }
 
 export const linkedWorktreeKey = (projectId: string, path: string): string => `${projectId}:${path}`
+export const worktreeMergePreviewKey = (projectId: string, path: string, targetBranch: string): string =>
+  `${projectId}:${path}:${targetBranch}`
 export const gitCommitKey = (projectId: string, sha: string): string => `${projectId}:${sha}`
 export const gitCommitGraphKey = (
   projectId: string,

@@ -73,7 +73,7 @@ export function createGitDiffReads(context: GitStoreContext): GitDiffReads {
       const diff = await whileLoading(git.loadingCommitDiffKeys, key, () =>
         orNull(invokeBackend('get_git_commit_diff', { cwd: scope.path, sha })),
       )
-      if (diff && scope.current()) git.commitDiffs[key] = markRaw(diff)
+      if (diff && scope.isSamePlace()) git.commitDiffs[key] = markRaw(diff)
       return diff
     },
     loadGitCommitFileDiff: (projectId, sha, path, previousPath) =>
@@ -111,7 +111,7 @@ export function createGitDiffReads(context: GitStoreContext): GitDiffReads {
           refReader.run([scope.key, base, head, mergeBase], scope.path, {
             read: () => invokeBackend('get_git_ref_diff', request),
             publish: diff => {
-              if (scope.current()) git.refDiffs[key] = diff && markRaw(diff)
+              if (scope.isSamePlace()) git.refDiffs[key] = diff && markRaw(diff)
             },
           }),
         ),

@@ -57,7 +57,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
       const outcome = await whileLoading(loading, key, () =>
         reader.run([kind, id], cwd, {
           read,
-          publish: value => scope.current() && latest.get(key) === id && publish(value),
+          publish: value => scope.isSamePlace() && latest.get(key) === id && publish(value),
         }),
       )
       return outcome.status === 'current'

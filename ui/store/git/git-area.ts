@@ -6,6 +6,7 @@ import { createGitCommits, type GitCommits } from './commits.ts'
 import { createGitConflictSlot, type GitConflictSlot } from './conflict-slot.ts'
 import { createGitDiffReads, type GitDiffReads } from './diffs.ts'
 import { createGitHistoryReads, type GitHistoryReads } from './file-history.ts'
+import { createLinkedWorktrees, type LinkedWorktrees } from './linked-worktrees.ts'
 import { createGitMutations } from './git-mutations.ts'
 import { createGitStoreContext } from './git-store-context.ts'
 import { createGitOperationControls, type GitOperationControls } from './operation-controls.ts'
@@ -31,6 +32,7 @@ export interface GitOperations
     GitStashesAndTags,
     GitOperationControls,
     GitConflictSlot,
+    LinkedWorktrees,
     GitInit {}
 
 export function createGitArea(
@@ -54,6 +56,7 @@ export function createGitArea(
       ...createGitStashesAndTags(context, mutations),
       ...createGitOperationControls(context, reads, mutations),
       ...createGitConflictSlot(context, reads),
+      ...createLinkedWorktrees(context, reads, publishLinkedWorktrees),
       ...createGitInit(reads),
     },
     events: { 'git:worktree-changed': handleGitWorktreeChanged },

@@ -10,6 +10,8 @@ export interface GitReadScope {
   key: readonly unknown[]
   /** False once the project changed, moved or went, or another backend answers. */
   current: () => boolean
+  /** The same, but for changes: what a commit holds is the same after them. */
+  isSamePlace: () => boolean
 }
 
 /** What the parts of the git store share. */
@@ -41,13 +43,12 @@ export function createGitStoreContext(
       const { generation } = state.backendHealth
       const count = invalidations.get(projectId) ?? 0
       const isCurrent = createStaleResultGuard(state)
+      const isSamePlace = () => isCurrent() && store.getProjectById(projectId)?.path === path
       return {
         path,
         key: [generation, projectId, count, path],
-        current: () =>
-          isCurrent() &&
-          (invalidations.get(projectId) ?? 0) === count &&
-          store.getProjectById(projectId)?.path === path,
+        current: () => isSamePlace() && (invalidations.get(projectId) ?? 0) === count,
+        isSamePlace,
       }
     },
     invalidateGitProjectReads: projectId =>

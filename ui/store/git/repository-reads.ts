@@ -209,7 +209,13 @@ export function createRepositoryReads(
     for (const records of byProject) delete records[projectId]
     if (git.branchPicker.projectId === projectId) git.branchPicker = defaultBranchPicker()
     const prefix = `${projectId}:`
-    const byKey = [git.commitDiffs, git.commitStats, git.commitGraphs, git.linkedWorktreeSnapshots]
+    const byKey = [
+      git.commitDiffs,
+      git.commitStats,
+      git.commitGraphs,
+      git.linkedWorktreeSnapshots,
+      git.linkedWorktreeMergePreviews,
+    ]
     for (const records of byKey)
       for (const key of Object.keys(records)) if (key.startsWith(prefix)) delete records[key]
   }
