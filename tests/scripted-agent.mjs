@@ -174,6 +174,19 @@ const scenes = {
       await sleep(5)
     }
   },
+  /** Lets a sub-agent read a file, and tells of its work as some agents do. */
+  async delegate({ say, tool, update }) {
+    const rawInput = { description: 'Look around', subagent_type: 'explorer' }
+    await tool('Task', 'think', { rawInput }, async parentToolUseId => {
+      const _meta = { claudeCode: { parentToolUseId } }
+      const call = { toolCallId: 'inner', title: 'Read a.md', kind: 'read', status: 'completed' }
+      await update({ sessionUpdate: 'tool_call', ...call, _meta })
+      const content = { type: 'text', text: 'I found it.' }
+      await update({ sessionUpdate: 'agent_message_chunk', content, _meta })
+      return {}
+    })
+    await say('It is there.')
+  },
   async picture({ tool }) {
     const content = { type: 'image', data: 'AQID', mimeType: 'image/png' }
     await tool('Take a screenshot', 'other', {}, () => ({ content: [{ type: 'content', content }] }))

@@ -9,7 +9,15 @@ import type {
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
 import { toElicitationContent, toQuestions } from './elicitation.ts'
-import { shortenOutput, shortenTitle, shownDiffs, toJsonText, toLocations, toolText } from './tool-texts.ts'
+import {
+  parentCallOf,
+  shortenOutput,
+  shortenTitle,
+  shownDiffs,
+  toJsonText,
+  toLocations,
+  toolText,
+} from './tool-texts.ts'
 
 export interface PendingAnswer {
   action: 'accept' | 'decline' | 'cancel'
@@ -73,11 +81,13 @@ export class PendingRequests {
   }
 
   async askPermission({ toolCall, options }: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+    const subagent = parentCallOf(toolCall)
     const answer = await this.wait(
       {
         kind: 'permission-request',
         requestId: randomUUID(),
         toolCallId: toolCall.toolCallId,
+        ...(subagent && { subagentSessionId: subagent }),
         toolTitle: shortenTitle(toolCall.title || 'Use a tool'),
         toolKind: toolCall.kind ?? 'other',
         toolContent: shortenOutput(toolText(toolCall.content)) || null,

@@ -3,11 +3,15 @@ import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView, MessageReaction } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { AgentRuns } from './agent-runs.ts'
 import { turnText } from './build-prompt.ts'
+import { createDefinitionHandlers } from './definition-handlers.ts'
 import { PageSessions } from './page-sessions.ts'
 import { preparePlanContinuation } from './plan-continuation.ts'
 import { resolveNotification } from './runtime-notification.ts'
@@ -29,7 +33,9 @@ function react(all: MessageReaction[], turnId: string, emoji: string, active: bo
 
 /** Conversations with agents. */
 export function createAiService(backend: Backend): Service {
-  const threads = new Threads(backend)
+  const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
+  const threads = new Threads(backend, definitions)
+  const runs = new AgentRuns(threads, definitions)
   const sessions = new PageSessions(threads.host)
   const promptStates = new Map<string, AiPromptState>()
   const settings = () => readSettings(backend.database.documents)
@@ -45,8 +51,8 @@ export function createAiService(backend: Backend): Service {
   }
 
   const threadHandlers: Handlers = {
-    async ensure_ai_session_view({ spec, adoptProjectDraft }) {
-      const { record } = await threads.ensure(spec, adoptProjectDraft === true)
+    async ensure_ai_session_view({ spec, adoptProjectDraft, allowLowDisk }) {
+      const { record } = await threads.ensure(spec, adoptProjectDraft === true, allowLowDisk)
       return record.answer()
     },
     get_ai_session_view: ({ threadId }) => threads.find(threadId)?.record.answer() ?? null,
@@ -55,7 +61,12 @@ export function createAiService(backend: Backend): Service {
       await threads.get(threadId).prepareAgent()
       return answer(threadId)
     },
-    send_ai_session_prompt: ({ threadId, request }) => threads.get(threadId).send(request),
+    send_ai_session_prompt({ threadId, request, budgetOverride }) {
+      const thread = threads.get(threadId)
+      const { provider } = thread.record.view
+      if (!budgetOverride) checkBudget(backend.database.documents, settings(), provider, Date.now())
+      return thread.send(request)
+    },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)
       return null
@@ -127,8 +138,11 @@ export function createAiService(backend: Backend): Service {
         turns: turns.map(turn => ({ role: turn.role, text: turnText(turn).slice(0, MAX_DESCRIBED_TEXT) })),
       }
     },
-    // Agents have no word for these in their protocol yet, so no thread ever holds one.
-    stop_agent_run: nothingThere('agent run'),
+    stop_agent_run({ threadId, runId }) {
+      runs.stop(threadId, runId)
+      return null
+    },
+    // Agents have no word for these in their protocol yet.
     stop_ai_subagent_thread: nothingThere('sub-agent'),
     stop_ai_background_task: nothingThere('background task'),
     get_ai_background_task_output: nothingThere('background task'),
@@ -156,8 +170,8 @@ export function createAiService(backend: Backend): Service {
   }
 
   const sessionHandlers: Handlers = {
-    async create_ai_session({ spec }) {
-      const settled = { ...spec, ...(await threads.prepareFolder(spec)) }
+    async create_ai_session({ spec, allowLowDisk }) {
+      const settled = { ...spec, ...(await threads.prepareFolder(spec, allowLowDisk)) }
       return { id: sessions.create(settled), spec: settled }
     },
     async init_ai_session({ sessionId }) {
@@ -255,7 +269,13 @@ export function createAiService(backend: Backend): Service {
   }
 
   return {
-    handlers: { ...threadHandlers, ...inputHandlers, ...sessionHandlers, ...historyHandlers },
+    handlers: {
+      ...createDefinitionHandlers(backend, definitions, runs),
+      ...threadHandlers,
+      ...inputHandlers,
+      ...sessionHandlers,
+      ...historyHandlers,
+    },
     listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
     async close() {
       await Promise.all([sessions.closeAll(), threads.end()])

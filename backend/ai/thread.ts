@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
@@ -17,11 +18,13 @@ import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.ts'
 import { answerRecovered } from './recovered-input.ts'
+import { Subagents } from './subagents.ts'
 import { type AgentSource, ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { TurnFiles } from './turn-files.ts'
 import { beginTurn, finishTurn, recordHistory, type TurnStart } from './turns.ts'
 
+export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
 
 /** What a thread needs of the program around it. */
@@ -32,6 +35,10 @@ export interface ThreadHost extends AgentSource {
   maxGoalRetries(): number
   /** Where the thread's agent works; makes its worktree when there is none, or none any more. */
   prepareFolder(place: ThreadPlace & { threadId: string }): Promise<ThreadPlace>
+  /** What a custom agent may do without the person; "ask" for everybody else. */
+  ruleFor(agentId: string | undefined, request: PermissionRequest): AgentToolRule
+  /** Counts towards the person's budgets. */
+  noteCost(agentId: string, costUsd: number): void
   /** An agent refused to work because nobody is signed in. */
   noteSignedOut(agentId: string): void
 }
@@ -67,6 +74,7 @@ export class Thread {
   readonly agent: ThreadAgent
   readonly goal: GoalKeeper
   private readonly files: TurnFiles
+  private readonly subagents: Subagents
   private readonly host: ThreadHost
   private working: Promise<void> | undefined
   /** Why the running turn is being ended early. */
@@ -78,6 +86,7 @@ export class Thread {
   constructor(record: ThreadRecord, host: ThreadHost) {
     this.record = record
     this.host = host
+    this.subagents = new Subagents(record)
     this.files = new TurnFiles(
       () => host.database(),
       record.view.threadId,
@@ -98,6 +107,10 @@ export class Thread {
 
   private get view(): AiSessionView {
     return this.record.view
+  }
+  /** Settles when the running turn is over. */
+  async whenIdle(): Promise<void> {
+    await this.working
   }
   get isWorking(): boolean {
     return this.working !== undefined
@@ -195,17 +208,20 @@ export class Thread {
     this.turnMode = prompt.mode ?? this.view.mode
     if (isPlanning(session.options.list) !== (this.turnMode === 'plan'))
       await session.options.apply({ ...this.view, mode: this.turnMode })
-    const systemPrompt = isBriefed ? null : this.record.details.systemPrompt
+    const { details } = this.record
+    const systemPrompt = isBriefed ? null : details.systemPrompt
+    const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
     const blocks = await buildPrompt(session, {
       text: prompt.modelText ?? prompt.text,
       attachments: prompt.attachments,
       contexts: prompt.contexts ?? [],
       mode: this.turnMode,
-      notes: [systemPrompt, notes].filter(note => note !== null),
+      notes: [systemPrompt, ...reports, notes].filter(note => note !== null),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
     if (this.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
+    delete details.reports
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks)
   }
@@ -214,7 +230,10 @@ export class Thread {
     const isStopped = reason === 'cancelled' && this.cut !== 'steer' && !failure
     const summary = this.keep(() => this.files.summarize(turnId))
     const fileChanges = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
+    this.subagents.end(isStopped)
     finishTurn(this.record, event, { usage, fileChanges: fileChanges ?? null, isStopped })
+    const { costUsd } = this.view.turns.find(({ id }) => id === turnId)?.completionStats ?? { costUsd: 0 }
+    this.host.noteCost(this.view.provider, costUsd)
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, NOT_SENT)))
     this.notify(event)
@@ -279,6 +298,8 @@ export class Thread {
   }
   private hear(told: AiSessionEvent): void {
     const event = this.storeImages(told)
+    if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
+    if (event.kind === 'tool-complete') this.subagents.noteEnd(event.toolId, !event.success)
     recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') this.noteAnswer(event)
     this.record.change(view => {
@@ -290,10 +311,19 @@ export class Thread {
       dropReachedSettings(view)
       if (this.cut) view.status = 'cancelling'
     })
+    if (event.kind === 'permission-request' && this.judge(event)) return
     if (NOTIFYING.has(event.kind)) this.notify(event)
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
     const next = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
     if (isStepOver && next?.kind === 'steer') this.cutTurn('steer')
+  }
+  /** Answers for the person where the rules of a custom agent do; true when they did. */
+  private judge(request: PermissionRequest): boolean {
+    const rule = this.host.ruleFor(this.view.agent?.id, request)
+    if (rule === 'ask') return false
+    const action = rule === 'allow' ? 'accept' : 'decline'
+    setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))
+    return true
   }
   /** Records hold only the paths of pictures. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {

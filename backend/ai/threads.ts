@@ -5,8 +5,11 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
+import { findToolRule } from '../agents/tool-rules.ts'
+import { noteCost } from '../ai-usage/budgets.ts'
 import { LinkedWorktrees } from '../git/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -38,7 +41,10 @@ export class Threads {
   private readonly listed = new Set<string>()
   private isRecovered = false
 
-  constructor(private readonly backend: Backend) {
+  constructor(
+    private readonly backend: Backend,
+    private readonly definitions: AgentDefinitions,
+  ) {
     this.store = new ThreadStore(() => backend.database)
     this.worktrees = new LinkedWorktrees(backend)
   }
@@ -53,6 +59,11 @@ export class Threads {
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
     prepareFolder: place => this.prepareFolder(place),
+    ruleFor: (agentId, request) => {
+      const agent = agentId ? this.definitions.list().agents.find(({ id }) => id === agentId) : undefined
+      return agent ? findToolRule(agent.tools, request) : 'ask'
+    },
+    noteCost: (agentId, costUsd) => noteCost(this.backend.database.documents, agentId, costUsd, Date.now()),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
@@ -150,17 +161,18 @@ export class Threads {
   }
 
   /** The stored thread, or a new one; the same for everybody who asks while it is made. */
-  ensure(spec: AiSessionSpec, adoptsDraft: boolean): Promise<Thread> {
+  ensure(spec: AiSessionSpec, adoptsDraft: boolean, allowLowDisk = false): Promise<Thread> {
     const { threadId } = spec
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
     const making =
-      this.making.get(threadId) ?? this.create(spec, adoptsDraft).finally(() => this.making.delete(threadId))
+      this.making.get(threadId) ??
+      this.create(spec, adoptsDraft, allowLowDisk).finally(() => this.making.delete(threadId))
     this.making.set(threadId, making)
     return making
   }
-  private async create(spec: AiSessionSpec, adoptsDraft: boolean): Promise<Thread> {
-    const place = await this.prepareFolder(spec)
+  private async create(spec: AiSessionSpec, adoptsDraft: boolean, allowLowDisk: boolean): Promise<Thread> {
+    const place = await this.prepareFolder(spec, allowLowDisk)
     const session = createAiSession(spec.agentId, place.cwd, spec.label, spec.threadId, {
       ...place,
       model: spec.model ?? null,
@@ -191,7 +203,7 @@ export class Threads {
     return thread
   }
   /** Where an agent works: in the given folder, or in a worktree that is made for the thread. */
-  async prepareFolder(spec: PlaceRequest): Promise<ThreadPlace> {
+  async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
     const { cwd, projectRootPath = null, target = 'local', threadId } = spec
     const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
     if (target === 'local' || isMade) return { cwd, projectRootPath, target }
@@ -201,6 +213,7 @@ export class Threads {
       threadId,
       nameHint: null,
       parentDir: this.settings.gitWorktreeParentDirectory ?? null,
+      allowLowDisk,
     })
     return { cwd: folder, projectRootPath: root, target }
   }

@@ -2,6 +2,7 @@ import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { gitClient } from './git-client.ts'
 import { LinkedWorktrees } from './linked-worktrees.ts'
+import { worktreeCopyHandlers } from './worktree-copies.ts'
 
 /** The repositories of projects. */
 export function createGitService(backend: Backend): Service {
@@ -85,6 +86,7 @@ export function createGitService(backend: Backend): Service {
       },
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),
       unwatch_git_worktree: lease => gitClient.run('unwatchWorktree', lease),
+      ...worktreeCopyHandlers,
       list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
       create_git_worktree: request => worktrees.create(request),
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>

@@ -2,12 +2,14 @@ import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
+import { copyUntracked, listUntracked } from './copy-untracked.ts'
 import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
 import { gitChanges } from './git-changes.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
 import { listTrackedFiles } from './tracked-files.ts'
+import { searchFiles } from './search-files.ts'
 import { readStatus, readWorktree } from './worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
 import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktree-merge.ts'
@@ -30,12 +32,14 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   return {
     ...aloneInRepository(gitChanges),
     addWorktree,
+    copyUntracked,
     findUnsavedWork,
     isDirty,
     listBranches,
     listStashes,
     listTags,
     listTrackedFiles,
+    listUntracked,
     listWorktrees,
     mergeWorktree: (request: Parameters<typeof mergeWorktree>[0]) =>
       runAlone(request.projectCwd, () => mergeWorktree(request)),
@@ -54,6 +58,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     removeWorktree,
+    searchFiles,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
   }

@@ -443,6 +443,8 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
       return applyTurnStats(session, event)
     case 'usage-update':
       return applyUsage(session, event)
+    // Their owners keep these.
+    case 'subagent-update':
     case 'agent-notification':
   }
 }

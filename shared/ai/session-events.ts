@@ -75,7 +75,7 @@ export type AiSessionEvent =
     }
   | ({ kind: 'permission-request' } & Pick<
       PendingPermission,
-      'requestId' | 'toolTitle' | 'toolKind' | 'options' | 'toolCallId' | 'createdAtMs'
+      'requestId' | 'toolTitle' | 'toolKind' | 'options' | 'toolCallId' | 'subagentSessionId' | 'createdAtMs'
     > &
       Partial<Pick<PendingPermission, 'toolContent' | 'detail' | 'planApproval'>>)
   | {
@@ -92,6 +92,8 @@ export type AiSessionEvent =
   | { kind: 'mode-update'; modeId: string }
   | { kind: 'config-options-update'; configOptions: AgentConfigOption[] }
   | { kind: 'available-commands-update'; availableCommands: AvailableCommand[] }
+  /** Something that happened in a session which the agent started for a part of its work. */
+  | { kind: 'subagent-update'; sessionId: string; event: AiSessionEvent }
   | ({ kind: 'turn-stats'; turnId?: string } & Partial<TurnCompletionStats>)
   | ({ kind: 'usage-update' } & Usage)
   | {

@@ -137,7 +137,7 @@ const STREAMING_FIELDS = [
   'currentStreamingReasoningSegmentId',
 ] as const
 /** Told by operations of their own, or by the patch itself. */
-const OTHERWISE_TOLD = new Set<string>([...STREAMING_FIELDS, 'turns', 'revision', 'viewEpoch'])
+const OTHERWISE_TOLD = new Set<string>([...STREAMING_FIELDS, 'turns', 'subagents', 'revision', 'viewEpoch'])
 
 /** What the segment that both views are writing has gained, when nothing else about the item changed. */
 function grownText(
@@ -214,6 +214,12 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
       reasoning: after.currentReasoningText,
       reasoningSegmentId: after.currentStreamingReasoningSegmentId,
     })
+
+  if (after.subagents.length < before.subagents.length)
+    ops.push({ kind: 'setFields', fields: { subagents: after.subagents } })
+  else
+    for (const [index, child] of after.subagents.entries())
+      if (before.subagents[index] !== child) ops.push({ kind: 'upsertSubagent', index, child })
 
   const [old, now] = [before, after] as unknown as Record<string, unknown>[] as [
     Record<string, unknown>,

@@ -15,6 +15,7 @@ import type { PullRequestsCommands, PullRequestsEvents } from './pull-requests.t
 import type { TasksCommands, TasksEvents } from './tasks.ts'
 import type { TerminalsCommands, TerminalsEvents } from './terminals.ts'
 import type { WorkspaceCommands, WorkspaceEvents } from './workspace.ts'
+import type { WorktreeCopyCommands } from './worktree-copies.ts'
 
 /** Every command the page may send and every event the backend may report. */
 export interface BackendCommands
@@ -35,7 +36,8 @@ export interface BackendCommands
     PullRequestsCommands,
     TasksCommands,
     TerminalsCommands,
-    WorkspaceCommands {}
+    WorkspaceCommands,
+    WorktreeCopyCommands {}
 
 export interface BackendEvents
   extends

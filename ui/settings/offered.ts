@@ -40,7 +40,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiRail: { settings: ['appearance.rail-buttons.ai'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  aiComposer: { scopes: ['aiPanePrompt', 'aiPendingInput', 'quickAiPrompt'] },
+  quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiThreads: { pages: ['threads', 'archived-threads', 'default-models'] },
   agents: { pages: ['agents', 'runtimes', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },

@@ -14,6 +14,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   script: loadScriptPane,
   shell: loadScriptPane,
   customScript: loadScriptPane,
+  ai: () => import('../AiPane/AiPane.vue'),
   gitCommit: () => import('@/components/Git/GitCommitPane.vue'),
   gitCommitDiff: () => import('@/components/Git/GitCommitDiffPane.vue'),
   gitCommitGraph: () => import('@/components/Git/GitCommitGraphPane.vue'),
