@@ -5,6 +5,7 @@ import { groupByAnchorTurn } from '@/model/ai/run-labels.ts'
 import { buildRunList } from '@/model/ai/run-list.ts'
 import type { RunEntry } from '@/model/ai/run-tree.ts'
 import { normalizeAiSubagentPane } from '@/model/workspace/ai-subagent-pane.ts'
+import { findPane } from '@/model/workspace/tab-lookup.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiBackgroundTasks } from './useAiBackgroundTasks.ts'
 import type { AiRunTree } from './useAiRunTree.ts'
@@ -43,16 +44,18 @@ const withoutPrefix = (text: string | null, prefix: string) =>
 export function useAiSubagentPanel(options: {
   sessionKey: () => string | null | undefined
   paneId: () => string | null | undefined
-  stored: () => unknown
   runs: AiRunTree
   backgroundTasks: AiBackgroundTasks
 }): AiSubagentPanel {
-  const { backgroundTasks, paneId, runs, sessionKey, stored } = options
+  const { backgroundTasks, paneId, runs, sessionKey } = options
   const store = useVelmora()
   const local = ref(normalizeAiSubagentPane(null))
   watch(sessionKey, () => (local.value = normalizeAiSubagentPane(null)), { flush: 'sync' })
 
-  const panel = computed(() => (paneId() ? normalizeAiSubagentPane(stored()) : local.value))
+  const panel = computed(() => {
+    const pane = paneId()
+    return pane ? normalizeAiSubagentPane(findPane(store.state, pane)?.leaf.aiSubagentPane) : local.value
+  })
   function change(patch: Partial<AiSubagentPaneState>): void {
     const pane = paneId()
     if (pane) store.setAiSubagentPane(pane, patch)
