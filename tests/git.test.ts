@@ -56,7 +56,7 @@ test('a change from outside shows, is committed by a key, and the commit can be 
   await page.getByText('plums 4').waitFor()
   await file('price.txt').hover()
   await file('price.txt').getByRole('button', { name: 'Stage file' }).click()
-  await page.getByText('1 staged, 1 unstaged').waitFor()
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('price.txt')
 
   await message().fill('Raise the pears')
   await message().press('Control+Enter')
