@@ -32,7 +32,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   windowTexture: { settings: ['appearance.window-texture-opacity'] },
   pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
   activePaneAnimation: { settings: ['appearance.active-pane-border-animation'] },
-  aiAnimations: { settings: ['appearance.ai-animations'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
