@@ -1,12 +1,5 @@
-export interface UpdateSettings {
-  enabled: boolean
-  provider: 'official' | 'generic' | 'github'
-  /** The generic feed's address. */
-  url: string
-  owner: string
-  repo: string
-  checkIntervalHours: number
-}
+import type { UpdateSettings } from '@shared/settings/app-settings.ts'
+
 export type UpdateFeed =
   | { provider: 'generic'; url: string }
   | { provider: 'github'; owner: string; repo: string }

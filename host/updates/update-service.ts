@@ -1,8 +1,9 @@
 import { BackendUnavailableError } from '@shared/backend-health.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import type { UpdateSettings } from '@shared/settings/app-settings.ts'
 import type { UpdateStatus } from '@shared/update-types.ts'
 import type { InstallKind } from './install-kind.ts'
-import { resolveUpdateFeed, type UpdateFeed, type UpdateSettings } from './update-feed.ts'
+import { resolveUpdateFeed, type UpdateFeed } from './update-feed.ts'
 
 const FIRST_CHECK_MS = 30_000
 const LOOK_AGAIN_MS = 15 * 60_000

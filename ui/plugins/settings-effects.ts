@@ -23,6 +23,7 @@ async function colorWindowEdge(): Promise<void> {
 export function installColors(): void {
   const colors = useAppConfig().ui.colors as KitColors & Record<string, string>
   const style = document.head.appendChild(document.createElement('style'))
+  style.id = 'velmora-light-color-steps'
   watch(colors, now => (style.textContent = lightColorStepsCss(now)), { immediate: true })
   installSettingsEffects(state, colors)
   pushTerminalColors()

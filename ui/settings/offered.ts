@@ -79,8 +79,17 @@ const MISSING: Readonly<Record<string, Missing>> = {
   remoteControl: { pages: ['remote-control'] },
   extensions: { pages: ['extensions'] },
   account: { pages: ['account'] },
-  labs: { pages: ['labs'] },
-  updates: { pages: ['updates'] },
+  experiments: {
+    settings: [
+      'labs.extensions',
+      'labs.extensions-developer-mode',
+      'labs.pipelines-rail',
+      'labs.mobile-preview',
+      'labs.acp-v2',
+      'labs.disk-space',
+      'labs.library-cleanup',
+    ],
+  },
   logs: { pages: ['logs'] },
 }
 
