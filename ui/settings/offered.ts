@@ -41,7 +41,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiThreads: { pages: ['threads', 'archived-threads', 'default-models'] },
-  agents: { pages: ['agents', 'runtimes', 'skills-mcp'] },
+  agents: { pages: ['agents', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
