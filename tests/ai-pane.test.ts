@@ -30,6 +30,7 @@ beforeEach(async () => {
       settings: { ...settings, defaultAiProvider: 'scripted' },
     })
   })
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().click()
   await page.getByRole('button', { name: 'Open folder' }).click()
   await page.getByLabel('Folder').fill(project)

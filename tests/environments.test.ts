@@ -34,6 +34,7 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
   const run = page.getByRole('button', { name: 'Run script' }).last()
   const stop = page.getByRole('button', { name: 'Stop script' })
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await row('serve').click()
   await run.click()
   await stop.waitFor()

@@ -29,6 +29,7 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   }
   await page.reload()
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await row('small-0').waitFor()
 
   const focusedRow = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))

@@ -20,6 +20,7 @@ function makeProject(folder: string): string {
   return path
 }
 async function addProject(page: Page, path: string): Promise<void> {
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().click()
   await page.getByRole('button', { name: 'Open folder' }).click()
   await page.getByLabel('Folder').fill(path)

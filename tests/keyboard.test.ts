@@ -20,6 +20,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   const script = page.getByRole('treeitem', { name: 'hello' })
   const settings = page.getByRole('dialog', { name: 'Settings' })
 
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().press('Enter')
   await page.getByRole('button', { name: 'Open folder' }).press('Enter')
   await page.getByLabel('Folder').fill(path)

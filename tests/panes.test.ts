@@ -21,6 +21,7 @@ beforeEach(async () => {
   page = app.page
   errors.length = 0
   page.on('pageerror', error => errors.push(error.message))
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().click()
   await page.getByRole('button', { name: 'Open folder' }).click()
   await page.getByLabel('Folder').fill(path)

@@ -25,6 +25,7 @@ async function start(folder = makeTestFolder()): Promise<void> {
   writeFileSync(join(path, 'src', 'main.c'), '')
   writeFileSync(join(path, 'package.json'), JSON.stringify({ name: 'shop', scripts: SCRIPTS }))
   await open(folder)
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().click()
   await page.getByRole('button', { name: 'Open folder' }).click()
   await page.getByLabel('Folder').fill(path)

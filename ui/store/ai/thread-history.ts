@@ -1,4 +1,6 @@
 import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { computed } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/thread-entries.ts'
@@ -7,6 +9,7 @@ import {
   isListableThreadLink,
   isUserThreadPurpose,
 } from '@/model/ai/thread-purposes.ts'
+import { type AiHistoryProjectGroup, sortThreadEntries } from '@/model/explorer/ai-tree.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
@@ -16,6 +19,8 @@ import type { Velmora } from '../store-slices.ts'
 export interface ThreadHistory {
   /** Those of the person that aren't archived. */
   getActiveAiSessionEntriesForProject: (projectId: string) => AiSessionHistoryEntry[]
+  /** Each of the projects with its threads, and at the end those that belong to no project, if wanted. */
+  listAiThreadGroups: (projects: readonly Project[], withOthers: boolean) => AiHistoryProjectGroup[]
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
   setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
@@ -44,16 +49,31 @@ export function createThreadHistory(
     if (entry) entry.archived = archived
   }
 
+  /** Null holds the threads of no project. */
+  const entriesByProject = computed(() => {
+    const entries = Object.values(state.aiThreadSummaries)
+      .filter(({ archived, purpose }) => !archived && isUserThreadPurpose(purpose))
+      .filter(({ purpose }) => !isAssistantThreadPurpose(purpose))
+      .map(threadSummaryToHistoryEntry)
+      .filter(({ link }) => isListableThreadLink(link))
+    const groups = new Map<string | null, AiSessionHistoryEntry[]>()
+    for (const entry of sortThreadEntries(entries)) {
+      const id = store.getProjectForCwd(entry.projectRootPath ?? entry.cwd)?.id ?? null
+      groups.set(id, [...(groups.get(id) ?? []), entry])
+    }
+    return groups
+  })
+  const entriesOf = (projectId: string | null) => entriesByProject.value.get(projectId) ?? []
+
   return {
-    getActiveAiSessionEntriesForProject: projectId =>
-      Object.values(state.aiThreadSummaries)
-        .filter(({ archived, purpose }) => !archived && isUserThreadPurpose(purpose))
-        .filter(({ purpose }) => !isAssistantThreadPurpose(purpose))
-        .filter(
-          ({ cwd, projectRootPath }) => store.getProjectForCwd(projectRootPath ?? cwd)?.id === projectId,
-        )
-        .map(threadSummaryToHistoryEntry)
-        .filter(({ link }) => isListableThreadLink(link)),
+    getActiveAiSessionEntriesForProject: entriesOf,
+    listAiThreadGroups(projects, withOthers) {
+      const others = withOthers ? entriesOf(null) : []
+      return [
+        ...projects.map(project => ({ project, entries: entriesOf(project.id) })),
+        ...(others.length ? [{ project: null, entries: others }] : []),
+      ]
+    },
     findLiveAiSession: threadId => sessionsOf(threadId)[0] ?? null,
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)

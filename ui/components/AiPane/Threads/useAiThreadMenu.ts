@@ -9,10 +9,14 @@ import {
 import { useVelmora } from '@/store/useVelmora.ts'
 import AiThreadRenameModal from './AiThreadRenameModal.vue'
 
+export interface AiThreadMenu {
+  items: (state: AiThreadMenuState) => DropdownMenuItem[][]
+  /** Asks for another title. */
+  rename: (threadId: string, title: string) => void
+}
+
 /** What can be done with a thread. Tabs and lists do what concerns them by `act`; the rest is done here. */
-export function useAiThreadMenu(
-  act: (action: AiThreadMenuAction) => unknown,
-): (state: AiThreadMenuState) => DropdownMenuItem[][] {
+export function useAiThreadMenu(act: (action: AiThreadMenuAction) => unknown): AiThreadMenu {
   const store = useVelmora()
   const toItems = useMenuItems()
   const dialog = useOverlay().create(AiThreadRenameModal, { destroyOnClose: true })
@@ -21,14 +25,15 @@ export function useAiThreadMenu(
     if (store.isAiThreadUnread(threadId)) return true
     return store.canMarkAiThreadUnread(threadId) ? false : undefined
   }
-  return state =>
+  const rename = (threadId: string, initialTitle: string) => void dialog.open({ threadId, initialTitle })
+  const items: AiThreadMenu['items'] = state =>
     toItems(buildAiThreadMenuItems({ unread: unreadOf(state.threadId), ...state }), action => {
       const { threadId } = action
       switch (action.type) {
         case 'setRead':
           return action.read ? store.markAiThreadsRead([threadId]) : store.markAiThreadUnread(threadId)
         case 'rename':
-          return void dialog.open({ threadId, initialTitle: state.title })
+          return rename(threadId, state.title)
         case 'setPinned':
           return store.setAiSessionPinned(threadId, action.pinned)
         case 'archive':
@@ -37,4 +42,5 @@ export function useAiThreadMenu(
           return act(action)
       }
     })
+  return { items, rename }
 }

@@ -1,0 +1,82 @@
+import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { threadDisplayTitle } from '../ai/thread-entries.ts'
+import { type ExplorerTreeNode, PROJECT_CAPTION } from './tree-nodes.ts'
+
+/** The threads of a project, or those that belong to none. */
+export interface AiHistoryProjectGroup {
+  project: Project | null
+  /** Pinned ones first, then the newest. */
+  entries: readonly AiSessionHistoryEntry[]
+}
+interface AiNodeBase extends ExplorerTreeNode {
+  project: Project | null
+  children?: readonly AiTreeNode[]
+}
+export type AiTreeNode =
+  | (AiNodeBase & { kind: 'group'; entries: readonly AiSessionHistoryEntry[] })
+  | (AiNodeBase & { kind: 'entry'; entry: AiSessionHistoryEntry })
+  | (AiNodeBase & { kind: 'new-session' | 'folder-missing' })
+  | (AiNodeBase & { kind: 'show-more'; groupKey: string })
+
+export const aiTreeGroupKey = ({ project }: Pick<AiHistoryProjectGroup, 'project'>): string =>
+  project?.id ?? '__orphan__'
+
+export function sortThreadEntries(entries: readonly AiSessionHistoryEntry[]): AiSessionHistoryEntry[] {
+  return entries.toSorted(
+    (a, b) => Number(b.pinned) - Number(a.pinned) || (a.updatedAt < b.updatedAt ? 1 : -1),
+  )
+}
+
+export function buildAiTreeNodes(
+  groups: readonly AiHistoryProjectGroup[],
+  options: {
+    /** How many of a project's threads are shown at first. */
+    limit: number
+    /** The groups that are shown whole. */
+    shownWhole: ReadonlySet<string>
+    isMissing: (projectId: string) => boolean
+    inSpace: boolean
+  },
+): readonly AiTreeNode[] {
+  const { inSpace, isMissing, limit, shownWhole } = options
+  const nodes = groups.map((group): AiTreeNode => {
+    const { entries, project } = group
+    const key = aiTreeGroupKey(group)
+    const base = { project, projectId: project?.id ?? null }
+    const isCut = groups.length > 1 && entries.length > limit
+    const isWhole = shownWhole.has(key)
+    const children: AiTreeNode[] = (isCut && !isWhole ? entries.slice(0, limit) : entries).map(entry => ({
+      ...base,
+      id: entry.id,
+      kind: 'entry',
+      label: threadDisplayTitle(entry),
+      entry,
+    }))
+    if (isCut)
+      children.push({
+        ...base,
+        id: `${key}__show-more`,
+        kind: 'show-more',
+        label: isWhole ? 'Show less' : `Show ${entries.length - limit} more`,
+        groupKey: key,
+      })
+    if (!inSpace && project && !entries.length)
+      children.push({ ...base, id: `${key}__new-session`, kind: 'new-session', label: 'New session' })
+    const isGone = !inSpace && project !== null && isMissing(project.id)
+    return {
+      ...base,
+      id: key,
+      kind: 'group',
+      label: project?.name ?? 'Other sessions',
+      entries,
+      defaultExpanded: true,
+      ui: PROJECT_CAPTION,
+      children: isGone
+        ? [{ ...base, id: `${key}__folder-missing`, kind: 'folder-missing', label: 'Folder missing' }]
+        : children,
+    }
+  })
+  const [only] = nodes
+  return inSpace && nodes.length === 1 && only?.project ? (only.children ?? []) : nodes
+}
