@@ -6,7 +6,7 @@ import { agentRunEntry, buildRunTree, flattenRunTree, type RunEntry } from './ru
 const run = (id: string, more: Partial<AgentRun> = {}): AgentRun => ({
   runId: id,
   threadId: `thread-${id}`,
-  agent: { id, name: id },
+  agent: { id, name: id, handle: id, avatar: { icon: 'bot', color: 'blue' } },
   startedAtMs: 1,
   ...more,
 })
