@@ -15,7 +15,8 @@ export function sanitizeSvg(markup: string): string {
     RETURN_DOM: true,
   }) as HTMLElement
   for (const element of root.querySelectorAll('*'))
-    for (const { name, value } of [...element.attributes]) {
+    for (const name of element.getAttributeNames()) {
+      const value = element.getAttribute(name)!
       const isLink = /href$/i.test(name) && !value.startsWith('#')
       if (isLink || /url\(\s*['"]?(?!#)/i.test(value)) element.removeAttribute(name)
     }
