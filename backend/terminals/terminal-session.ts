@@ -206,7 +206,7 @@ export class TerminalSession {
     }
     this.isResting = true
     pty?.pause()
-    setTimeout(goOn, REST_MS * ++waitingTerminals)
+    setTimeout(goOn, REST_MS * waitingTerminals++)
   }
 
   private takeMark({ letter, rest }: ShellMark): void {
