@@ -1,6 +1,18 @@
+import { spawnSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
 const shared = fileURLToPath(new URL('./shared', import.meta.url))
+/** What a build says of itself; a release names its channel and the place of its updates. */
+function stamps() {
+  const { ORVO_CHANNEL: channel, ORVO_UPDATE_URL: updateUrl } = process.env
+  const { homepage } = JSON.parse(readFileSync(new URL('./package.json', import.meta.url), 'utf8'))
+  const commit = spawnSync('git', ['rev-parse', '--short', 'HEAD'], { encoding: 'utf8' }).stdout?.trim()
+  // What is empty or absent is left out.
+  const all = { commit, buildDate: new Date().toISOString(), channel, updateUrl, homepage }
+  return Object.fromEntries(Object.entries(all).filter(([, value]) => value))
+}
+
 const common = { platform: 'node', resolve: { alias: { '@shared': shared } }, checks: { eval: false } }
 
 export default [
@@ -8,6 +20,7 @@ export default [
     ...common,
     input: 'host/main.ts',
     external: ['ws'],
+    transform: { define: { BUILD_STAMPS: JSON.stringify(stamps()) } },
     output: { file: 'dist/app/main.js', format: 'esm', codeSplitting: false },
   },
   {

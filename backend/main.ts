@@ -2,6 +2,7 @@ import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
+import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
 import { serveGit } from './git/git-process.ts'
 import { createGitService } from './git/git-service.ts'
@@ -20,6 +21,7 @@ const areas = [
   createAgentsService,
   createAiService,
   createGitService,
+  createDiskSpaceService,
 ]
 
 if (process.argv[2] === GIT_PROCESS) serveGit()

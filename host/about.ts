@@ -1,10 +1,13 @@
 import { arch, release } from 'node:os'
 import type { AboutHostInfo } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
+import { buildStamps } from './build-stamps.ts'
 import type { Answer } from './request-handlers.ts'
 import type { AppWindow, Runtime } from './runtime/index.ts'
 
-const SIZE = { width: 420, height: 520 }
+const { updateUrl: _, ...stamps } = buildStamps
+/** The page's, within the narrow edge that the browser keeps. */
+const SIZE = { width: 428, height: 528 }
 
 export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
   return {
@@ -15,6 +18,7 @@ export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
     platform: process.platform,
     arch: arch(),
     osRelease: release(),
+    ...stamps,
   }
 }
 
@@ -28,6 +32,7 @@ export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
       opened = runtime.openWindow({
         name: 'about',
         path: '/about',
+        isFixed: true,
         size: {
           ...SIZE,
           x: Math.round(over.x + (over.width - SIZE.width) / 2),

@@ -13,12 +13,14 @@ function quoteArgument(argument: string): string {
   return `"${plain.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`
 }
 
-export function linkHandlerEntry(command: string[]): string {
+/** `identity` are the lines by which the desktop knows our windows. */
+export function linkHandlerEntry(command: string[], identity: string[] = []): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
     'Name=Orvo',
     `Exec=${command.map(quoteArgument).join(' ')} %u`,
+    ...identity,
     'NoDisplay=true',
     'MimeType=x-scheme-handler/orvo;',
     '',
@@ -42,17 +44,24 @@ function write(file: string, text: string): boolean {
   return true
 }
 
-/** Lets the desktop open `orvo:` links with this installation. */
-export function registerLinkHandler(command: string[]): void {
+interface WindowIdentity {
+  /** The picture that stands for our windows in the desktop's lists. */
+  icon: string
+  windowClass: string
+}
+
+/** Lets the desktop open `orvo:` links with this installation, and show our windows under our name. */
+export function registerLinkHandler(command: string[], { icon, windowClass }: WindowIdentity): void {
   if (process.platform !== 'linux') return
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
   const launcher = join(data, 'orvo', 'open-link.sh')
+  const identity = [`Icon=${icon}`, `StartupWMClass=${windowClass}`]
   const failed = (error: Error | null) => {
     if (error) console.error('[links] the desktop does not open orvo: links with Orvo:', error.message)
   }
   try {
     write(launcher, linkLauncher(command))
-    if (write(join(data, 'applications', ENTRY), linkHandlerEntry(['/bin/sh', launcher])))
+    if (write(join(data, 'applications', ENTRY), linkHandlerEntry(['/bin/sh', launcher], identity)))
       execFile('xdg-mime', ['default', ENTRY, 'x-scheme-handler/orvo'], failed)
   } catch (error) {
     failed(error as Error)

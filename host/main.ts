@@ -20,6 +20,7 @@ import {
   notifyDesktop,
   openExternal,
   startRuntime,
+  WINDOW_CLASS,
 } from './runtime/index.ts'
 import {
   isDevelopment,
@@ -28,7 +29,7 @@ import {
   watchSidecarBinary,
 } from './sidecar-process.ts'
 import { Sidecar } from './sidecar.ts'
-import { registerUpdateHandlers } from './updates.ts'
+import { startHostUpdateService } from './updates/index.ts'
 import { openMainWindow } from './window-placement.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
@@ -69,7 +70,10 @@ async function main(): Promise<void> {
   if (!isDevelopment && !(await lockInstance(profile, argv, receive))) return
   // Another profile is a start beside the person's own, which keeps the links.
   if (!isDevelopment && !process.env.ORVO_PROFILE)
-    registerLinkHandler([process.execPath, join(here, 'main.js')])
+    registerLinkHandler([process.execPath, join(here, 'main.js')], {
+      icon: join(here, '.output', 'public', 'orvo-icon.png'),
+      windowClass: WINDOW_CLASS,
+    })
   const ownLink = findAppLinkInArgv(argv)
   if (ownLink) links.push(ownLink)
 
@@ -86,9 +90,10 @@ async function main(): Promise<void> {
     watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
 
   const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
+  const headless = process.env.ORVO_HEADLESS === '1'
   const runtime = await startRuntime({
     userDataDir: join(profile, 'browser'),
-    headless: process.env.ORVO_HEADLESS === '1',
+    headless,
     devUrl: process.env.ORVO_DEV_SERVER || undefined,
     schemes: {
       app: serveApp(join(here, '.output', 'public')),
@@ -131,7 +136,7 @@ async function main(): Promise<void> {
   registerRequestHandlers(answer, sidecar, () => void quit())
   registerAboutHandlers(answer, runtime)
   runtime.handle('window:raise', from => from.focus())
-  registerUpdateHandlers(answer)
+  startHostUpdateService(answer, sidecar, status => send('updates:status', status))
   answer('app-links:take', () => links.takePending())
 
   window = await openMainWindow(runtime, profile)
@@ -147,6 +152,7 @@ async function main(): Promise<void> {
   })
   void window.closed.then(quit)
 
+  if (isDevelopment && !headless) await window.toggleDevTools()
   const endpoint = process.env.ORVO_TEST_ENDPOINT
   if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
 }

@@ -40,6 +40,8 @@ export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: 
   })
   answer('screenshot:setGlobalShortcut', (_, accelerator) => {
     if (accelerator === null) return null
+    if (typeof accelerator !== 'string' || !accelerator.trim())
+      throw new Error('Screenshot shortcut must be a non-empty accelerator or null')
     throw new Error(`Could not register screenshot shortcut: ${accelerator}`)
   })
 
@@ -64,5 +66,10 @@ export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: 
   })
   answer('window:reload', from => from.reload())
   answer('window:toggleDevTools', from => from.toggleDevTools())
-  answer('window:setTouchEmulation', (from, touch) => from.emulate({ touch }))
+  answer('window:setTouchEmulation', (from, touch) =>
+    from.emulate({ touch }).catch((error: unknown) => {
+      console.error('[window] touch emulation unavailable:', error)
+      return false
+    }),
+  )
 }

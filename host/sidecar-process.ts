@@ -1,29 +1,37 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, type StdioOptions } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { FLATPAK_SPAWN, flatpakSidecarArgs, isFlatpak, stageFlatpakSidecar } from './flatpak.ts'
 
 const applicationFolder = dirname(fileURLToPath(import.meta.url))
 export const isDevelopment = Boolean(process.env.ORVO_DEV_SERVER)
 
 /** The backend to start; when there is none yet, the place where it will be. */
 export function resolveSidecarBinaryPath(): string {
-  const name = process.platform === 'win32' ? 'velmora-sidecar.exe' : 'velmora-sidecar'
+  const name = 'velmora-sidecar'
   const builds = isDevelopment ? ['debug', 'release'] : ['release', 'debug']
   const candidates = [
     process.env.SIDECAR_PATH,
+    // A release has it beside the host.
+    join(applicationFolder, name),
     ...builds.map(build => join(applicationFolder, '..', '..', 'target', build, name)),
   ].filter((path): path is string => Boolean(path))
   return candidates.find(path => existsSync(path)) ?? candidates[0]!
 }
 
 export function spawnSidecarProcess(path: string, args: string[], dataFolder: string): ChildProcess {
-  return spawn(path, args, {
-    stdio: ['pipe', 'pipe', 'inherit'],
+  const env = { ...process.env, ORVO_DATA: dataFolder }
+  const stdio: StdioOptions = ['pipe', 'pipe', 'inherit']
+  if (isFlatpak())
+    return spawn(FLATPAK_SPAWN, flatpakSidecarArgs(stageFlatpakSidecar(path), args, env), { stdio })
+  // Windows starts no script by its first line.
+  const [program, ...before] = process.platform === 'win32' ? [process.execPath, path] : [path]
+  return spawn(program!, [...before, ...args], {
+    stdio,
     windowsHide: true,
     env: {
-      ...process.env,
-      ORVO_DATA: dataFolder,
+      ...env,
       VELMORA_HOST_EXECUTABLE: process.execPath,
       VELMORA_HOST_ARGS: JSON.stringify([join(applicationFolder, 'main.js')]),
     },

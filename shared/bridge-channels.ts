@@ -30,6 +30,8 @@ export interface AboutHostInfo {
   commit?: string
   buildDate?: string
   channel?: string
+  /** The project's own page, where the build names one. */
+  homepage?: string
 }
 
 export interface BrowserViewState {

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -159,6 +160,12 @@ test('settings reach the agent at once, or with the next turn while it works', a
   expect([current('model'), view.model, view.pendingSettings]).toEqual(['small', 'small', null])
   expect(existsSync(join(project, 'A.md'))).toBe(true)
 
+  // An agent that was switched to planning goes back to what it had before.
+  await update({ mode: 'plan' })
+  expect(current('mode')).toBe('plan')
+  await update({ mode: 'agent', permissionMode: null })
+  expect(current('mode')).toBe('fullAccess')
+
   await update({ provider: 'small' })
   await thread.send('hello')
   expect(textOfTurn(await thread.idle())).toBe('You said: hello')
@@ -264,4 +271,62 @@ test('a goal keeps the agent at work until the agent stops working on it', async
   expect(stopped?.status).toBe('paused')
   await new Promise(done => setTimeout(done, 100))
   expect(thread.follow().turns).toHaveLength(turns.length)
+})
+
+test('what waited behind a failed turn waits for the person, who may choose any of it', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('long 300')
+  const [first, second] = [await thread.send('say one'), await thread.send('say two', { historyText: 'two' })]
+  await backend.invoke('mutate_ai_session_queue', {
+    threadId,
+    action: { kind: 'edit', id: first.queuedPromptId!, text: 'fail' },
+  })
+  const failed = await thread.until(({ status }) => status === 'error')
+  expect(failed.queuedPrompts).toMatchObject([{ text: 'say two', dispatchError: expect.any(String) }])
+  expect(failed.promptHistory).toEqual(['long 300', 'say one', 'two'])
+  const key = failed.backendSessionId!
+  const event = { kind: 'error', message: 'x' } as const
+  expect(await backend.invoke('resolve_ai_runtime_notification', { sessionKey: key, event })).toMatchObject({
+    body: 'x',
+  })
+  const resend = { kind: 'resend', id: second.queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action: resend })
+  expect(textOfTurn(await thread.idle())).toBe('two')
+})
+
+test('a worktree chosen before the first prompt is made with it, and made again when it is gone', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
+  git('init', '-q')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  const { provider, model, effort, speed, mode, permissionMode, extendedContext } = thread.follow()
+  const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  await backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  await thread.send('picture')
+  const { cwd, turns } = await thread.idle()
+  expect([cwd === project, existsSync(cwd)]).toEqual([false, true])
+  expect(turns[1]!.items).toMatchObject([
+    { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
+  ])
+  rmSync(cwd, { recursive: true })
+  await thread.send('say again')
+  const moved = await thread.idle()
+  expect([moved.error, textOfTurn(moved), existsSync(moved.cwd)]).toEqual([null, 'again', true])
+})
+
+test('lists hold only threads in which something was said', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  expect(await backend.invoke('list_ai_thread_summaries', null)).toEqual([])
+  await backend.invoke('detach_ai_session_thread', { threadId })
+  expect(await backend.invoke('get_ai_session_view', { threadId })).toBeNull()
+  const other = await ThreadClient.open(backend, { cwd: project })
+  await other.send('say hello')
+  await other.idle()
+  await backend.invoke('detach_ai_session_thread', { threadId: other.threadId })
+  expect(await backend.invoke('list_ai_session_history', null)).toMatchObject([{ generatedTitle: null }])
 })

@@ -86,7 +86,7 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   await expect.poll(() => read('shop')).toContain('\nback 43')
 
   await script('hello').click()
-  await pane('hello').getByRole('button', { name: 'Run', exact: true }).click()
+  await pane('hello').getByRole('button', { name: 'Run script' }).last().click()
   await page.keyboard.press('Control+Alt+PageUp')
   await page.keyboard.press('Control+Alt+PageUp')
   await expect.poll(hasKeyboard).toBe(true)
@@ -116,6 +116,7 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   await page.getByLabel('Name').fill('greet')
   await page.getByLabel('Command').fill('echo "from $(basename "$PWD")"')
   await page.getByRole('button', { name: 'Create' }).click()
+  await pane('greet').getByRole('button', { name: 'Run script' }).last().click()
   await expect.poll(() => read('greet')).toContain('from shop')
   expect(await page.locator('[data-pane-id]:visible').count()).toBe(2)
   expect(await pane('shop').count()).toBe(0)

@@ -174,6 +174,35 @@ const scenes = {
       await sleep(5)
     }
   },
+  /** Lets a sub-agent read a file, and tells of its work as some agents do. */
+  async delegate({ say, tool, update }) {
+    const rawInput = { description: 'Look around', subagent_type: 'explorer' }
+    await tool('Task', 'think', { rawInput }, async parentToolUseId => {
+      const _meta = { claudeCode: { parentToolUseId } }
+      const call = { toolCallId: 'inner', title: 'Read a.md', kind: 'read', status: 'completed' }
+      await update({ sessionUpdate: 'tool_call', ...call, _meta })
+      const content = { type: 'text', text: 'I found it.' }
+      await update({ sessionUpdate: 'agent_message_chunk', content, _meta })
+      return {}
+    })
+    await say('It is there.')
+  },
+  /** `use TOOL ARGUMENTS`: asks the application for something, and says what it answers. */
+  async use({ session, say }, name, ...json) {
+    const { url, headers } = session.mcpServers.find(server => server.name.startsWith('velmora-thread-'))
+    const params = { name, arguments: JSON.parse(json.join(' ') || '{}') }
+    const response = await fetch(url, {
+      method: 'POST',
+      headers: Object.fromEntries(headers.map(header => [header.name, header.value])),
+      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+    })
+    const { result } = await response.json()
+    await say(result.content[0].text)
+  },
+  async picture({ tool }) {
+    const content = { type: 'image', data: 'AQID', mimeType: 'image/png' }
+    await tool('Take a screenshot', 'other', {}, () => ({ content: [{ type: 'content', content }] }))
+  },
   /** `tools COUNT`: short tool calls, one after the other. */
   async tools(turn, count = '20') {
     for (let i = 1; i <= Number(count); i++)
@@ -314,22 +343,23 @@ void agent({ name: 'scripted-agent' })
       loadSession: true,
       promptCapabilities: { image: true, embeddedContext: true },
       sessionCapabilities: { list: {}, close: {} },
+      mcpCapabilities: { http: true },
     },
     authMethods: signIn ? [{ type: 'terminal', id: 'login', name: 'Sign in', args: ['--login'] }] : [],
   }))
   .onRequest('authenticate', () => requireSignIn())
-  .onRequest('session/new', ({ params: { cwd }, client }) => {
+  .onRequest('session/new', ({ params: { cwd, mcpServers }, client }) => {
     requireSignIn()
     const sessionId = randomUUID()
-    const session = { cwd, said: [], model: 'small', mode: 'ask' }
+    const session = { cwd, mcpServers, said: [], model: 'small', mode: 'ask' }
     sessions.set(sessionId, session)
     setTimeout(() => void client.notify('session/update', { sessionId, update: commands }), 0)
     return { sessionId, configOptions: options(session) }
   })
-  .onRequest('session/load', async ({ params: { sessionId, cwd }, client }) => {
+  .onRequest('session/load', async ({ params: { sessionId, cwd, mcpServers }, client }) => {
     requireSignIn()
     if (!existsSync(remembered(sessionId))) throw RequestError.resourceNotFound(sessionId)
-    const session = { ...JSON.parse(readFileSync(remembered(sessionId), 'utf8')), cwd }
+    const session = { ...JSON.parse(readFileSync(remembered(sessionId), 'utf8')), cwd, mcpServers }
     sessions.set(sessionId, session)
     for (const said of session.said) {
       const content = { type: 'text', text: said }

@@ -55,7 +55,7 @@ async function openPalette(query: string): Promise<void> {
 test('a script is run and stopped, and its output and tab are there after a reload and a restart', async () => {
   await start()
   await page.getByRole('treeitem', { name: 'build' }).click()
-  await pane('build').getByRole('button', { name: 'Run', exact: true }).click()
+  await pane('build').getByRole('button', { name: 'Run script' }).last().click()
   await expect.poll(() => read('build')).toContain('\nbuilt')
   await page.getByRole('treeitem', { name: 'fail' }).hover()
   await page.getByRole('button', { name: 'Run fail' }).click()

@@ -21,6 +21,7 @@ import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
+import { parentCallOf } from './tool-texts.ts'
 import { UpdateTranslator } from './translate-updates.ts'
 
 const PROTOCOL_VERSION = 1
@@ -90,6 +91,8 @@ export class AgentSession {
   private readonly process: AgentProcess
   private readonly connection: AgentConnection
   private readonly translator: UpdateTranslator
+  /** By the call that started each. */
+  private readonly subagents = new Map<string, UpdateTranslator>()
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
@@ -190,6 +193,8 @@ export class AgentSession {
     } finally {
       this.prompting = false
       clearTimeout(this.stopTimer)
+      for (const subagent of this.subagents.values()) subagent.reset()
+      this.subagents.clear()
       this.translator.reset()
       this.pending.cancelAll()
     }
@@ -257,7 +262,7 @@ export class AgentSession {
         fs: { readTextFile: false, writeTextFile: true },
         elicitation: { form: {}, url: {} },
         auth: { terminal: true },
-        _meta: { 'terminal-auth': true },
+        _meta: { 'terminal-auth': true, 'subagent-transcript': true },
       },
     })
     this.hasAnswered = true
@@ -332,9 +337,20 @@ export class AgentSession {
       this.listener.files?.(toolFiles(update))
     if (update.sessionUpdate === 'current_mode_update') return this.options.setMode(update.currentModeId)
     if (update.sessionUpdate === 'config_option_update') return this.options.replace(update.configOptions)
+    const subagent = isTalk && parentCallOf(update)
+    if (subagent) return this.prompting ? this.subagentTranslator(subagent).translate(update) : undefined
     if (!this.prompting) return this.translator.translateLate(update)
     this.translator.translate(update)
     if (this.translator.isOver) this.end('wrote more in one turn than anybody can read, so it was ended')
+  }
+
+  private subagentTranslator(sessionId: string): UpdateTranslator {
+    const known = this.subagents.get(sessionId)
+    if (known) return known
+    const tell = (event: AiSessionEvent) => this.tell({ kind: 'subagent-update', sessionId, event })
+    const translator = new UpdateTranslator(tell, this.secrets, MAX_WRITTEN)
+    this.subagents.set(sessionId, translator)
+    return translator
   }
 
   private answer(method: string, params: unknown): Promise<unknown> {

@@ -9,15 +9,25 @@ import type {
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
 import { toElicitationContent, toQuestions } from './elicitation.ts'
-import { shortenOutput, shortenTitle, shownDiffs, toJsonText, toLocations, toolText } from './tool-texts.ts'
+import {
+  parentCallOf,
+  shortenOutput,
+  shortenTitle,
+  shownDiffs,
+  toJsonText,
+  toLocations,
+  toolText,
+} from './tool-texts.ts'
 
 export interface PendingAnswer {
   action: 'accept' | 'decline' | 'cancel'
   optionId?: string
   answers: QuestionAnswers
+  /** Who answered, if it wasn't the person. */
+  by?: 'turn'
 }
 
-const REASONS = { accept: 'accepted', decline: 'declined', cancel: 'cancelled' }
+const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
 /** The option that an answer chooses. An answer without one takes the narrowest that fits it. */
 function chooseOption(
@@ -44,7 +54,7 @@ export class PendingRequests {
     return settle !== undefined
   }
   cancelAll(): void {
-    for (const settle of this.waiting.values()) settle({ action: 'cancel', answers: {} })
+    for (const settle of this.waiting.values()) settle({ action: 'cancel', answers: {}, by: 'turn' })
   }
 
   /** `judge` says how the answer is told of. */
@@ -57,7 +67,13 @@ export class PendingRequests {
     return new Promise(done => {
       this.waiting.set(requestId, answer => {
         this.waiting.delete(requestId)
-        this.tell({ kind: 'pending-input-resolved', inputKind, requestId, reason: REASONS[judge(answer)] })
+        this.tell({
+          kind: 'pending-input-resolved',
+          inputKind,
+          requestId,
+          reason: REASONS[judge(answer)],
+          resolvedBy: { kind: answer.by ?? 'user' },
+        })
         done(answer)
       })
       this.tell(event)
@@ -65,11 +81,13 @@ export class PendingRequests {
   }
 
   async askPermission({ toolCall, options }: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+    const subagent = parentCallOf(toolCall)
     const answer = await this.wait(
       {
         kind: 'permission-request',
         requestId: randomUUID(),
         toolCallId: toolCall.toolCallId,
+        ...(subagent && { subagentSessionId: subagent }),
         toolTitle: shortenTitle(toolCall.title || 'Use a tool'),
         toolKind: toolCall.kind ?? 'other',
         toolContent: shortenOutput(toolText(toolCall.content)) || null,

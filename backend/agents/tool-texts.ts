@@ -1,4 +1,6 @@
 import type { ContentBlock, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk'
+import { newAttachmentId } from '@shared/ai/ids.ts'
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import type { FileDiff, FileLocation } from '@shared/ai/session-records.ts'
 import { shortenDiff } from './shorten-diff.ts'
 
@@ -6,9 +8,16 @@ import { shortenDiff } from './shorten-diff.ts'
 const MAX_OUTPUT = 48_000
 const MAX_TITLE = 500
 const MAX_PLACES = 200
+const MAX_IMAGES = 12
 /** All diffs of one call share so many characters. */
 const MAX_DIFFS = 500_000
 const MAX_DIFF = 16_000
+
+/** The call of the sub-agent that something belongs to. */
+export function parentCallOf({ _meta }: { _meta?: Record<string, unknown> | null }): string | null {
+  const { parentToolUseId } = (_meta?.claudeCode ?? {}) as { parentToolUseId?: unknown }
+  return typeof parentToolUseId === 'string' ? parentToolUseId : null
+}
 
 export function shortenOutput(text: string): string {
   if (text.length <= MAX_OUTPUT) return text
@@ -36,6 +45,21 @@ export function shownDiffs(content: readonly ToolCallContent[] | null | undefine
   const length = Math.min(MAX_DIFF, Math.floor(MAX_DIFFS / Math.max(1, diffs.length)))
   return diffs.map(diff => shortenDiff(diff, length))
 }
+/** Pictures that a tool gave back, such as screenshots. */
+export const toolImages = (content: readonly ToolCallContent[] | null | undefined): AiAttachment[] =>
+  (content ?? [])
+    .flatMap(part => (part.type === 'content' && part.content?.type === 'image' ? [part.content] : []))
+    .slice(0, MAX_IMAGES)
+    .map(({ data, mimeType }) => ({
+      id: newAttachmentId(),
+      kind: 'image',
+      name: `image.${/^image\/(\w+)/.exec(mimeType)?.[1] ?? 'png'}`,
+      mimeType,
+      size: Math.floor((data.length * 3) / 4),
+      path: null,
+      dataBase64: data,
+      previewUrl: null,
+    }))
 export const toLocations = (locations: ToolCallUpdate['locations']): FileLocation[] =>
   (locations ?? []).slice(0, MAX_PLACES).map(({ path, line }) => ({ path, line: line ?? null }))
 

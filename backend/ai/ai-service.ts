@@ -3,17 +3,28 @@ import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView, MessageReaction } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { AgentCalls } from './agent-calls.ts'
+import { AgentRuns } from './agent-runs.ts'
 import { turnText } from './build-prompt.ts'
+import { createDefinitionHandlers } from './definition-handlers.ts'
+import { Monitors } from './monitors.ts'
 import { PageSessions } from './page-sessions.ts'
 import { preparePlanContinuation } from './plan-continuation.ts'
 import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
+import { createAgentTools } from './tools/agent-tools.ts'
+import { createMonitorTools } from './tools/monitor-tools.ts'
+import { createThreadTools } from './tools/thread-tools.ts'
+import { ToolServer } from './tools/tool-server.ts'
+import { wakeThread } from './wake-thread.ts'
 
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
@@ -29,7 +40,22 @@ function react(all: MessageReaction[], turnId: string, emoji: string, active: bo
 
 /** Conversations with agents. */
 export function createAiService(backend: Backend): Service {
-  const threads = new Threads(backend)
+  const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
+  const threads = new Threads(backend, definitions)
+  const runs = new AgentRuns(threads, definitions)
+  const calls = new AgentCalls(threads, definitions, runs)
+  const monitors = new Monitors(backend, (threadId, wake) => wakeThread(threads, threadId, wake))
+  const tools = new ToolServer([
+    ...createThreadTools(threads),
+    ...createAgentTools(calls),
+    ...createMonitorTools(monitors),
+  ])
+  threads.describeTools = threadId => tools.describe(threadId)
+  threads.onSummary = summary => {
+    monitors.noteThread(summary)
+    // Whoever asked is gone with its turn.
+    if (!summary.busy) calls.drop(summary.threadId)
+  }
   const sessions = new PageSessions(threads.host)
   const promptStates = new Map<string, AiPromptState>()
   const settings = () => readSettings(backend.database.documents)
@@ -45,8 +71,8 @@ export function createAiService(backend: Backend): Service {
   }
 
   const threadHandlers: Handlers = {
-    async ensure_ai_session_view({ spec, adoptProjectDraft }) {
-      const { record } = await threads.ensure(spec, adoptProjectDraft === true)
+    async ensure_ai_session_view({ spec, adoptProjectDraft, allowLowDisk }) {
+      const { record } = await threads.ensure(spec, adoptProjectDraft === true, allowLowDisk)
       return record.answer()
     },
     get_ai_session_view: ({ threadId }) => threads.find(threadId)?.record.answer() ?? null,
@@ -55,7 +81,12 @@ export function createAiService(backend: Backend): Service {
       await threads.get(threadId).prepareAgent()
       return answer(threadId)
     },
-    send_ai_session_prompt: ({ threadId, request }) => threads.get(threadId).send(request),
+    send_ai_session_prompt({ threadId, request, budgetOverride }) {
+      const thread = threads.get(threadId)
+      const { provider } = thread.record.view
+      if (!budgetOverride) checkBudget(backend.database.documents, settings(), provider, Date.now())
+      return thread.send(request)
+    },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)
       return null
@@ -68,7 +99,10 @@ export function createAiService(backend: Backend): Service {
       await threads.find(threadId)?.close()
       return null
     },
-    detach_ai_session_thread: () => null,
+    async detach_ai_session_thread({ threadId }) {
+      await threads.detach(threadId)
+      return null
+    },
     update_ai_session_composer: ({ threadId, text, attachments, document }) =>
       change(threadId, view => {
         view.composer = { text, attachments: threads.host.storeFiles(attachments), document }
@@ -124,12 +158,18 @@ export function createAiService(backend: Backend): Service {
         turns: turns.map(turn => ({ role: turn.role, text: turnText(turn).slice(0, MAX_DESCRIBED_TEXT) })),
       }
     },
-    // Agents have no word for these in their protocol yet, so no thread ever holds one.
-    stop_agent_run: nothingThere('agent run'),
+    stop_agent_run({ threadId, runId }) {
+      runs.stop(threadId, runId)
+      return null
+    },
+    // Agents have no word for these in their protocol yet.
     stop_ai_subagent_thread: nothingThere('sub-agent'),
     stop_ai_background_task: nothingThere('background task'),
     get_ai_background_task_output: nothingThere('background task'),
-    respond_agent_call: nothingThere('request'),
+    respond_agent_call({ threadId, requestId, ...decision }) {
+      calls.respond(threadId, requestId, decision)
+      return null
+    },
   }
 
   const inputHandlers: Handlers = {
@@ -153,8 +193,8 @@ export function createAiService(backend: Backend): Service {
   }
 
   const sessionHandlers: Handlers = {
-    async create_ai_session({ spec }) {
-      const settled = { ...spec, ...(await threads.prepareFolder(spec)) }
+    async create_ai_session({ spec, allowLowDisk }) {
+      const settled = { ...spec, ...(await threads.prepareFolder(spec, allowLowDisk)) }
       return { id: sessions.create(settled), spec: settled }
     },
     async init_ai_session({ sessionId }) {
@@ -196,8 +236,9 @@ export function createAiService(backend: Backend): Service {
       sessions.prewarm(warmupKey, spec)
       return null
     },
-    broadcast_ai_prompt_state({ payload }) {
+    async broadcast_ai_prompt_state({ payload }) {
       promptStates.set(payload.threadId, payload)
+      await threads.find(payload.threadId)?.chooseTarget(payload)
       backend.emit('ai-session:prompt-state-changed', payload)
       return null
     },
@@ -218,7 +259,11 @@ export function createAiService(backend: Backend): Service {
       return null
     },
     list_ai_thread_summaries: () => threads.listSummaries(),
-    list_ai_session_history: () => threads.listSummaries().map(threadSummaryToHistoryEntry),
+    list_ai_session_history: () =>
+      threads.listSummaries().map(summary => ({
+        ...threadSummaryToHistoryEntry(summary),
+        generatedTitle: summary.generatedTitle ?? null,
+      })),
     set_ai_session_archived: ({ threadId, archived }) =>
       change(threadId, view => {
         view.archived = archived
@@ -231,6 +276,7 @@ export function createAiService(backend: Backend): Service {
       return null
     },
     async delete_ai_session_history_entry({ threadId }) {
+      monitors.forget(threadId)
       await threads.delete(threadId)
       return null
     },
@@ -247,9 +293,17 @@ export function createAiService(backend: Backend): Service {
   }
 
   return {
-    handlers: { ...threadHandlers, ...inputHandlers, ...sessionHandlers, ...historyHandlers },
+    handlers: {
+      ...createDefinitionHandlers(backend, definitions, runs, monitors),
+      ...threadHandlers,
+      ...inputHandlers,
+      ...sessionHandlers,
+      ...historyHandlers,
+    },
     listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
     async close() {
+      monitors.close()
+      tools.close()
       await Promise.all([sessions.closeAll(), threads.end()])
     },
   }

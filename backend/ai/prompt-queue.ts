@@ -25,6 +25,10 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
 export const enqueue = (queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] =>
   prompt.kind === 'steer' ? [prompt, ...queue] : [...queue, prompt]
 
+/** What waited behind a turn that failed isn't sent by itself: the person decides. */
+export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
+  queue.map(prompt => ({ ...prompt, dispatchError: prompt.dispatchError ?? why }))
+
 /** The queue after what the person did to one of its prompts. */
 export function changeQueue(
   queue: readonly QueuedPrompt[],

@@ -67,7 +67,31 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
         },
       ]
     : []
-  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans]
+  const calls = view.pendingAgentCalls.map(({ requestId, callerLabel, callee, message }): PendingSummary => ({
+    kind: 'agentCall',
+    key: JSON.stringify(['agentCall', requestId]),
+    requestId,
+    title: `${callerLabel} wants to call ${callee.name}`,
+    preview: message.slice(0, SNIPPET),
+    createdAtMs: 0,
+  }))
+  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans, ...calls]
+}
+
+function countSubagents({ subagents, agentRuns, ...view }: AiSessionView): AiThreadSummary['subagents'] {
+  const asked = [...view.pendingPermissions, ...view.pendingQuestions].map(
+    request => request.subagentSessionId,
+  )
+  const needsYou = subagents.filter(
+    ({ sessionId, state }) => state?.kind === 'requiresAction' || asked.includes(sessionId),
+  )
+  return {
+    total: subagents.length + agentRuns.length,
+    running:
+      subagents.filter(({ state }) => state?.kind === 'running').length +
+      agentRuns.filter(({ outcome }) => !outcome).length,
+    needsYou: needsYou.length,
+  }
 }
 
 export function threadTitle(
@@ -95,6 +119,15 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     purpose,
     agent,
     mode,
+    model: view.model,
+    effort: view.effort,
+    speed: view.speed,
+    totalCostUsd: view.totalCostUsd,
+    totalInputTokens: view.totalInputTokens,
+    totalOutputTokens: view.totalOutputTokens,
+    contextUsedTokens: view.contextUsedTokens,
+    contextSize: view.contextSize,
+    generatedTitle: details.generatedTitle,
     createdAt: new Date(details.createdAtMs).toISOString(),
     updatedAt: new Date(details.updatedAtMs).toISOString(),
     turnCount: view.turns.length,
@@ -120,8 +153,8 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
           totalDeletions: changes.totalDeletions,
         }
       : null,
-    subagents: { total: 0, running: 0, needsYou: 0 },
-    background: { running: 0 },
+    subagents: countSubagents(view),
+    background: { running: view.backgroundTasks.filter(({ state }) => state === 'running').length },
     backgroundTop: [],
     grid: [],
     lastTurnId: last?.id ?? null,

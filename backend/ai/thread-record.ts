@@ -173,6 +173,13 @@ export function settleInterrupted(view: AiSessionView): void {
   view.dispatchingPrompts = []
   view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))
   view.pendingQuestions = view.pendingQuestions.map(question => ({ ...question, recovered: true }))
+  view.pendingAgentCalls = []
+  view.agentRuns = view.agentRuns.map(run =>
+    run.outcome ? run : { ...run, outcome: 'stopped', finishedAtMs: Date.now() },
+  )
+  view.subagents = view.subagents.map(child =>
+    child.state?.kind === 'idle' ? child : { ...child, state: { kind: 'idle', stopReason: 'cancelled' } },
+  )
   if (view.pendingPlan) view.pendingPlan = { ...view.pendingPlan, recovered: true }
   if (hasPendingInput(view)) view.status = 'awaiting-input'
   else if (wasBusy) view.status = 'ready'

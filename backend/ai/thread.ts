@@ -1,11 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
+import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import type { AiMode } from '@shared/ai-modes.ts'
 import type { PromptReply, QueueAction } from '@shared/contract/ai.ts'
 import type { TurnEnd } from '../agents/agent-session.ts'
 import { isPlanning } from '../agents/config-options.ts'
@@ -13,12 +17,16 @@ import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Database } from '../storage/database.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { changeQueue, enqueue, toQueuedPrompt } from './prompt-queue.ts'
+import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.ts'
 import { answerRecovered } from './recovered-input.ts'
+import { Subagents } from './subagents.ts'
 import { type AgentSource, ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { TurnFiles } from './turn-files.ts'
-import { beginTurn, finishTurn, type TurnStart } from './turns.ts'
+import { beginTurn, finishTurn, recordHistory, type TurnStart } from './turns.ts'
+
+export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
+export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
 
 /** What a thread needs of the program around it. */
 export interface ThreadHost extends AgentSource {
@@ -26,6 +34,12 @@ export interface ThreadHost extends AgentSource {
   storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
   emitEvent(sessionKey: string, event: AiSessionEvent): void
   maxGoalRetries(): number
+  /** Where the thread's agent works; makes its worktree when there is none, or none any more. */
+  prepareFolder(place: ThreadPlace & { threadId: string }): Promise<ThreadPlace>
+  /** What a custom agent may do without the person; "ask" for everybody else. */
+  ruleFor(agentId: string | undefined, request: PermissionRequest): AgentToolRule
+  /** Counts towards the person's budgets. */
+  noteCost(agentId: string, costUsd: number): void
   /** An agent refused to work because nobody is signed in. */
   noteSignedOut(agentId: string): void
 }
@@ -37,12 +51,23 @@ const ENDINGS: Record<string, string> = {
 }
 /** News that the page turns into notifications. */
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
-const REASONS = { accept: 'accepted', decline: 'declined', cancel: 'cancelled' }
+const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
 /** What a turn changed usually is known at once; after more than this the turn ends without, and hears of it later. */
 const SUMMARY_MS = 400
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
+
+const NOT_SENT = 'The turn before it failed.'
+/** Drops what waits for the next turn and holds already, such as the mode after an approved plan. */
+function dropReachedSettings(view: AiSessionView): void {
+  const { pendingSettings } = view
+  if (!pendingSettings || pendingSettings.error) return
+  const { appliesAt, ...wanted } = pendingSettings
+  const open = Object.entries(wanted).filter(([key, value]) => view[key as keyof typeof wanted] !== value)
+  if (open.length === Object.keys(wanted).length) return
+  view.pendingSettings = open.length ? { ...Object.fromEntries(open), ...(appliesAt && { appliesAt }) } : null
+}
 
 /** A thread at work: the running turn, the prompts that wait, and what waits for the person. */
 export class Thread {
@@ -50,15 +75,19 @@ export class Thread {
   readonly agent: ThreadAgent
   readonly goal: GoalKeeper
   private readonly files: TurnFiles
+  private readonly subagents: Subagents
   private readonly host: ThreadHost
   private working: Promise<void> | undefined
   /** Why the running turn is being ended early. */
   private cut: 'stop' | 'steer' | undefined
   private isClosing = false
+  /** A prompt may ask for another mode than the thread's. */
+  private turnMode: AiMode = 'agent'
 
   constructor(record: ThreadRecord, host: ThreadHost) {
     this.record = record
     this.host = host
+    this.subagents = new Subagents(record)
     this.files = new TurnFiles(
       () => host.database(),
       record.view.threadId,
@@ -80,19 +109,29 @@ export class Thread {
   private get view(): AiSessionView {
     return this.record.view
   }
+  /** Settles when the running turn is over. */
+  async whenIdle(): Promise<void> {
+    await this.working
+  }
   get isWorking(): boolean {
     return this.working !== undefined
   }
 
   // Prompts
 
-  send(request: AiPromptRequest): PromptReply {
-    const prompt = toQueuedPrompt(request, files => this.host.storeFiles(files))
+  /** Without an author the prompt is the person's. */
+  send(request: AiPromptRequest, author?: TurnAuthor): PromptReply {
+    const prompt = {
+      ...toQueuedPrompt(request, files => this.host.storeFiles(files)),
+      ...(author && { author }),
+    }
     if (!this.working) {
       this.dropPendingInput()
       this.begin(prompt, request)
       return this.record.answer()
     }
+    if (request.recordHistory !== false)
+      this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     this.addToQueue(prompt)
     if (request.queuePolicy === 'interrupt') this.cutTurn('steer')
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
@@ -101,6 +140,9 @@ export class Thread {
   startGoal(operationId: string, objective: string, request: AiPromptRequest): void {
     const notes = this.goal.start(operationId, objective)
     if (notes === null) return
+    // The turns that follow by themselves must be allowed to work, too.
+    const { mode } = request
+    if (mode) this.record.change(view => (view.mode = mode))
     const prompt = toQueuedPrompt(request, files => this.host.storeFiles(files))
     if (this.working)
       this.addToQueue({ ...prompt, modelText: `${notes}\n\n${prompt.modelText ?? prompt.text}` })
@@ -109,13 +151,15 @@ export class Thread {
   changeQueue(action: QueueAction): void {
     const queue = changeQueue(this.view.queuedPrompts, action, files => this.host.storeFiles(files))
     this.record.change(view => (view.queuedPrompts = queue))
-    if (!this.working && (action.kind === 'steer' || action.kind === 'resend')) this.continueQueue()
+    const chosen = queue.find(({ id }) => id === action.id)
+    if (chosen && !this.working && (action.kind === 'steer' || action.kind === 'resend'))
+      this.begin(chosen, { queueKind: chosen.kind, recordHistory: false })
   }
   private addToQueue(prompt: QueuedPrompt): void {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt)))
   }
   private continueQueue(): void {
-    const [prompt] = this.view.queuedPrompts
+    const prompt = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
     if (prompt) this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
     else this.goal.continue()
   }
@@ -161,20 +205,28 @@ export class Thread {
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     const { pendingSettings } = this.view
     if (pendingSettings) await this.applySettings(pendingSettings)
+    const place = await this.host.prepareFolder(this.view)
+    if (place.cwd !== this.view.cwd) await this.moveTo(place)
     const session = await this.agent.open()
     const { isBriefed } = this.agent
-    const { turns, mode } = this.view
-    const systemPrompt = isBriefed ? null : this.record.details.systemPrompt
+    const { turns } = this.view
+    this.turnMode = prompt.mode ?? this.view.mode
+    if (isPlanning(session.options.list) !== (this.turnMode === 'plan'))
+      await session.options.apply({ ...this.view, mode: this.turnMode })
+    const { details } = this.record
+    const systemPrompt = isBriefed ? null : details.systemPrompt
+    const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
     const blocks = await buildPrompt(session, {
       text: prompt.modelText ?? prompt.text,
       attachments: prompt.attachments,
       contexts: prompt.contexts ?? [],
-      mode,
-      notes: [systemPrompt, notes].filter(note => note !== null),
+      mode: this.turnMode,
+      notes: [systemPrompt, ...reports, notes].filter(note => note !== null),
       history: isBriefed ? [] : turns.slice(0, -2),
     })
     if (this.cut) return { reason: 'cancelled', usage: null }
     this.agent.isBriefed = true
+    delete details.reports
     this.record.change(view => (view.status = 'streaming'))
     return await session.prompt(blocks)
   }
@@ -183,9 +235,13 @@ export class Thread {
     const isStopped = reason === 'cancelled' && this.cut !== 'steer' && !failure
     const summary = this.keep(() => this.files.summarize(turnId))
     const fileChanges = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
+    this.subagents.end(isStopped)
     finishTurn(this.record, event, { usage, fileChanges: fileChanges ?? null, isStopped })
+    const { costUsd } = this.view.turns.find(({ id }) => id === turnId)?.completionStats ?? { costUsd: 0 }
+    this.host.noteCost(this.view.provider, costUsd)
+    if (failure && this.view.queuedPrompts.length)
+      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, NOT_SENT)))
     this.notify(event)
-    if (!this.agent.isRunning) this.record.change(view => (view.backendSessionId = null))
     this.record.save()
     this.agent.closeWhenIdle()
     if (fileChanges === undefined) this.noteFileChanges(turnId, await summary)
@@ -217,6 +273,19 @@ export class Thread {
     this.agent.cancel()
   }
 
+  /** Another folder needs an agent of its own. */
+  private async moveTo(place: ThreadPlace): Promise<void> {
+    await this.agent.close()
+    this.record.change(view => Object.assign(view, place))
+  }
+  /** The person chose another place for a thread in which nothing was said yet. */
+  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
+    const { view } = this
+    const isThere = view.target === target && (view.cwd === cwd || target === 'newWorktree')
+    if (view.turns.length || this.working || isThere) return
+    await this.moveTo({ target, cwd, projectRootPath })
+  }
+
   // The agent
 
   /** Starts the agent before a prompt needs it; why it can't start is shown with the thread. */
@@ -232,25 +301,49 @@ export class Thread {
       this.record.change(view => Object.assign(view, { status: 'error', error: message }))
     }
   }
-  private hear(event: AiSessionEvent): void {
+  private hear(told: AiSessionEvent): void {
+    const event = this.storeImages(told)
+    if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
+    if (event.kind === 'tool-complete') this.subagents.noteEnd(event.toolId, !event.success)
+    recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') this.noteAnswer(event)
     this.record.change(view => {
       const wasPlanning = isPlanning(view.configOptions)
       reduceSessionEvent(view, event)
       // An agent leaves its plan mode by itself once the plan is approved.
-      if (wasPlanning && view.mode === 'plan' && !isPlanning(view.configOptions)) view.mode = 'agent'
+      const hasLeft = this.turnMode === 'plan' && wasPlanning && !isPlanning(view.configOptions)
+      if (hasLeft && view.mode === 'plan') view.mode = 'agent'
+      dropReachedSettings(view)
       if (this.cut) view.status = 'cancelling'
     })
+    if (event.kind === 'permission-request' && this.judge(event)) return
     if (NOTIFYING.has(event.kind)) this.notify(event)
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
-    if (isStepOver && this.view.queuedPrompts[0]?.kind === 'steer') this.cutTurn('steer')
+    const next = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
+    if (isStepOver && next?.kind === 'steer') this.cutTurn('steer')
+  }
+  /** Answers for the person where the rules of a custom agent do; true when they did. */
+  private judge(request: PermissionRequest): boolean {
+    const rule = this.host.ruleFor(this.view.agent?.id, request)
+    if (rule === 'ask') return false
+    const action = rule === 'allow' ? 'accept' : 'decline'
+    setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))
+    return true
+  }
+  /** Records hold only the paths of pictures. */
+  private storeImages(event: AiSessionEvent): AiSessionEvent {
+    if (!('images' in event) || !event.images) return event
+    const files = this.host.storeFiles(event.images)
+    const images = event.images.map((image, i) => ({ ...image, ...files[i] }))
+    return { ...event, images }
   }
   /** Lists must know of the news before it is announced. */
   private notify(event: AiSessionEvent): void {
+    // The page finds the thread by this key, also when its agent never started or is gone.
+    this.record.change(view => (view.backendSessionId ??= this.agent.session?.id ?? view.threadId))
     this.record.answer()
     this.record.tellSummary()
-    const key = this.agent.session?.id
-    if (key) this.host.emitEvent(key, event)
+    this.host.emitEvent(this.view.backendSessionId!, event)
   }
 
   /** Ends the running turn and the agent, and starts nothing after it. */
@@ -323,18 +416,19 @@ export class Thread {
     else this.begin(prompt, { recordHistory: false })
   }
   private noteAnswer(event: Extract<AiSessionEvent, { kind: 'pending-input-resolved' }>): void {
-    const { inputKind, requestId, reason } = event
+    const { inputKind, requestId, reason, resolvedBy = { kind: 'user' } } = event
     const permission = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const toolId = permission?.toolCallId
     const isAllowed = reason === 'accepted'
     if (isAllowed && toolId) void this.keep(() => this.files.allow(toolId))
     this.record.change(view => {
-      view.lastPendingInputResolution = { inputKind, requestId, reason, resolvedBy: 'user' }
+      const resolvedAtMs = Date.now()
+      view.lastPendingInputResolution = { inputKind, requestId, reason, resolvedBy, resolvedAtMs }
       view.unreadBadge = null
       if (isAllowed && permission?.planApproval)
         view.approvedPlan = { planText: permission.toolContent ?? '' }
       // Some agents never speak of a call again that was refused.
-      if (reason === 'declined' && toolId)
+      if (reason === 'rejected' && toolId)
         reduceSessionEvent(view, {
           kind: 'tool-complete',
           toolId,

@@ -2,11 +2,16 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
+import type { McpServer } from '@agentclientprotocol/sdk'
+import type { Project } from '@shared/contract/workspace.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 import { noteSignedOut } from '../agents/sign-in.ts'
+import { findToolRule } from '../agents/tool-rules.ts'
+import { noteCost } from '../ai-usage/budgets.ts'
 import { LinkedWorktrees } from '../git/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -14,7 +19,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import { storeAttachments } from './attachments.ts'
 import { toMcpServers } from './mcp-servers.ts'
 import { summarizeThread } from './summarize-thread.ts'
-import { Thread, type ThreadHost } from './thread.ts'
+import { Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
 import { settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 
@@ -25,6 +30,8 @@ const MAX_UNREAD = 1024 * 1024
 
 const DEFAULT_GOAL_RETRIES = 20
 
+type PlaceRequest = Pick<AiSessionSpec, 'cwd' | 'threadId' | 'projectRootPath' | 'target'>
+
 /** All threads of this profile: those in memory, and the others in the database. */
 export class Threads {
   private readonly store: ThreadStore
@@ -32,24 +39,47 @@ export class Threads {
   private readonly making = new Map<string, Promise<Thread>>()
   private readonly worktrees: LinkedWorktrees
   private shown = new Set<string>()
+  /** Hears of every change that a list would show. */
+  onSummary: ((summary: AiThreadSummary) => void) | undefined
+  /** Gives a thread's agent the tools of this program. */
+  describeTools: ((threadId: string) => Promise<McpServer>) | undefined
+  /** Threads that lists know. */
+  private readonly listed = new Set<string>()
   private isRecovered = false
 
-  constructor(private readonly backend: Backend) {
+  constructor(
+    private readonly backend: Backend,
+    private readonly definitions: AgentDefinitions,
+  ) {
     this.store = new ThreadStore(() => backend.database)
     this.worktrees = new LinkedWorktrees(backend)
   }
 
   readonly host: ThreadHost = {
     launch: agentId => resolveAgent(this.settings, agentId),
-    mcpServers: root => {
-      const project = listProjects(this.backend.database.documents).find(({ path }) => path === root)
-      return toMcpServers(this.settings.mcpServers ?? [], project?.id)
+    mcpServers: async (root, threadId) => {
+      const servers = toMcpServers(this.settings.mcpServers ?? [], this.findProject(root)?.id)
+      const own = threadId && (await this.describeTools?.(threadId))
+      return own ? [...servers, own] : servers
     },
     database: () => this.backend.database,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
+    prepareFolder: place => this.prepareFolder(place),
+    ruleFor: (agentId, request) => {
+      const agent = agentId ? this.definitions.list().agents.find(({ id }) => id === agentId) : undefined
+      return agent ? findToolRule(agent.tools, request) : 'ask'
+    },
+    noteCost: (agentId, costUsd) => noteCost(this.backend.database.documents, agentId, costUsd, Date.now()),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
+  }
+  private findProject(root: string): Project | undefined {
+    return listProjects(this.backend.database.documents).find(({ path }) => path === root)
+  }
+  findProjectId(threadId: string): string | undefined {
+    const { projectRootPath, cwd } = this.get(threadId).record.view
+    return this.findProject(projectRootPath ?? cwd)?.id
   }
   private get settings(): ReturnType<typeof readSettings> {
     return readSettings(this.backend.database.documents)
@@ -59,7 +89,7 @@ export class Threads {
       if (this.shown.has(patch.threadId)) this.backend.emit('ai-session-view:patch', patch)
     },
     whole: view => this.tellWhole(view),
-    summary: summary => this.backend.emit('ai-thread-summary:changed', { summary }),
+    summary: summary => this.tellSummary(summary),
     get isBehind() {
       return process.stdout.writableLength > MAX_UNREAD
     },
@@ -68,6 +98,16 @@ export class Threads {
     const { threadId, revision, viewEpoch } = view
     if (this.shown.has(threadId))
       this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view })
+  }
+
+  /** Lists show only threads in which something was said. */
+  private tellSummary(summary: AiThreadSummary): void {
+    this.onSummary?.(summary)
+    const { threadId } = summary
+    const isListed = summary.turnCount > 0
+    if (isListed) this.backend.emit('ai-thread-summary:changed', { summary })
+    else if (this.listed.has(threadId)) this.backend.emit('ai-thread-summary:removed', { threadId })
+    this.listed[isListed ? 'add' : 'delete'](threadId)
   }
 
   /** Settles what an earlier program left at work; before anything is read. */
@@ -136,17 +176,18 @@ export class Threads {
   }
 
   /** The stored thread, or a new one; the same for everybody who asks while it is made. */
-  ensure(spec: AiSessionSpec, adoptsDraft: boolean): Promise<Thread> {
+  ensure(spec: AiSessionSpec, adoptsDraft: boolean, allowLowDisk = false): Promise<Thread> {
     const { threadId } = spec
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
     const making =
-      this.making.get(threadId) ?? this.create(spec, adoptsDraft).finally(() => this.making.delete(threadId))
+      this.making.get(threadId) ??
+      this.create(spec, adoptsDraft, allowLowDisk).finally(() => this.making.delete(threadId))
     this.making.set(threadId, making)
     return making
   }
-  private async create(spec: AiSessionSpec, adoptsDraft: boolean): Promise<Thread> {
-    const place = await this.prepareFolder(spec)
+  private async create(spec: AiSessionSpec, adoptsDraft: boolean, allowLowDisk: boolean): Promise<Thread> {
+    const place = await this.prepareFolder(spec, allowLowDisk)
     const session = createAiSession(spec.agentId, place.cwd, spec.label, spec.threadId, {
       ...place,
       model: spec.model ?? null,
@@ -177,9 +218,7 @@ export class Threads {
     return thread
   }
   /** Where an agent works: in the given folder, or in a worktree that is made for the thread. */
-  async prepareFolder(
-    spec: AiSessionSpec,
-  ): Promise<Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>> {
+  async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
     const { cwd, projectRootPath = null, target = 'local', threadId } = spec
     const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
     if (target === 'local' || isMade) return { cwd, projectRootPath, target }
@@ -189,6 +228,7 @@ export class Threads {
       threadId,
       nameHint: null,
       parentDir: this.settings.gitWorktreeParentDirectory ?? null,
+      allowLowDisk,
     })
     return { cwd: folder, projectRootPath: root, target }
   }
@@ -223,7 +263,16 @@ export class Threads {
 
   listSummaries(): AiThreadSummary[] {
     this.recover()
-    return this.store.listSummaries()
+    const summaries = this.store.listSummaries().filter(({ turnCount }) => turnCount > 0)
+    for (const { threadId } of summaries) this.listed.add(threadId)
+    return summaries
+  }
+  /** The pane of a thread is gone; one that never began goes with it, unless something was written for it. */
+  async detach(id: string): Promise<void> {
+    const thread = this.find(id)
+    if (!thread || thread.isWorking) return
+    const { turns, composer } = thread.record.view
+    if (!turns.length && !composer.text.trim() && !composer.attachments.length) await this.delete(id)
   }
   async delete(id: string): Promise<void> {
     const thread = this.find(id)

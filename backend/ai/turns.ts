@@ -1,8 +1,10 @@
+import { listSelectOptions } from '@shared/ai/agent-options.ts'
 import { newAttachmentId, newMessageId, newSegmentId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
 import type { TurnUsage } from '../agents/agent-session.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
@@ -17,7 +19,7 @@ export type TurnStart = Pick<
   notes?: string
 }
 function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode'], now: number): AiTurn {
-  const { text, attachments, displaySegments } = prompt
+  const { text, attachments, displaySegments, author } = prompt
   return {
     id: start.turnIds?.userTurnId ?? newMessageId(),
     role: 'user',
@@ -25,6 +27,7 @@ function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode']
     mode,
     submittedAtMs: now,
     ...(displaySegments && { displaySegments }),
+    ...(author && { author }),
     ...(start.queueKind && { queueKind: start.queueKind }),
     items: [
       { kind: 'text', segment: { id: newSegmentId(), text, streaming: false } },
@@ -34,6 +37,16 @@ function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode']
       })),
     ],
   }
+}
+
+/** What the composer brings back with the arrow keys. */
+export function recordHistory(view: AiSessionView, said: string): void {
+  if (said.trim() && view.promptHistory.at(-1) !== said)
+    view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
+}
+const modelName = ({ configOptions }: AiSessionView): string | undefined => {
+  const option = configOptions.find(({ category }) => category === 'model')
+  return listSelectOptions(option).find(({ value }) => value === option?.currentValue)?.name
 }
 
 /** Moves a prompt out of the queue into the transcript, with an empty answer; gives the answer's id. */
@@ -55,9 +68,9 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
     view.unreadBadge = null
     view.recoveredContextMode = 'none'
     view.turnStartedAtMs = now
+    startTurnTiming(view, now)
     record.costBeforeTurn = view.totalCostUsd
-    if (start.recordHistory !== false && said.trim() && view.promptHistory.at(-1) !== said)
-      view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
+    if (start.recordHistory !== false) recordHistory(view, said)
   })
   record.details.firstPrompt ??= prompt.text
   record.details.updatedAtMs = now
@@ -78,6 +91,7 @@ export function finishTurn(
   const isCut = event.kind === 'error' || event.reason === 'cancelled'
   record.change(view => {
     const startedAt = view.turnStartedAtMs ?? now
+    const name = modelName(view)
     const { inputTokens = 0, outputTokens = 0 } = usage ?? {}
     reduceSessionEvent(view, { kind: 'turn-complete', inputTokens, outputTokens, costUsd: 0 })
     view.totalThoughtTokens += usage?.thoughtTokens ?? 0
@@ -91,8 +105,10 @@ export function finishTurn(
       outputTokens,
       costUsd: Math.max(0, view.totalCostUsd - record.costBeforeTurn),
       completedAtMs: now,
+      ...finishTurnTiming(view, now),
       provider: view.provider,
       ...(view.model && { model: view.model }),
+      ...(name && { modelName: name }),
     })
     const last = view.turns.findLastIndex(({ role }) => role === 'assistant')
     const turn = view.turns[last]!

@@ -1,6 +1,8 @@
 import type { Backend, Service } from '../service.ts'
+import { findProject } from '../workspace/app-data.ts'
 import { gitClient } from './git-client.ts'
 import { LinkedWorktrees } from './linked-worktrees.ts'
+import { worktreeCopyHandlers } from './worktree-copies.ts'
 
 /** The repositories of projects. */
 export function createGitService(backend: Backend): Service {
@@ -24,8 +26,67 @@ export function createGitService(backend: Backend): Service {
       get_git_ref_file_diff: request => gitClient.run('readRefFile', request),
       get_git_commit_file_diff: request => gitClient.run('readCommitFile', request),
       get_git_worktree_file_diff: request => gitClient.run('readWorktreeFile', request),
+      stage_git_path: request => gitClient.run('stagePath', request),
+      unstage_git_path: request => gitClient.run('unstagePath', request),
+      revert_git_path: request => gitClient.run('discardPath', request),
+      stage_all_git_changes: request => gitClient.run('stageAll', request),
+      unstage_all_git_changes: request => gitClient.run('unstageAll', request),
+      revert_all_git_changes: request => gitClient.run('discardAll', request),
+      commit_git_changes: request => gitClient.run('commitChanges', request),
+      amend_last_git_commit: request => gitClient.run('amendCommit', request),
+      amend_last_git_commit_message: request => gitClient.run('amendCommitMessage', request),
+      undo_last_git_commit: request => gitClient.run('undoCommit', request),
+      fetch_git_repository: request => gitClient.run('fetchRepository', request),
+      pull_git_repository: request => gitClient.run('pullRepository', request),
+      pull_git_repository_rebase: request => gitClient.run('pullRepositoryRebase', request),
+      push_git_repository: request => gitClient.run('pushRepository', request),
+      sync_git_repository: request => gitClient.run('syncRepository', request),
+      push_git_worktree: request => gitClient.run('pushWorktree', request),
+      checkout_git_reference: request => gitClient.run('checkoutReference', request),
+      checkout_git_commit: request => gitClient.run('checkoutCommit', request),
+      create_git_branch: request => gitClient.run('createBranch', request),
+      rename_git_branch: request => gitClient.run('renameBranch', request),
+      publish_git_branch: request => gitClient.run('publishBranch', request),
+      delete_git_branch: request => gitClient.run('deleteBranch', request),
+      delete_git_remote_branch: request => gitClient.run('deleteRemoteBranch', request),
+      merge_git_branch: request => gitClient.run('mergeBranch', request),
+      rebase_git_branch: request => gitClient.run('rebaseBranch', request),
+      cherry_pick_git_commit: request => gitClient.run('cherryPickCommit', request),
+      revert_git_commit: request => gitClient.run('revertCommit', request),
+      continue_git_operation: request => gitClient.run('continueOperation', request),
+      skip_git_operation: request => gitClient.run('skipOperation', request),
+      abort_git_operation: request => gitClient.run('abortOperation', request),
+      reset_git_branch: request => gitClient.run('resetBranch', request),
+      create_git_stash: request => gitClient.run('createStash', request),
+      apply_git_stash: request => gitClient.run('applyStash', request),
+      pop_git_stash: request => gitClient.run('popStash', request),
+      drop_git_stash: request => gitClient.run('dropStash', request),
+      create_git_tag: request => gitClient.run('createTag', request),
+      delete_git_tag: request => gitClient.run('deleteTag', request),
+      push_git_tag: request => gitClient.run('pushTag', request),
+      delete_git_remote_tag: request => gitClient.run('deleteRemoteTag', request),
+      get_git_conflict_file: request => gitClient.run('readConflictFile', request),
+      resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
+      get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),
+      async merge_git_worktree({ keepWorktree, ...merge }) {
+        const { projectCwd, worktreePath } = merge
+        await gitClient.run('mergeWorktree', merge)
+        // What git ignores wasn't merged, such as keys that somebody wrote there.
+        const place = { cwd: projectCwd, path: worktreePath }
+        const hasMore = keepWorktree || (await gitClient.run('findUnsavedWork', place)).localSettings !== null
+        const left = hasMore
+          ? await worktrees.list(projectCwd)
+          : await worktrees.remove(projectCwd, worktreePath)
+        const snapshot = { cwd: projectCwd, limit: 10 }
+        return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left }
+      },
+      async init_git_repository({ projectId }) {
+        const { path } = findProject(backend.database.documents, projectId)
+        return await gitClient.run('initRepository', { cwd: path })
+      },
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),
       unwatch_git_worktree: lease => gitClient.run('unwatchWorktree', lease),
+      ...worktreeCopyHandlers,
       list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
       create_git_worktree: request => worktrees.create(request),
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>

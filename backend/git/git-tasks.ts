@@ -1,27 +1,49 @@
+import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
+import { copyUntracked, listUntracked } from './copy-untracked.ts'
 import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
+import { gitChanges } from './git-changes.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
 import { listTrackedFiles } from './tracked-files.ts'
+import { searchFiles } from './search-files.ts'
 import { readStatus, readWorktree } from './worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
+import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktree-merge.ts'
 import { addWorktree, findUnsavedWork, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
+
+type Changes = typeof gitChanges
+
+/** Changes of one repository run one after the other. */
+function aloneInRepository(changes: Changes): Changes {
+  const entries = Object.entries(changes).map(([name, change]) => [
+    name,
+    (request: { cwd: string }) => runAlone(request.cwd, async () => change(request as never)),
+  ])
+  return Object.fromEntries(entries) as Changes
+}
 
 /** What the git process can do: plain data in, plain data out. */
 export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
+    ...aloneInRepository(gitChanges),
     addWorktree,
+    copyUntracked,
     findUnsavedWork,
     isDirty,
     listBranches,
     listStashes,
     listTags,
     listTrackedFiles,
+    listUntracked,
     listWorktrees,
+    mergeWorktree: (request: Parameters<typeof mergeWorktree>[0]) =>
+      runAlone(request.projectCwd, () => mergeWorktree(request)),
+    previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
     readCommitDiff,
     readCommitFile,
@@ -36,6 +58,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     removeWorktree,
+    searchFiles,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
   }

@@ -4,6 +4,10 @@ import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import type { Backend } from '../service.ts'
+import { requireSpace } from '../disk-space/free-space.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from './git-client.ts'
 import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
@@ -30,6 +34,8 @@ export interface NewWorktree {
   nameHint: string | null
   targetBranch?: string | null
   parentDir: string | null
+  /** The person accepted that the disk is nearly full. */
+  allowLowDisk?: boolean
 }
 
 /** The worktrees of projects, with the names and purposes that the person and we gave them. */
@@ -64,12 +70,21 @@ export class LinkedWorktrees {
     const name = slugify(nameHint ?? '')
       .slice(0, MAX_NAME)
       .replace(/-$/, '')
+    const settings = readSettings(this.backend.database.documents)
+    await requireSpace(parent, settings, request.allowLowDisk)
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent: resolve(parent),
       name: name || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
       start: targetBranch ?? null,
     })
+    const projectId = listProjects(this.backend.database.documents).find(({ path }) => path === cwd)?.id
+    const patterns = effectiveCopyPatterns(settings.gitWorktreeCopyPatterns, projectId)
+    // A worktree without its local settings is better than none.
+    if (patterns.length)
+      await gitClient
+        .run('copyUntracked', { cwd, folder: worktree.folder, patterns })
+        .catch(error => console.error('[git] copying local files into a worktree failed:', error))
     // Of two with one name the later got a number.
     const number = name ? basename(worktree.path).slice(name.length) : ''
     const displayName = nameHint?.trim()

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { GitError, runGit } from './run-git.ts'
 
 export interface Repository {
@@ -10,17 +9,18 @@ export interface Repository {
   commonDir: string
 }
 
-/** The checkout around a folder; null outside of one. */
+/**
+ * The checkout around a folder; null outside of one. A folder that is away, or git itself, is a failure: nobody may
+ * take it for a repository that was given up.
+ */
 export async function findRepository(cwd: string): Promise<Repository | null> {
-  if (!existsSync(cwd)) return null
   const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
   try {
     const output = await runGit(cwd, ['rev-parse', ...places])
     const [root = cwd, gitDir = cwd, commonDir = gitDir] = output.split(/\r?\n/)
     return { root, gitDir, commonDir }
   } catch (error) {
-    const { reason, message } = error as GitError
-    if (reason === 'noProgram' || /not a git repository|must be run in a work tree/.test(message)) return null
+    if (/not a git repository|must be run in a work tree/.test((error as GitError).message)) return null
     throw error
   }
 }

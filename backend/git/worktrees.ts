@@ -95,7 +95,7 @@ export async function addWorktree({ cwd, parent, name, start }: AddWorktree): Pr
   return { path, branch, head: commit.trim(), dirty: false, prunable: false, folder: join(path, prefix) }
 }
 
-async function findWorktree(cwd: string, path: string): Promise<Worktree> {
+export async function findWorktree(cwd: string, path: string): Promise<Worktree> {
   const worktree = (await listWorktrees({ cwd })).find(known => known.path === path)
   if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
   return worktree

@@ -1,3 +1,4 @@
+import { gitClient } from '../git/git-client.ts'
 import type { Backend, Service } from '../service.ts'
 import { createCustomScriptHandlers } from './custom-scripts.ts'
 import { createDashboardHandlers } from './dashboards.ts'
@@ -11,6 +12,7 @@ export function createWorkspaceService(backend: Backend): Service {
       ...projects.handlers,
       ...createCustomScriptHandlers(backend),
       ...createDashboardHandlers(backend),
+      search_project_files: request => gitClient.run('searchFiles', request),
       // Until there are templates, none is offered and none waits for what is dropped.
       list_builtin_workspace_templates: () => [],
       fill_workspace_template_placeholder: () => null,

@@ -22,8 +22,13 @@ function base32(bytes: Buffer): string {
 }
 
 /** The id under which the browser keeps an installed application: each half byte a letter from a to p. */
-export function installedAppId(manifestId: string): string {
+function installedAppId(manifestId: string): string {
   const once = createHash('sha256').update(manifestId).digest()
   const hash = createHash('sha256').update(once).digest('hex').slice(0, 32)
   return hash.replace(/./g, digit => String.fromCharCode(97 + parseInt(digit, 16)))
 }
+
+export const MANIFEST_ID = `${ISOLATED_ORIGIN}/`
+export const APP_ID = installedAppId(MANIFEST_ID)
+/** By which a desktop under X11 tells our windows from others of the browser. */
+export const WINDOW_CLASS = `crx_${APP_ID}`

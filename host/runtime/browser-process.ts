@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, readlinkSync } from 'node:fs'
+import { mkdirSync, readlinkSync, statfsSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { BrowserPipe } from './browser-pipe.ts'
@@ -48,6 +48,7 @@ const QUIET = [
 const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
 /** Names that the browser would call by itself. */
 const UNREACHED = ['nobody.invalid', 'update.googleapis.com', 'clients2.google.com']
+const SHARED_MEMORY = 3.8 * 2 ** 30
 const CLOSING_MS = 5000
 
 export interface BrowserStart {
@@ -60,6 +61,17 @@ export interface BrowserStart {
   first: string
   /** Names that lead to a port of this machine. */
   names: Record<string, number>
+}
+
+/** With little shared memory, as in many containers, the browser would fall over large pages. */
+function machineSettings(): string[] {
+  if (process.platform !== 'linux') return []
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm')
+    return bavail * bsize < SHARED_MEMORY ? ['--disable-dev-shm-usage'] : []
+  } catch {
+    return ['--disable-dev-shm-usage']
+  }
 }
 
 /** Whether a running browser holds the profile: it answers at the socket that it names there. */
@@ -102,6 +114,7 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
       `--disable-features=${FEATURES_OFF.join(',')}`,
       `--host-resolver-rules=${rules.join(',')}`,
       ...(headless ? ['--headless=new', '--window-size=1280,800'] : []),
+      ...machineSettings(),
       ...sandbox,
       first,
     ],

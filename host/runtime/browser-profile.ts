@@ -8,8 +8,6 @@ type Tree = { [name: string]: unknown }
 const PREFERENCES: Tree = {
   // Orvo's pages aren't the person's web: no bubble asks whether to keep a password.
   credentials_enable_service: false,
-  // Before there is a page the window has the toolkit's colours, which are ours.
-  extensions: { theme: { system_theme: 1 } },
   profile: {
     password_manager_enabled: false,
     // Only with this permission does the browser leave out its title bar. It has to be there before the window is.
@@ -22,7 +20,7 @@ const PREFERENCES: Tree = {
 const THEME = 'OrvoDark'
 /** What the window shows before there is a page; without it the toolkit's light grey. */
 const THEME_CSS = `@import url("resource:///org/gtk/libgtk/theme/Adwaita/gtk-contained-dark.css");
-window, .background, .view, textview text { background-color: #18181b; }
+window, .background { background-color: #18181b; }
 `
 /** Else the browser paints window buttons over our page. */
 const TOOLKIT_SETTINGS = `[Settings]

@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 const COMMANDS = [
@@ -33,6 +33,19 @@ function isExecutable(path: string): boolean {
   }
 }
 
+/** Debian starts its browser by a script that runs a dozen small commands before. */
+const WRAPPED = '/usr/lib/chromium/chromium'
+
+/** The program itself behind such a script, with what its settings would add for the machine. */
+function unwrap(found: string): string {
+  try {
+    const isScript = readFileSync(found, 'latin1').slice(0, 1000).includes('LIBDIR=/usr/lib/$APPNAME')
+    return isScript && isExecutable(WRAPPED) ? WRAPPED : found
+  } catch {
+    return found
+  }
+}
+
 /** The installed browser that shows our windows. */
 export function findBrowser(named = process.env.ORVO_BROWSER): string {
   if (named) {
@@ -52,7 +65,7 @@ export function findBrowser(named = process.env.ORVO_BROWSER): string {
   const found = (places?.() ?? COMMANDS.flatMap(name => folders.map(folder => join(folder, name)))).find(
     isExecutable,
   )
-  if (found) return found
+  if (found) return process.platform === 'linux' ? unwrap(found) : found
   throw new BrowserMissingError(
     "Orvo shows its window with an installed Chromium-family browser, and none was found: install Chromium from your system's packages, or name a browser in the variable ORVO_BROWSER.",
   )

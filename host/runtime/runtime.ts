@@ -59,6 +59,7 @@ async function start(
 
   const server = new ShellServer(options.schemes.app, options.devUrl)
   await server.listen()
+  server.beginsEarly = isolated && installed
   const releaseFirst = server.holdPages()
   const pipe = await startBrowser({
     browser,
@@ -116,9 +117,7 @@ async function start(
     const release = target ? releaseFirst : server.holdPages()
     try {
       const opened = target ?? (await nextWindow(path))
-      const window = await windows.adopt(opened, name, options.preload(name, features))
-      // Its first frame is in the right colours already.
-      await window.emulate({ scheme: memory.scheme })
+      const window = await windows.adopt(opened, name, options.preload(name, features), memory.scheme)
       window.events.on('scheme', scheme => memory.setScheme(scheme as 'light' | 'dark' | null))
       // In the plain form the page was asked for before anybody could answer.
       if (!isolated) window.session.post('Page.navigate', { url: `${PLAIN_ORIGIN}${path}` })
@@ -139,13 +138,14 @@ async function start(
   return {
     features,
     browserVersion: product,
-    async openWindow({ name, path, size, minWidth = 0, minHeight = 0 }) {
+    async openWindow({ name, path, size, minWidth = 0, minHeight = 0, isFixed = false }) {
       const next = opening.then(() => openWindow(name, path))
       opening = next.catch(() => {})
       const window = await next
       windows.closeOthers()
       window.setMinimum(minWidth, minHeight)
       if (!headless) await window.setBounds(size)
+      if (isFixed) window.keepSize(size)
       return window
     },
     handle: (channel, answer) => void answers.set(channel, answer),

@@ -58,6 +58,12 @@ export class ShellServer {
   port = 0
   answerPrivate: (request: PrivateRequest) => void = ({ response }) => response.writeHead(404).end()
 
+  /**
+   * Lets the browser start the page's process while its window is still prepared: it waits for the head of the answer. An
+   * application that is only being installed can't take that.
+   */
+  beginsEarly = false
+
   private readonly server: Server
   private readonly development: DevServer | null
   private gate: Promise<void> = Promise.resolve()
@@ -150,12 +156,20 @@ export class ShellServer {
         .end('<!doctype html><title>Orvo</title>')
       return
     }
+    const answer = () => this.app(toWebRequest(request, response, `app://bundle${path}`), from)
+    if (this.beginsEarly && this.holdsPages && path === '/' && !this.development) {
+      const early = await answer()
+      response.writeHead(early.status, { ...Object.fromEntries(early.headers), ...extra })
+      response.flushHeaders()
+      await this.gate
+      response.end(await early.text())
+      return
+    }
     // The browser wants the icon before it opens the window.
     if (path !== ICON) {
       await this.gate
       if (this.development) return this.development.pass(request, response, path, extra)
     }
-    const answer = await this.app(toWebRequest(request, response, `app://bundle${path}`), from)
-    await answerWith(response, answer, extra)
+    await answerWith(response, await answer(), extra)
   }
 }

@@ -59,6 +59,8 @@ export interface Runtime {
     size: Bounds
     minWidth?: number
     minHeight?: number
+    /** It keeps its size. */
+    isFixed?: boolean
   }): Promise<AppWindow>
   /** Answers a channel of every window; a thrown error rejects the page's request. */
   handle(channel: string, answer: (from: AppWindow, ...args: never[]) => unknown): void

@@ -1,12 +1,11 @@
 import { readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { installedAppId, ISOLATED_ORIGIN, PLAIN_ORIGIN } from './app-identity.ts'
+import { APP_ID, ISOLATED_ORIGIN, MANIFEST_ID, PLAIN_ORIGIN } from './app-identity.ts'
 import type { BrowserPipe } from './browser-pipe.ts'
 import { callBrowserAgain } from './browser-process.ts'
 import { SHELL_HOST } from './shell-server.ts'
 
 const SPLASH = 'data:text/html,<title>Orvo</title><body style="background:%2318181b">'
-const MANIFEST_ID = `${ISOLATED_ORIGIN}/`
 
 /**
  * How the browser shows our page. Isolated: as an installed application with embedded pages and a title bar of its
@@ -71,7 +70,7 @@ export class FormMemory {
 /** What the browser is told to open first. */
 export function firstArgument(form: FormName, installed: boolean): string {
   if (form === 'plain') return `--app=${PLAIN_ORIGIN}/`
-  return installed ? `--app-id=${installedAppId(MANIFEST_ID)}` : `--app=${SPLASH}`
+  return installed ? `--app-id=${APP_ID}` : `--app=${SPLASH}`
 }
 
 /** Fails where the browser has no isolated applications. */

@@ -15,6 +15,13 @@ const HUNG_MS = 3000
 /** A page that crashes more often than this within a minute is given a rest. */
 const RECOVERIES = 3
 const RECOVERY_REST_MS = 30_000
+/** What style rules ask to find out whether there is only a finger. */
+const TOUCH_MEDIA = [
+  { name: 'hover', value: 'none' },
+  { name: 'any-hover', value: 'none' },
+  { name: 'pointer', value: 'coarse' },
+  { name: 'any-pointer', value: 'coarse' },
+]
 
 /** One of our windows, with the page in it. */
 export class BrowserWindow implements AppWindow {
@@ -27,6 +34,7 @@ export class BrowserWindow implements AppWindow {
   private pageContexts = new Set<number>()
   private crashes: number[] = []
   private devTools: string | null = null
+  private readonly media = { scheme: [] as typeof TOUCH_MEDIA, touch: [] as typeof TOUCH_MEDIA }
   /** The desktop has made it so, of which the browser knows nothing. */
   private fillsScreen = false
   private readonly minimum: { width: number; height: number } = { width: 0, height: 0 }
@@ -60,7 +68,13 @@ export class BrowserWindow implements AppWindow {
         this.take(JSON.parse(String(payload)) as PagePost)
     })
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (!(frame as { parentId?: string }).parentId) this.events.emit('navigated')
+      const { parentId, url } = frame as { parentId?: string; url: string }
+      if (parentId) return
+      this.events.emit('navigated')
+      if (`${url}/`.startsWith(`${pageOrigin}/`) || !/^https?:/.test(url)) return
+      // No script may put another site into our window, which looks as if it were ours.
+      session.post('Page.navigate', { url: `${pageOrigin}/` })
+      this.events.emit('openUrl', url)
     })
     session.on('Inspector.targetCrashed', () => this.recover())
   }
@@ -171,6 +185,15 @@ export class BrowserWindow implements AppWindow {
       bounds: { left: x, top: y, width, height },
     })
   }
+  /** The browser has no windows of a fixed size, so a change is taken back. */
+  keepSize({ width, height }: { width: number; height: number }): void {
+    const takeBack = async () => {
+      if ((await this.state()) === 'minimized') return
+      await this.setState('normal')
+      await this.setBounds({ width, height })
+    }
+    this.events.on('resize', () => void takeBack().catch(() => {}))
+  }
   setMinimum(width: number, height: number): void {
     Object.assign(this.minimum, { width, height })
   }
@@ -217,16 +240,16 @@ export class BrowserWindow implements AppWindow {
     this.devTools = opened.targetId
   }
   async emulate({ touch, scheme }: { touch?: boolean; scheme?: 'light' | 'dark' | null }): Promise<boolean> {
-    const { session } = this
+    const { session, media } = this
     if (touch !== undefined) {
       await session.send('Emulation.setTouchEmulationEnabled', { enabled: touch, maxTouchPoints: 1 })
       await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: touch, configuration: 'mobile' })
+      media.touch = touch ? TOUCH_MEDIA : []
     }
-    if (scheme !== undefined) {
-      const features = scheme ? [{ name: 'prefers-color-scheme', value: scheme }] : []
-      await session.send('Emulation.setEmulatedMedia', { features })
-      this.events.emit('scheme', scheme)
-    }
+    if (scheme !== undefined) media.scheme = scheme ? [{ name: 'prefers-color-scheme', value: scheme }] : []
+    // Each call replaces what the one before has set.
+    await session.send('Emulation.setEmulatedMedia', { features: [...media.scheme, ...media.touch] })
+    if (scheme !== undefined) this.events.emit('scheme', scheme)
     return touch ?? false
   }
 

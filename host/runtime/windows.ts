@@ -9,7 +9,7 @@ import { ZOOM_PATH } from './shell-server.ts'
 import type { Initiator } from './types.ts'
 import { type Answer, BINDING, BrowserWindow } from './window.ts'
 
-const WINDOW_MS = 10_000
+const WINDOW_MS = 30_000
 
 export interface Target {
   targetId: string
@@ -90,7 +90,12 @@ export class Windows {
   }
 
   /** Puts the bridge into a window whose page is still held back. */
-  async adopt(target: Target, name: string, preload: string): Promise<BrowserWindow> {
+  async adopt(
+    target: Target,
+    name: string,
+    preload: string,
+    scheme: 'light' | 'dark' | null,
+  ): Promise<BrowserWindow> {
     const { targetId } = target
     const session = await this.pipe.attach(targetId)
     const window = new BrowserWindow(
@@ -116,8 +121,11 @@ export class Windows {
       session.send('Runtime.enable'),
       session.send('Inspector.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      // The document may have begun; what comes twice finds nothing left to do.
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
       guardKeys(this.pipe, session, { topFrame: false }),
+      // Its first frame is in the right colours already.
+      window.emulate({ scheme }),
     ])
     return window
   }

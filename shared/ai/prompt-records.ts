@@ -59,6 +59,8 @@ export type ContextLocator =
       kind: 'task'
       number: number
       title: string
+      projectId?: string
+      taskId?: string
       part: 'whole' | 'title' | 'body' | 'plan' | 'comment'
       commentAuthor?: 'user' | 'ai' | 'system'
     }
@@ -94,6 +96,8 @@ export type PromptDisplaySegment =
       locator: ContextLocator
     }
   | { kind: 'mention'; target: MentionTarget }
+  /** Something that the built-in assistant was given. */
+  | { kind: 'appContext'; contextId: string; label: string }
 
 /** How a prompt joins a running turn: at the end of the queue, after the agent's current step, or at once. */
 export type QueuePolicy = 'queue' | 'steer' | 'interrupt'

@@ -144,10 +144,32 @@ function mergeCall(call: AiToolCall, event: ToolEvent): AiToolCall {
     locations: event.locations?.length ? event.locations : call.locations,
     diffs: event.diffs?.length ? event.diffs : call.diffs,
     ...(event.exitCode !== undefined && { terminalExitCode: event.exitCode }),
+    ...(event.images?.length && { images: event.images }),
   }
 }
-function startTool(turn: AiTurn, event: Extract<AiSessionEvent, { kind: 'tool-start' }>): AiTurn {
-  const index = turn.items.findLastIndex(item => item.kind === 'tool' && item.call.id === event.toolId)
+/** Where each call of the running turn stands: a turn may hold many thousands, and nearly every event names one. */
+const callPlaces = new WeakMap<AiSession, { turnId: string; read: number; places: Map<string, number> }>()
+function findCall(session: AiSession, { id, items }: AiTurn, callId: string): number {
+  let known = callPlaces.get(session)
+  if (known?.turnId !== id || known.read > items.length) {
+    known = { turnId: id, read: 0, places: new Map() }
+    callPlaces.set(session, known)
+  }
+  for (; known.read < items.length; known.read++) {
+    const item = items[known.read]!
+    if (item.kind === 'tool') known.places.set(item.call.id, known.read)
+  }
+  const index = known.places.get(callId) ?? -1
+  const item = items[index]
+  return item?.kind === 'tool' && item.call.id === callId ? index : -1
+}
+
+function startTool(
+  session: AiSession,
+  turn: AiTurn,
+  event: Extract<AiSessionEvent, { kind: 'tool-start' }>,
+): AiTurn {
+  const index = findCall(session, turn, event.toolId)
   const known = turn.items[index]
   const before: AiToolCall =
     known?.kind === 'tool'
@@ -176,7 +198,7 @@ function startTool(turn: AiTurn, event: Extract<AiSessionEvent, { kind: 'tool-st
 }
 function completeTool(session: AiSession, event: Extract<AiSessionEvent, { kind: 'tool-complete' }>): void {
   withLastAssistantTurn(session, turn => {
-    const index = turn.items.findLastIndex(item => item.kind === 'tool' && item.call.id === event.toolId)
+    const index = findCall(session, turn, event.toolId)
     const known = turn.items[index]
     if (known?.kind !== 'tool') return turn
     const call: AiToolCall = {
@@ -361,7 +383,7 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
     case 'reasoning-complete':
       return completeText(session, 'reasoning', event.text)
     case 'tool-start':
-      return withLastAssistantTurn(session, turn => startTool(turn, event))
+      return withLastAssistantTurn(session, turn => startTool(session, turn, event))
     case 'tool-complete':
       return completeTool(session, event)
     case 'question-request':
@@ -421,6 +443,8 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
       return applyTurnStats(session, event)
     case 'usage-update':
       return applyUsage(session, event)
+    // Their owners keep these.
+    case 'subagent-update':
     case 'agent-notification':
   }
 }

@@ -1,5 +1,5 @@
 import type { AgentConfigOption, AvailableCommand } from './agent-options.ts'
-import type { AttachmentPayload } from './prompt-records.ts'
+import type { AiAttachment, AttachmentPayload } from './prompt-records.ts'
 import type {
   AskUserQuestion,
   FileDiff,
@@ -20,6 +20,7 @@ interface ToolDetails {
   diffs?: FileDiff[]
   atMs?: number
   exitCode?: number
+  images?: AiAttachment[]
 }
 interface Usage {
   usedTokens?: number
@@ -74,10 +75,16 @@ export type AiSessionEvent =
     }
   | ({ kind: 'permission-request' } & Pick<
       PendingPermission,
-      'requestId' | 'toolTitle' | 'toolKind' | 'options' | 'toolCallId' | 'createdAtMs'
+      'requestId' | 'toolTitle' | 'toolKind' | 'options' | 'toolCallId' | 'subagentSessionId' | 'createdAtMs'
     > &
       Partial<Pick<PendingPermission, 'toolContent' | 'detail' | 'planApproval'>>)
-  | { kind: 'pending-input-resolved'; inputKind: PendingInputKind; requestId: string; reason: string }
+  | {
+      kind: 'pending-input-resolved'
+      inputKind: PendingInputKind
+      requestId: string
+      reason: string
+      resolvedBy?: { kind: string }
+    }
   | { kind: 'turn-complete'; inputTokens: number; outputTokens: number; costUsd: number }
   | { kind: 'done'; reason: string; costUsd?: number }
   | { kind: 'error'; message: string }
@@ -85,6 +92,8 @@ export type AiSessionEvent =
   | { kind: 'mode-update'; modeId: string }
   | { kind: 'config-options-update'; configOptions: AgentConfigOption[] }
   | { kind: 'available-commands-update'; availableCommands: AvailableCommand[] }
+  /** Something that happened in a session which the agent started for a part of its work. */
+  | { kind: 'subagent-update'; sessionId: string; event: AiSessionEvent }
   | ({ kind: 'turn-stats'; turnId?: string } & Partial<TurnCompletionStats>)
   | ({ kind: 'usage-update' } & Usage)
   | {

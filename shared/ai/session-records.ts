@@ -65,7 +65,13 @@ export type AiTurnItem =
   | { kind: 'tool'; call: AiToolCall }
   | {
       kind: 'session-message'
-      message: { direction: string; segment: TextSegment; [detail: string]: unknown }
+      /** Exchanged between a thread and one of its subagents; the peer is the other end. */
+      message: {
+        messageId?: string
+        peerSessionId?: string
+        direction: 'sent' | 'received'
+        segment: TextSegment
+      }
     }
   | { kind: 'plan-snapshot'; snapshot: { id: string; entries: PlanEntry[] } }
   | { kind: 'agent-runs'; runIds: string[] }
@@ -279,8 +285,20 @@ export interface PendingSettings {
 export interface PendingInputResolution {
   inputKind: PendingInputKind
   requestId: string
+  /** "accepted", "rejected", "cancelled" or "stale". */
   reason: string
-  resolvedBy: string
+  /** "user" for the person's own answer, "turn" where the end of a turn overtook the request. */
+  resolvedBy: { kind: string }
+  resolvedAtMs: number
+}
+/** Another agent that this one wants to call, if the person lets it. */
+export interface PendingAgentCall {
+  requestId: string
+  callerLabel: string
+  callee: AgentSummary
+  message: string
+  accessSummary: string
+  runtimeSummary: string
 }
 export type PendingInputKind = 'permission' | 'question' | 'plan'
 
@@ -305,7 +323,7 @@ export interface AiSessionView extends AiSession {
   revision: number
   viewEpoch: number
   composer: ComposerDraft
-  pendingAgentCalls: unknown[]
+  pendingAgentCalls: PendingAgentCall[]
   pendingClientTool: unknown
   pendingSettings: PendingSettings | null
   lastPendingInputResolution: PendingInputResolution | null

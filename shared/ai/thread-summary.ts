@@ -31,6 +31,16 @@ export interface AiThreadSummary {
   purpose: AiSessionPurpose
   agent: AiSessionView['agent']
   mode: AiMode
+  model: string | null
+  effort: string | null
+  speed: string | null
+  totalCostUsd: number
+  totalInputTokens: number
+  totalOutputTokens: number
+  contextUsedTokens: number | null
+  contextSize: number | null
+  /** What an agent or the person called the thread; null while nobody has. */
+  generatedTitle: string | null
   createdAt: string
   updatedAt: string
   turnCount: number

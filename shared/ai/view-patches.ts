@@ -5,6 +5,8 @@ export type AiViewPatchOp =
   | { kind: 'upsertTurn'; index: number; turn: AiTurn }
   /** Long turns hold hundreds of tool calls: news of one need not carry the others. */
   | { kind: 'upsertItem'; turnIndex: number; index: number; item: AiTurnItem }
+  /** A turn that ends changes in a few fields beside its items. */
+  | { kind: 'updateTurn'; index: number; fields: Partial<AiTurn>; removed: string[] }
   | { kind: 'upsertSubagent'; index: number; child: AiSubagent }
   | { kind: 'truncateTurns'; len: number }
   | { kind: 'appendStreaming'; text?: string; reasoning?: string }
@@ -68,6 +70,14 @@ export function applyAiSessionViewPatch(view: AiSessionView, op: AiViewPatchOp):
       view.turns[op.turnIndex] = { ...turn, items }
       return true
     }
+    case 'updateTurn': {
+      const turn = view.turns[op.index]
+      if (!turn) return false
+      const changed = { ...turn, ...op.fields } as unknown as Record<string, unknown>
+      for (const key of op.removed) delete changed[key]
+      view.turns[op.index] = changed as unknown as AiTurn
+      return true
+    }
     case 'upsertSubagent': {
       const subagents = [...(view.subagents ?? [])]
       if (!isPlace(op.index, subagents.length)) return false
@@ -127,7 +137,7 @@ const STREAMING_FIELDS = [
   'currentStreamingReasoningSegmentId',
 ] as const
 /** Told by operations of their own, or by the patch itself. */
-const OTHERWISE_TOLD = new Set<string>([...STREAMING_FIELDS, 'turns', 'revision', 'viewEpoch'])
+const OTHERWISE_TOLD = new Set<string>([...STREAMING_FIELDS, 'turns', 'subagents', 'revision', 'viewEpoch'])
 
 /** What the segment that both views are writing has gained, when nothing else about the item changed. */
 function grownText(
@@ -153,9 +163,15 @@ function grownText(
   return fits ? { kind: item.kind, delta } : null
 }
 
-const sameBesidesItems = (one: AiTurn, other: AiTurn) => {
-  const keys = new Set([...Object.keys(one), ...Object.keys(other)]) as Set<keyof AiTurn>
-  return [...keys].every(key => key === 'items' || one[key] === other[key])
+/** What changed of a turn beside its items; null when nothing did. */
+function diffTurnFields(was: AiTurn, turn: AiTurn, index: number): AiViewPatchOp | null {
+  const [old, now] = [was, turn] as unknown as [Record<string, unknown>, Record<string, unknown>]
+  const isOther = (key: string) => key !== 'items' && old[key] !== now[key]
+  const changed = Object.keys(now).filter(key => isOther(key) && now[key] !== undefined)
+  const removed = Object.keys(old).filter(key => isOther(key) && now[key] === undefined)
+  if (!changed.length && !removed.length) return null
+  const fields = Object.fromEntries(changed.map(key => [key, now[key]])) as Partial<AiTurn>
+  return { kind: 'updateTurn', index, fields, removed }
 }
 
 /**
@@ -170,10 +186,12 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
   for (const [index, turn] of after.turns.entries()) {
     const was = before.turns[index]
     if (was === turn) continue
-    if (!was || was.id !== turn.id || was.items.length > turn.items.length || !sameBesidesItems(was, turn)) {
+    if (!was || was.id !== turn.id || was.items.length > turn.items.length) {
       ops.push({ kind: 'upsertTurn', index, turn })
       continue
     }
+    const fields = diffTurnFields(was, turn, index)
+    if (fields) ops.push(fields)
     for (const [place, item] of turn.items.entries()) {
       if (was.items[place] === item) continue
       const more = index === last ? grownText(before, after, was.items[place], item) : null
@@ -196,6 +214,12 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
       reasoning: after.currentReasoningText,
       reasoningSegmentId: after.currentStreamingReasoningSegmentId,
     })
+
+  if (after.subagents.length < before.subagents.length)
+    ops.push({ kind: 'setFields', fields: { subagents: after.subagents } })
+  else
+    for (const [index, child] of after.subagents.entries())
+      if (before.subagents[index] !== child) ops.push({ kind: 'upsertSubagent', index, child })
 
   const [old, now] = [before, after] as unknown as Record<string, unknown>[] as [
     Record<string, unknown>,

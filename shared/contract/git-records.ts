@@ -32,6 +32,28 @@ export interface GitOperation {
   conflictedPaths: string[]
 }
 
+/** "conflicts" when it stopped for the person to settle them. */
+export interface GitOperationResult {
+  status: 'conflicts' | 'done'
+  operation?: GitOperation
+  repoSnapshot?: GitRepoSnapshot | null
+}
+
+/** A file that two branches changed; a text is null where a side deleted the file or has no text. */
+export interface GitConflictFile {
+  path: string
+  status: GitConflictStatus
+  binary: boolean
+  baseText: string | null
+  oursText: string | null
+  theirsText: string | null
+  /** With its conflicts marked. */
+  worktreeText: string | null
+}
+export type GitConflictResolution =
+  | { kind: 'manual'; content: string }
+  | { kind: 'side'; side: 'ours' | 'theirs' }
+
 /** Where a checkout stands. */
 export interface GitRepoSummary {
   /** Null when no branch is checked out. */
@@ -154,6 +176,15 @@ export interface GitRefDiff {
   headSha: string
   /** Where both lines of history part, when the comparison begins there. */
   mergeBaseSha: string | null
+}
+
+/** What the merge of a worktree would bring, with what isn't committed there. */
+export interface GitWorktreeMergePreview {
+  files: GitDiffFile[]
+  commits: Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>[]
+  /** Between these two lie the files' texts. */
+  baseSha: string
+  headSha: string
 }
 
 export interface GitCommitStats {

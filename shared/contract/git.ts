@@ -5,13 +5,17 @@ import type {
   GitCommitDiff,
   GitCommitGraph,
   GitCommitStats,
+  GitConflictFile,
+  GitConflictResolution,
   GitFileHistory,
   GitFileTexts,
   GitGraphBranchMode,
+  GitOperationResult,
   GitRefDiff,
   GitRepoSnapshot,
   GitStash,
   GitTag,
+  GitWorktreeMergePreview,
   GitWorktreeSnapshot,
 } from './git-records.ts'
 
@@ -65,6 +69,16 @@ interface ForPane {
   paneStatusKey?: string
 }
 
+interface InFolder {
+  cwd: string
+}
+type ChangePath = Command<InFolder & { path: string } & ForPane, GitWorktreeSnapshot>
+type ChangeAll = Command<InFolder & ForPane, GitWorktreeSnapshot>
+type WithRemote = Command<InFolder & { limit: number }, GitRepoSnapshot | null>
+type ControlOperation = Command<InFolder & ForPane, GitOperationResult>
+type ChangeStash = Command<InFolder & { stashId: string }, GitStash[]>
+type ChangeTag = Command<InFolder & { name: string }, GitTag[]>
+
 /** Commands and events of this area. Paths inside a repository begin at its root. */
 export interface GitCommands {
   get_git_status: Command<{ cwd: string }, GitStatus | null>
@@ -104,6 +118,73 @@ export interface GitCommands {
   >
   /** With `staged` the index against the commit, else the files against the index. */
   get_git_worktree_file_diff: Command<{ cwd: string; path: string; staged: boolean }, GitFileTexts>
+  /** A file, or a folder with all that is in it. */
+  stage_git_path: ChangePath
+  unstage_git_path: ChangePath
+  /** Back to what is staged or committed. */
+  revert_git_path: ChangePath
+  stage_all_git_changes: ChangeAll
+  unstage_all_git_changes: ChangeAll
+  revert_all_git_changes: ChangeAll
+  /** With `autoStageAll` everything is committed, unless something is staged. */
+  commit_git_changes: Command<
+    InFolder & { message: string; noVerify: boolean; autoStageAll: boolean } & ForPane,
+    null
+  >
+  amend_last_git_commit: Command<InFolder & { noVerify: boolean } & ForPane, null>
+  amend_last_git_commit_message: Command<InFolder & { message: string; noVerify: boolean } & ForPane, null>
+  /** What the commit held is staged again. */
+  undo_last_git_commit: Command<InFolder & ForPane, GitWorktreeSnapshot>
+  fetch_git_repository: WithRemote
+  pull_git_repository: WithRemote
+  pull_git_repository_rebase: WithRemote
+  push_git_repository: WithRemote
+  sync_git_repository: WithRemote
+  push_git_worktree: Command<InFolder, null>
+  checkout_git_reference: Command<
+    InFolder & { name: string; kind: string; limit: number },
+    GitRepoSnapshot | null
+  >
+  checkout_git_commit: Command<InFolder & { sha: string } & ForPane, null>
+  create_git_branch: Command<
+    InFolder & { name: string; startPoint: string | null; checkout: boolean; limit?: number },
+    GitRepoSnapshot | null
+  >
+  rename_git_branch: Command<
+    InFolder & { oldName: string; newName: string } & ForPane,
+    GitRepoSnapshot | null
+  >
+  publish_git_branch: Command<InFolder & { name: string } & ForPane, GitRepoSnapshot | null>
+  delete_git_branch: Command<
+    InFolder & { name: string; force: boolean } & ForPane,
+    { status: 'deleted' | 'notMerged'; message: string }
+  >
+  delete_git_remote_branch: Command<InFolder & { remote: string; name: string } & ForPane, null>
+  merge_git_branch: Command<InFolder & { name: string; noFf: boolean } & ForPane, GitOperationResult>
+  rebase_git_branch: Command<InFolder & { onto: string } & ForPane, GitOperationResult>
+  cherry_pick_git_commit: Command<InFolder & { sha: string } & ForPane, GitOperationResult>
+  revert_git_commit: Command<InFolder & { sha: string } & ForPane, GitOperationResult>
+  continue_git_operation: ControlOperation
+  skip_git_operation: ControlOperation
+  abort_git_operation: ControlOperation
+  reset_git_branch: Command<
+    InFolder & { sha: string; mode: 'soft' | 'mixed' | 'hard'; stashFirst: boolean } & ForPane,
+    null
+  >
+  create_git_stash: Command<InFolder & { message: string | null; includeUntracked: boolean }, GitStash[]>
+  apply_git_stash: ChangeStash
+  pop_git_stash: ChangeStash
+  drop_git_stash: ChangeStash
+  create_git_tag: Command<InFolder & { name: string; sha: string; message: string | null }, GitTag[]>
+  delete_git_tag: ChangeTag
+  push_git_tag: ChangeTag
+  delete_git_remote_tag: ChangeTag
+  get_git_conflict_file: Command<InFolder & { path: string }, GitConflictFile | null>
+  resolve_git_conflict_file: Command<
+    InFolder & { path: string; resolution: GitConflictResolution } & ForPane,
+    GitWorktreeSnapshot
+  >
+  init_git_repository: Command<{ projectId: string }, null>
   /** Reports changes there until the lease is given back or wasn't renewed for 90 seconds. */
   watch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   unwatch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
@@ -130,6 +211,22 @@ export interface GitCommands {
   delete_git_worktree: Command<
     { projectCwd: string; worktreePath: string },
     { repoSnapshot: null; worktrees: GitLinkedWorktree[] }
+  >
+  get_git_worktree_merge_preview: Command<
+    { projectCwd: string; worktreePath: string; targetBranch: string } & ForPane,
+    GitWorktreeMergePreview
+  >
+  /** The worktree goes when all that it held is merged, unless it is to be kept. */
+  merge_git_worktree: Command<
+    {
+      projectCwd: string
+      worktreePath: string
+      targetBranch: string
+      message: string
+      autoStageAll: boolean
+      keepWorktree: boolean
+    },
+    { repoSnapshot: GitRepoSnapshot | null; worktrees: GitLinkedWorktree[] }
   >
 }
 

@@ -1,3 +1,4 @@
+import type { AgentDefinitionCommands, AgentDefinitionEvents } from './agent-definitions.ts'
 import type { AgentsCommands, AgentsEvents } from './agents.ts'
 import type { AiCommands, AiEvents } from './ai.ts'
 import type { AiUsageCommands, AiUsageEvents } from './ai-usage.ts'
@@ -14,10 +15,12 @@ import type { PullRequestsCommands, PullRequestsEvents } from './pull-requests.t
 import type { TasksCommands, TasksEvents } from './tasks.ts'
 import type { TerminalsCommands, TerminalsEvents } from './terminals.ts'
 import type { WorkspaceCommands, WorkspaceEvents } from './workspace.ts'
+import type { WorktreeCopyCommands } from './worktree-copies.ts'
 
 /** Every command the page may send and every event the backend may report. */
 export interface BackendCommands
   extends
+    AgentDefinitionCommands,
     AgentsCommands,
     AiCommands,
     AiUsageCommands,
@@ -33,10 +36,12 @@ export interface BackendCommands
     PullRequestsCommands,
     TasksCommands,
     TerminalsCommands,
-    WorkspaceCommands {}
+    WorkspaceCommands,
+    WorktreeCopyCommands {}
 
 export interface BackendEvents
   extends
+    AgentDefinitionEvents,
     AgentsEvents,
     AiEvents,
     AiUsageEvents,

@@ -117,6 +117,11 @@ export interface ProjectLogoView {
 type Root = LayoutNode | null
 
 export interface WorkspaceCommands {
+  /** Files below a folder by a part of their path; one that is named exactly comes first. */
+  search_project_files: Command<
+    { cwd: string; query: string; limit: number },
+    { path: string; basename: string; dirname: string }[]
+  >
   add_project: Command<{ path: string }, AppData>
   scan_project: Command<{ projectId: string }, AppData>
   remove_project: Command<{ projectId: string }, AppData>

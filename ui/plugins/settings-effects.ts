@@ -1,5 +1,5 @@
 import { useAppConfig } from '@nuxt/ui/runtime/vue/composables/useAppConfig.js'
-import { nextTick, watch } from 'vue'
+import { watch } from 'vue'
 import { lightColorStepsCss } from '@/model/app/light-colors.ts'
 import { state } from '@/store/app/state.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
@@ -8,20 +8,22 @@ import { installSettingsEffects, type KitColors } from '@/store/settings/setting
 
 /** The browser keeps a narrow edge around the page, by which the window is resized, and paints it in this colour. */
 async function colorWindowEdge(): Promise<void> {
-  await nextTick()
+  // The first frame doesn't wait for it.
+  await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
   const probe = document.createElement('canvas').getContext('2d')
-  const meta = document.querySelector<HTMLMetaElement>('meta[name="theme-color"]')
-  if (!probe || !meta) return
+  if (!probe) return
   probe.fillStyle = getComputedStyle(document.documentElement).getPropertyValue('--app-frame')
   probe.fillRect(0, 0, 1, 1)
   const [r, g, b] = probe.getImageData(0, 0, 1, 1).data
-  meta.content = `rgb(${r}, ${g}, ${b})`
+  for (const meta of document.querySelectorAll<HTMLMetaElement>('meta[name="theme-color"]'))
+    meta.content = `rgb(${r}, ${g}, ${b})`
 }
 
 /** Paints the interface kit in the person's colours. */
 export function installColors(): void {
   const colors = useAppConfig().ui.colors as KitColors & Record<string, string>
   const style = document.head.appendChild(document.createElement('style'))
+  style.id = 'velmora-light-color-steps'
   watch(colors, now => (style.textContent = lightColorStepsCss(now)), { immediate: true })
   installSettingsEffects(state, colors)
   pushTerminalColors()

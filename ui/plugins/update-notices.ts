@@ -8,8 +8,23 @@ import { useVelmora } from '@/store/useVelmora.ts'
 type Key = 'available-version' | 'available-notes' | 'last-version' | `notified.${string}`
 
 const address = (key: Key) => `orvo.updates.${key}`
-const read = (key: Key) => localStorage.getItem(address(key))
-const remember = (key: Key, value: string) => localStorage.setItem(address(key), value)
+/** Where the page may store nothing, each thing is still said only once. */
+const remembered = new Map<Key, string>()
+function read(key: Key): string | null {
+  try {
+    return remembered.get(key) ?? localStorage.getItem(address(key))
+  } catch {
+    return null
+  }
+}
+function remember(key: Key, value: string): void {
+  remembered.set(key, value)
+  try {
+    localStorage.setItem(address(key), value)
+  } catch {
+    // Full, or forbidden.
+  }
+}
 
 /** Says once of each version that it can be had. */
 function announceUpdate({ status, availableVersion: version, releaseNotes }: UpdateState): void {

@@ -40,15 +40,16 @@ const MISSING: Readonly<Record<string, Missing>> = {
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiRail: { settings: ['appearance.rail-buttons.ai'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  aiComposer: { scopes: ['aiPanePrompt', 'aiPendingInput', 'quickAiPrompt'] },
+  quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiThreads: { pages: ['threads', 'archived-threads', 'default-models'] },
-  agents: { pages: ['agents', 'runtimes', 'skills-mcp'] },
+  agents: { pages: ['agents', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
     pages: ['git'],
-    scopes: ['gitCommitMessage', 'gitMergeMessage'],
+    scopes: ['gitMergeMessage'],
     commands: [
+      'generateGitCommitMessage',
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
       'createGitBranchFromRow',
@@ -79,8 +80,17 @@ const MISSING: Readonly<Record<string, Missing>> = {
   remoteControl: { pages: ['remote-control'] },
   extensions: { pages: ['extensions'] },
   account: { pages: ['account'] },
-  labs: { pages: ['labs'] },
-  updates: { pages: ['updates'] },
+  experiments: {
+    settings: [
+      'labs.extensions',
+      'labs.extensions-developer-mode',
+      'labs.pipelines-rail',
+      'labs.mobile-preview',
+      'labs.acp-v2',
+      'labs.disk-space',
+      'labs.library-cleanup',
+    ],
+  },
   logs: { pages: ['logs'] },
 }
 

@@ -43,6 +43,13 @@ export const quickPaneTypes: readonly QuickPaneType[] = [
     direct: true,
   },
   {
+    label: 'AI agent',
+    icon: 'i-lucide-sparkles',
+    command: 'emptyPaneAi',
+    prefix: 'empty-pane:create:ai:',
+    direct: true,
+  },
+  {
     label: 'Run a script',
     icon: 'i-lucide-box',
     command: 'emptyPaneScript',

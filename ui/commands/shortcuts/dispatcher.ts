@@ -6,6 +6,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { emptyPaneHandlers } from './handlers/empty-pane.ts'
 import { environmentHandlers } from './handlers/environments.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
+import { gitHandlers } from './handlers/git.ts'
 import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
 import { spaceHandlers } from './handlers/spaces.ts'
@@ -34,6 +35,7 @@ const GROUPS = [
   explorerHandlers,
   environmentHandlers,
   spaceHandlers,
+  gitHandlers,
   emptyPaneHandlers,
 ]
 

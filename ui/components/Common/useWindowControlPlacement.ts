@@ -2,6 +2,7 @@ import { computed, type ComputedRef, type Ref } from 'vue'
 import { resolveWindowControlsLayout, type WindowControlsHost } from '@/settings/window-controls.ts'
 import { state } from '@/store/app/state.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
+import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 
 type WindowControlPlacement = ReturnType<typeof resolveWindowControlsLayout>
 
@@ -17,7 +18,7 @@ export function useWindowControlPlacement(
       explorerSide: settings.explorerSide,
       explorerVisible: !explorerCollapsed.value,
       railSide: settings.projectRailSide,
-      pinnedEdge: null,
+      pinnedEdge: pinnedRailPlace.widthPx > 0 ? pinnedRailPlace.side : null,
     }
     return resolveWindowControlsLayout(settings, frame.isDesktop.value, areas, host)
   })

@@ -14,6 +14,14 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   script: loadScriptPane,
   shell: loadScriptPane,
   customScript: loadScriptPane,
+  ai: () => import('../AiPane/AiPane.vue'),
+  gitCommit: () => import('@/components/Git/GitCommitPane.vue'),
+  gitCommitDiff: () => import('@/components/Git/GitCommitDiffPane.vue'),
+  gitCommitGraph: () => import('@/components/Git/GitCommitGraphPane.vue'),
+  gitRefDiff: () => import('@/components/Git/GitRefDiffPane.vue'),
+  gitFileHistory: () => import('@/components/Git/GitFileHistoryPane.vue'),
+  gitWorktree: () => import('@/components/Git/GitWorktreePane.vue'),
+  gitBlame: () => import('@/components/Git/GitBlamePane.vue'),
 }
 
 const loaded = new Map<Loader, Component>()

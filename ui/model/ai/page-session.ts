@@ -9,7 +9,7 @@ interface PageFields {
 }
 
 /** A session as the page holds it: driven by the page, or following the backend's view of a thread. */
-export type PageAiSession = AiSession & PageFields
+export type PageAiSession = AiSession & Partial<AiSessionView> & PageFields
 export type HeldSessionView = AiSessionView & PageFields
 
 export function isAiSessionView(session: PageAiSession | null | undefined): session is HeldSessionView {

@@ -1,4 +1,5 @@
-import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
+import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { AiAreaState } from './state.ts'
 
 const TITLE_LENGTH = 80
 
@@ -26,4 +27,14 @@ export function formatShortAge(isoTime: string, now: number): string {
   if (hours < 24) return `${hours}h`
   const days = Math.floor(hours / 24)
   return days < 30 ? `${days}d` : new Date(time).toLocaleDateString()
+}
+
+/** A thread as lists know it; the newest news first. */
+export function resolveAiThreadEntry(
+  state: Pick<AiAreaState, 'aiThreadSummaries' | 'aiSessionHistory'>,
+  threadId: string,
+): AiSessionHistoryEntry | null {
+  const summary = state.aiThreadSummaries[threadId]
+  if (summary) return threadSummaryToHistoryEntry(summary)
+  return state.aiSessionHistory.find(({ id }) => id === threadId) ?? null
 }

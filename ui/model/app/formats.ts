@@ -26,15 +26,17 @@ export function formatCompactCount(count: number): string {
   return count < 1_000_000 ? `${Math.round(count / 1000)}k` : `${tenths(1_000_000)}M`
 }
 
+// Made once: finding out how the locale writes takes longer than writing.
+const clockTime = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
+const dateTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+
 export function formatClockTime(ms: number | null | undefined): string {
   if (ms === null || ms === undefined || !Number.isFinite(ms)) return ''
-  return new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  return clockTime.format(ms)
 }
 export function formatDateTime(text: string | null | undefined): string {
   const date = new Date(text || NaN)
-  return Number.isNaN(date.getTime())
-    ? ''
-    : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+  return Number.isNaN(date.getTime()) ? '' : dateTime.format(date)
 }
 
 /** "planReady" as "plan ready". */

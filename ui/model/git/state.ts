@@ -1,17 +1,177 @@
-import type { GitLinkedWorktree, GitStatus } from '@shared/contract/git.ts'
+import type {
+  GitBlame,
+  GitBranch,
+  GitCommitDiff,
+  GitCommitGraph,
+  GitCommitStats,
+  GitConflictFile,
+  GitFileHistory,
+  GitGraphBranchMode,
+  GitLinkedWorktree,
+  GitRefDiff,
+  GitRepoSnapshot,
+  GitStash,
+  GitStatus,
+  GitTag,
+  GitWorktreeMergePreview,
+  GitWorktreeSnapshot,
+} from '@shared/contract/git.ts'
 
-/** Git repositories of the projects. */
-export interface GitAreaState {
-  git: {
-    /** Unsent commit messages by repository. */
-    commitMessageDrafts: Record<string, string>
-    /** The worktrees of projects by the project's id; absent until they were read. */
-    linkedWorktrees: Record<string, GitLinkedWorktree[]>
-    /** Where the projects' own checkouts stand; null where there is no repository. */
-    checkouts: Record<string, GitStatus | null>
+type ByKey<T> = Record<string, T>
+
+export interface GitStartPoint {
+  sha: string
+  shortSha: string
+}
+
+/** Dialogs and palettes that several places open. */
+export interface GitDialogState {
+  branchPicker: {
+    open: boolean
+    projectId: string | null
+    mode: 'checkout' | 'merge' | 'rebase' | 'compare'
+    branches: GitBranch[]
+    tags: GitTag[]
+    startPoint: GitStartPoint | null
+    loading: boolean
+  }
+  branchNameDialog: {
+    open: boolean
+    projectId: string | null
+    mode: 'rename' | 'create'
+    initialName: string
+    startPoint: string | null
+    submitting: boolean
+  }
+  conflictEditor: {
+    open: boolean
+    projectId: string | null
+    cwd: string | null
+    path: string | null
+    file: GitConflictFile | null
+    loading: boolean
+    submitting: boolean
+  }
+  pathPalette: {
+    open: boolean
+    projectId: string | null
+    mode: 'history' | 'blame'
+    paths: string[]
+    loading: boolean
   }
 }
 
-export function defaultGitAreaState(): GitAreaState {
-  return { git: { commitMessageDrafts: {}, linkedWorktrees: {}, checkouts: {} } }
+/** Git repositories of the projects. Large records are replaced whole and never looked into. */
+export interface GitAreaState {
+  git: GitDialogState & {
+    /** Null where the project's folder is no repository, absent until it was read. */
+    repoSnapshots: ByKey<GitRepoSnapshot | null>
+    /** The projects' own checkouts. */
+    worktrees: ByKey<GitWorktreeSnapshot | null>
+    /** The worktrees of projects by the project's id; absent until they were read. */
+    linkedWorktrees: ByKey<GitLinkedWorktree[]>
+    linkedWorktreeSnapshots: ByKey<GitWorktreeSnapshot | null>
+    linkedWorktreeMergePreviews: ByKey<GitWorktreeMergePreview | null>
+    commitDiffs: ByKey<GitCommitDiff | null>
+    commitStats: ByKey<GitCommitStats | null>
+    refDiffs: ByKey<GitRefDiff | null>
+    fileHistories: ByKey<GitFileHistory>
+    blames: ByKey<GitBlame>
+    commitGraphs: ByKey<GitCommitGraph>
+    stashes: ByKey<GitStash[]>
+    tags: ByKey<GitTag[]>
+    loadingProjectIds: Set<string>
+    loadingWorktreeProjectIds: Set<string>
+    loadingLinkedWorktreeKeys: Set<string>
+    loadingLinkedWorktreeMergePreviewKeys: Set<string>
+    loadingCommitGraphKeys: Set<string>
+    loadingRemoteProjectIds: Set<string>
+    mutatingStashProjectIds: Set<string>
+    mutatingTagProjectIds: Set<string>
+    mutatingOperationProjectIds: Set<string>
+    mutatingBranchProjectIds: Set<string>
+    loadingCommitDiffKeys: Set<string>
+    loadingCommitStatKeys: Set<string>
+    loadingRefDiffKeys: Set<string>
+    loadingFileHistoryKeys: Set<string>
+    loadingBlameKeys: Set<string>
+    /** A message that the commit pane takes over once, as after an undone commit. */
+    pendingCommitMessageRestores: ByKey<string>
+    /** Unsent commit messages by project. */
+    commitMessageDrafts: ByKey<string>
+    /** Where the projects' own checkouts stand; null where there is no repository. */
+    checkouts: ByKey<GitStatus | null>
+  }
 }
+
+export function defaultBranchPicker(): GitDialogState['branchPicker'] {
+  const nothing = { branches: [], tags: [], startPoint: null, loading: false }
+  return { open: false, projectId: null, mode: 'checkout', ...nothing }
+}
+export function defaultBranchNameDialog(): GitDialogState['branchNameDialog'] {
+  const nothing = { initialName: '', startPoint: null, submitting: false }
+  return { open: false, projectId: null, mode: 'rename', ...nothing }
+}
+
+export function defaultConflictEditor(): GitDialogState['conflictEditor'] {
+  const nothing = { cwd: null, path: null, file: null, loading: false, submitting: false }
+  return { open: false, projectId: null, ...nothing }
+}
+
+export function defaultGitAreaState(): GitAreaState {
+  return {
+    git: {
+      branchPicker: defaultBranchPicker(),
+      branchNameDialog: defaultBranchNameDialog(),
+      conflictEditor: defaultConflictEditor(),
+      pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
+      repoSnapshots: {},
+      worktrees: {},
+      linkedWorktrees: {},
+      linkedWorktreeSnapshots: {},
+      linkedWorktreeMergePreviews: {},
+      commitDiffs: {},
+      commitStats: {},
+      refDiffs: {},
+      fileHistories: {},
+      blames: {},
+      commitGraphs: {},
+      stashes: {},
+      tags: {},
+      loadingProjectIds: new Set(),
+      loadingWorktreeProjectIds: new Set(),
+      loadingLinkedWorktreeKeys: new Set(),
+      loadingLinkedWorktreeMergePreviewKeys: new Set(),
+      loadingCommitGraphKeys: new Set(),
+      loadingRemoteProjectIds: new Set(),
+      mutatingStashProjectIds: new Set(),
+      mutatingTagProjectIds: new Set(),
+      mutatingOperationProjectIds: new Set(),
+      mutatingBranchProjectIds: new Set(),
+      loadingCommitDiffKeys: new Set(),
+      loadingCommitStatKeys: new Set(),
+      loadingRefDiffKeys: new Set(),
+      loadingFileHistoryKeys: new Set(),
+      loadingBlameKeys: new Set(),
+      pendingCommitMessageRestores: {},
+      commitMessageDrafts: {},
+      checkouts: {},
+    },
+  }
+}
+
+export const linkedWorktreeKey = (projectId: string, path: string): string => `${projectId}:${path}`
+export const worktreeMergePreviewKey = (projectId: string, path: string, targetBranch: string): string =>
+  `${projectId}:${path}:${targetBranch}`
+export const gitCommitKey = (projectId: string, sha: string): string => `${projectId}:${sha}`
+export const gitCommitGraphKey = (
+  projectId: string,
+  mode: GitGraphBranchMode,
+  branchRefs: readonly string[],
+): string => `${projectId}:${mode}:${branchRefs.join('\u001f')}`
+export const gitRefDiffKey = (projectId: string, base: string, head: string, mergeBase: boolean): string =>
+  `${projectId}:${base}..${head}:${mergeBase ? 'mergeBase' : 'twoDot'}`
+export const gitFileHistoryKey = (projectId: string, cwd: string, path: string): string =>
+  `${projectId}:${cwd}:${path}`
+export const gitBlameKey = (projectId: string, cwd: string, path: string, rev?: string | null): string =>
+  `${projectId}:${cwd}:${path}:${rev ?? 'worktree'}`

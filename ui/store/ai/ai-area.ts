@@ -7,6 +7,7 @@ import { createPaneStatusSync } from '../terminals/pane-status-sync.ts'
 import { createAgentProbe } from './agent-probe.ts'
 import type { AiContext, AiController } from './ai-context.ts'
 import { createBackendSessions } from './backend-sessions.ts'
+import { createThreadOpener, type ThreadOpener } from './open-thread.ts'
 import { createPendingAnswerSync } from './pending-answers.ts'
 import { createPendingInputResponders } from './pending-input.ts'
 import { createPromptQueueActions } from './prompt-queue.ts'
@@ -23,7 +24,7 @@ import { createThreadSummaries, type ThreadSummaries } from './thread-summaries.
 import { endAllSessionEventObservations, useSessionEventLeases } from './view-interest.ts'
 
 /** Threads with AI agents. */
-export interface AiOperations extends AiController, RuntimeNews, ThreadSummaries {}
+export interface AiOperations extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener {}
 
 export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOperations> {
   const ai = {} as AiController
@@ -74,7 +75,7 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
   const summaries = createThreadSummaries(state, store, dropSnooze)
 
   return {
-    operations: { ...ai, ...news, ...summaries },
+    operations: { ...ai, ...news, ...summaries, ...createThreadOpener(state, store) },
     events: {
       'ai-session:event': news.handleAiSessionEvent,
       'ai-session-view:changed': ai.handleAiSessionViewChanged,

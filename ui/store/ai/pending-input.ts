@@ -188,7 +188,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
   }
   function refuseAll(key: string, session: PageAiSession): Promise<unknown>[] {
     const { threadId, pendingPermissions, pendingQuestions, pendingPlan } = session
-    const calls = isAiSessionView(session) ? (session.pendingAgentCalls as { requestId: string }[]) : []
+    const calls = isAiSessionView(session) ? session.pendingAgentCalls : []
     return [
       ...pendingPermissions.map(permission => {
         const reject = rejectOptionOf(permission)

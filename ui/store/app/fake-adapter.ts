@@ -23,6 +23,7 @@ export class FakeBackend {
   readonly calls: [command: string, payload: unknown][] = []
   readonly answers: Record<string, Answer> = {
     get_app_state: () => this.stored,
+    get_git_repo_snapshot: () => null,
     save_ui_state: (record: object) => void Object.assign(this.stored, record),
     save_settings: ({ settings }: { settings: object }) => (this.stored.settings = settings),
     check_project_folders: () => [],
@@ -33,6 +34,7 @@ export class FakeBackend {
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     list_activity: () => [],
+    get_available_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
     list_ai_thread_summaries: () => [],
     list_active_ai_prompt_states: () => [],
     remove_project: ({ projectId }: { projectId: string }) =>

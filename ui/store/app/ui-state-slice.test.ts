@@ -17,6 +17,7 @@ test('everything that was arranged is there again in the next page', async () =>
   page.state.projectSpaces.active = 'id:/shop'
   page.state.git.commitMessageDrafts['/shop'] = 'Fix the till'
   page.markHintSeen('firstAgentEdit')
+  page.offerRailViews(['ai'])
   page.pinRailView('ai')
   page.hideChecklist()
   await settle()

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createAppState } from '../app/state.ts'
+import { pinnedRailPlace } from './pinned-rail-place.ts'
 import { createSidebarViewsSlice } from './sidebar-views-slice.ts'
 
 test('a view stands in the explorer column or in the column of its own, never in both', () => {
@@ -7,6 +8,10 @@ test('a view stands in the explorer column or in the column of its own, never in
   const views = createSidebarViewsSlice(state)
   const shown = () => [views.sidebarView.value, views.pinnedRailShown.value]
 
+  // A view that this version lacks leaves the explorer where it is.
+  views.toggleRailView('ai')
+  expect(shown()).toEqual(['explorer', null])
+  views.offerRailViews(['ai', 'gettingStarted'])
   views.toggleRailView('ai')
   expect(shown()).toEqual(['ai', null])
   views.pinRailView('ai')
@@ -15,6 +20,12 @@ test('a view stands in the explorer column or in the column of its own, never in
   expect(shown()).toEqual(['explorer', null])
   views.setSidebarView('ai')
   expect(shown()).toEqual(['explorer', 'ai'])
+  pinnedRailPlace.fits = false
+  expect(shown()).toEqual(['explorer', null])
+  views.toggleRailView('ai')
+  expect(shown()).toEqual(['ai', null])
+  views.setSidebarView('explorer')
+  pinnedRailPlace.fits = true
   views.pinRailView('gettingStarted')
   expect(shown()).toEqual(['explorer', 'gettingStarted'])
   views.unpinRailView('gettingStarted')

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   activatePinnedRailView,
@@ -8,6 +8,7 @@ import {
   removePinnedRailView,
 } from '@/model/explorer/pinned-rail.ts'
 import { useExplorerPaneLayout } from './explorer-pane-layout.ts'
+import { pinnedRailPlace } from './pinned-rail-place.ts'
 
 export type SidebarView = 'explorer' | PinnableRailView
 
@@ -16,6 +17,8 @@ export interface SidebarViewsSlice {
   sidebarView: ComputedRef<SidebarView>
   /** What the pinned column shows. */
   pinnedRailShown: ComputedRef<PinnableRailView | null>
+  /** The shell tells which views it can show. */
+  offerRailViews: (views: readonly PinnableRailView[]) => void
   isRailViewAvailable: (view: PinnableRailView) => boolean
   isRailViewPinned: (view: PinnableRailView) => boolean
   isRailViewShown: (view: PinnableRailView) => boolean
@@ -26,25 +29,28 @@ export interface SidebarViewsSlice {
 }
 
 export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
+  const offered = shallowRef<readonly PinnableRailView[]>([])
   const isAvailable = (view: PinnableRailView) =>
-    view !== 'gettingStarted' || !state.onboarding.checklistHidden
+    offered.value.includes(view) && (view !== 'gettingStarted' || !state.onboarding.checklistHidden)
   const isPinned = (view: PinnableRailView) =>
     isAvailable(view) && state.explorer.pinnedRailViews.includes(view)
+  /** Where there is no room for the shelf, its views show in the explorer's column like the others. */
+  const isDocked = (view: PinnableRailView) => pinnedRailPlace.fits && isPinned(view)
 
   const sidebarView = computed((): SidebarView => {
     const view = state.explorer.sidebarView
-    return isPinnableRailView(view) && isAvailable(view) && !isPinned(view) ? view : 'explorer'
+    return isPinnableRailView(view) && isAvailable(view) && !isDocked(view) ? view : 'explorer'
   })
   const pinnedRailShown = computed(() => {
     const { pinnedRailActive: view, pinnedRailHidden } = state.explorer
-    return !pinnedRailHidden && isPinnableRailView(view) && isPinned(view) ? view : null
+    return !pinnedRailHidden && isPinnableRailView(view) && isDocked(view) ? view : null
   })
   const isShown = (view: PinnableRailView) => sidebarView.value === view || pinnedRailShown.value === view
 
   function setSidebarView(view: SidebarView): void {
     if (view === 'explorer') state.explorer.sidebarView = view
     else if (!isAvailable(view)) return
-    else if (isPinned(view)) activatePinnedRailView(state.explorer, view)
+    else if (isDocked(view)) activatePinnedRailView(state.explorer, view)
     else {
       state.explorer.sidebarView = view
       useExplorerPaneLayout().revealFloatingExplorer()
@@ -54,6 +60,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   return {
     sidebarView,
     pinnedRailShown,
+    offerRailViews: views => (offered.value = views),
     isRailViewAvailable: isAvailable,
     isRailViewPinned: isPinned,
     isRailViewShown: isShown,

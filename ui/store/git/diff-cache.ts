@@ -6,12 +6,20 @@ const DIFF_CACHE_SIZE = 200
 /** From the least to the most recently used. */
 const diffs = new Map<string, unknown>()
 
-export function commitDiffCacheKey(cwd: string, sha: string, context: number, path = ''): string {
-  return `commit:${cwd}:${sha}:${path}:${context}`
+interface ChangedFile {
+  path: string
+  previousPath?: string | null
 }
-export function refDiffCacheKey(cwd: string, from: string, to: string, context: number, path = ''): string {
-  return `ref:${cwd}:${from}..${to}:${path}:${context}`
-}
+const fileKey = ({ path, previousPath }: ChangedFile) => `${previousPath ?? ''}:${path}`
+
+export const commitDiffCacheKey = (projectId: string, sha: string, file: ChangedFile): string =>
+  `commit:${projectId}:${sha}:${fileKey(file)}`
+export const refDiffCacheKey = (projectId: string, base: string, head: string, file: ChangedFile): string =>
+  `ref:${projectId}:${base}..${head}:${fileKey(file)}`
+
+/** The revision tells one text of a file from the next. */
+export const worktreeDiffCacheKey = (id: string, section: string, path: string, revision: string): string =>
+  `worktree:${id}:${section}:${path}:${revision}`
 
 export function getCachedDiff<T>(key: string): T | undefined {
   const diff = diffs.get(key)

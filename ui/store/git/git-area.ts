@@ -1,15 +1,77 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { Velmora } from '../store-slices.ts'
+import { createGitBranchOperations, type GitBranchOperations } from './branches.ts'
+import { createGitCommits, type GitCommits } from './commits.ts'
+import { createGitConflictSlot, type GitConflictSlot } from './conflict-slot.ts'
+import { createGitDiffReads, type GitDiffReads } from './diffs.ts'
+import { createGitHistoryReads, type GitHistoryReads } from './file-history.ts'
+import { createLinkedWorktrees, type LinkedWorktrees } from './linked-worktrees.ts'
+import { createGitMutations } from './git-mutations.ts'
+import { createGitStoreContext } from './git-store-context.ts'
+import { createGitOperationControls, type GitOperationControls } from './operation-controls.ts'
+import { createGitRemoteCommands, type GitRemoteCommands } from './remote-commands.ts'
+import { createGitInit, type GitInit } from './repository-init.ts'
+import { createGitStart, createRepositoryReads, type RepositoryReads } from './repository-reads.ts'
+import { createGitStaging, type GitStaging } from './staging.ts'
+import { createGitStashesAndTags, type GitStashesAndTags } from './stashes-and-tags.ts'
 import { createWorktreeEnvsSlice, type WorktreeEnvsSlice } from './worktree-envs.ts'
+import { handleGitWorktreeChanged, rewatchGitWorktrees } from './worktree-watch.ts'
 
 /** Repositories, their worktrees and their changes. */
-export interface GitOperations extends WorktreeEnvsSlice {}
+export interface GitOperations
+  extends
+    WorktreeEnvsSlice,
+    RepositoryReads,
+    GitDiffReads,
+    GitHistoryReads,
+    GitStaging,
+    GitCommits,
+    GitBranchOperations,
+    GitRemoteCommands,
+    GitStashesAndTags,
+    GitOperationControls,
+    GitConflictSlot,
+    LinkedWorktrees,
+    GitInit {}
 
 export function createGitArea(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'>,
+  store: Pick<
+    Velmora,
+    'closeDeletedGitWorktreeTabs' | 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'
+  >,
 ): StoreArea<GitOperations> {
-  const worktrees = createWorktreeEnvsSlice(state, store)
-  return { operations: worktrees, loads: { load: [worktrees.loadUsedEnvs] } }
+  const { publishLinkedWorktrees, ...worktrees } = createWorktreeEnvsSlice(state, store)
+  const context = createGitStoreContext(state, store)
+  const reads = createRepositoryReads(context, publishLinkedWorktrees)
+  const mutations = createGitMutations(context, reads)
+  return {
+    operations: {
+      ...worktrees,
+      ...reads,
+      ...createGitDiffReads(context),
+      ...createGitHistoryReads(context),
+      ...createGitStaging(context, reads),
+      ...createGitCommits(context, reads, mutations),
+      ...createGitBranchOperations(context, mutations),
+      ...createGitRemoteCommands(context, reads, mutations),
+      ...createGitStashesAndTags(context, mutations),
+      ...createGitOperationControls(context, reads, mutations),
+      ...createGitConflictSlot(context, reads),
+      ...createLinkedWorktrees(context, reads, publishLinkedWorktrees),
+      ...createGitInit(reads),
+    },
+    events: { 'git:worktree-changed': handleGitWorktreeChanged },
+    loads: {
+      declare: [() => rewatchGitWorktrees({ refresh: false })],
+      load: [worktrees.loadUsedEnvs],
+      refresh: [createGitStart(reads, context)],
+    },
+    followProject({ kind, projectId }) {
+      if (kind === 'removed') return reads.forgetGitProject(projectId)
+      if (kind === 'relocated') return reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
+      return reads.refreshGitProject(projectId, { force: true, withWorktree: kind === 'scanned' })
+    },
+  }
 }

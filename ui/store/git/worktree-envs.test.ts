@@ -35,6 +35,7 @@ beforeEach(async () => {
   const checkout = { branch: 'main', dirty: false, ahead: 0, behind: 0, rootPath: '/shop' }
   Object.assign(backend.answers, {
     get_git_status: () => checkout,
+    get_git_repo_snapshot: () => ({ summary: checkout, recentCommits: [] }),
     list_git_worktrees: () => worktrees,
     release_env_terminal_runtimes: () => null,
     drop_terminal_pane: () => null,

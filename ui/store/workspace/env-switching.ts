@@ -12,7 +12,12 @@ import type { WorkspaceContext } from './workspace-context.ts'
 
 export interface EnvSwitching {
   /** Lets the tab show the project in another environment. What runs in the one before runs on. */
-  setActiveEnv: (tabId: string, projectId: string, envId: string) => void
+  setActiveEnv: (
+    tabId: string,
+    projectId: string,
+    envId: string,
+    options?: { /** A thread stays where it works; the tab only follows it. */ keepAiPanes?: boolean },
+  ) => void
   /** Keeps a pane in an environment of its project, whatever its tab shows; null lets it follow the tab again. */
   pinPaneEnv: (tabId: string, paneId: string, envId: string | null) => void
   /** Lets a pane that came from elsewhere show what it shows where the tab shows its project. */
@@ -103,7 +108,7 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
         movePane(tabId, paneId, null, leaf => ({ ...leaf, pinnedEnvId: envId })),
       ),
     applyTabEnvToPane: (tabId, paneId, fromEnvId) => movePane(tabId, paneId, fromEnvId),
-    setActiveEnv(tabId, projectId, envId) {
+    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false } = {}) {
       const tab = findTab(state, tabId)
       const envs = getProjectEnvs(projectId)
       const env = findEnv(envs, envId)
@@ -113,7 +118,9 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
       context.commitHistoryMutation(() => {
         chooseEnv(tab, projectId, env.id)
         editPanes(tab, leaf =>
-          leaf.pinnedEnvId || getProjectForBinding(leaf.binding)?.id !== projectId
+          leaf.pinnedEnvId ||
+          (keepAiPanes && leaf.binding?.kind === 'ai') ||
+          getProjectForBinding(leaf.binding)?.id !== projectId
             ? leaf
             : switchLeafEnv(leaf, from, env, roots),
         )

@@ -17,6 +17,7 @@ const project = {
 beforeEach(async () => {
   const backend = new FakeBackend()
   const tree = { path: '/w', folder: '/w', branch: 'fix', displayName: null, threadId: null }
+  backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
   backend.answers.get_git_status = () => ({ branch: 'main', rootPath: '/p' })
   backend.answers.list_git_worktrees = () => [tree]
   backend.setProjects([project])

@@ -2,6 +2,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from '../app/app-log.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
+import { type AiThreadTabs, createAiThreadTabs } from './ai-thread-tabs.ts'
 import { createDashboardSaves, type DashboardSaves } from './dashboard-saves.ts'
 import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
 import { createDashboards, type Dashboards } from './dashboards.ts'
@@ -52,6 +53,7 @@ export interface WorkspaceSlice
     DetachedPanes,
     PaneViewState,
     TerminalFoldState,
+    AiThreadTabs,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'> {
   canNavigateBack: () => boolean
   canNavigateForward: () => boolean
@@ -60,7 +62,8 @@ export interface WorkspaceSlice
 type Others = Parameters<typeof createPaneRuntimeRelease>[1] &
   Parameters<typeof createPaneKindHooks>[0] &
   Parameters<typeof createPaneOpeners>[2] &
-  Parameters<typeof createNewPaneCommands>[2]
+  Parameters<typeof createNewPaneCommands>[2] &
+  Parameters<typeof createAiThreadTabs>[2]
 
 export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
@@ -92,6 +95,7 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const panes = createPaneOperations(context, tabs, placer)
   const openPane = createOpenPane(context, placer, createPaneKindHooks(store, context.setError))
   const viewState = createPaneViewState(context)
+  const envSwitching = createEnvSwitching(context)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
   const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
@@ -99,7 +103,8 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   return {
     ...selectors,
     ...envs,
-    ...createEnvSwitching(context),
+    ...envSwitching,
+    ...createAiThreadTabs(context, envSwitching, store),
     ...dashboardOperations,
     ...tabs,
     ...panes,

@@ -1,6 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
+  createAiBinding,
   createPackageShellBinding,
   createProjectShellBinding,
   createShellBindingInstance,
@@ -34,6 +35,17 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       icon: 'i-lucide-terminal',
       search: searchProject(project, 'terminal shell project cwd'),
       onSelect: () => show(source, createShellBindingInstance(createProjectShellBinding(project))),
+    },
+    {
+      id: `empty-pane:create:ai:${project.id}`,
+      kind: 'ai',
+      label: 'AI agent',
+      description: `Start an AI agent in ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-sparkles',
+      search: searchProject(project, 'ai agent assistant'),
+      onSelect: () =>
+        show(source, createAiBinding(store.getPreferredAiPaneAgent(), project.path, `AI · ${project.name}`)),
     },
     {
       id: `empty-pane:create:custom-script:${project.id}`,

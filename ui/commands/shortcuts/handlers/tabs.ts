@@ -39,6 +39,10 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     navigateForward: () => store.canNavigateForward() && handled(store, store.navigateForward)(),
     newTerminalInActiveTab: () =>
       state.data.projects.length > 0 && handled(store, store.newTerminalInActiveTab)(),
+    newAiPaneInActiveTab: () =>
+      state.data.projects.length > 0 && handled(store, store.newAiPaneInActiveTab)(),
+    newAiPaneInDedicatedTab: () =>
+      state.data.projects.length > 0 && handled(store, store.newAiPaneInDedicatedTab)(),
     renameWorkspaceTab() {
       tabRenameRequest.value++
       return true

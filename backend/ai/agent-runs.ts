@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { newMessageId, newSegmentId } from '@shared/ai/ids.ts'
+import type { AiTurn } from '@shared/ai/session-records.ts'
+import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { AgentRun, AgentRunOutcome } from '@shared/ai/thread-work.ts'
+import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts'
+import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { turnText } from './build-prompt.ts'
+import { threadTitle } from './summarize-thread.ts'
+import type { Thread } from './thread.ts'
+import type { Threads } from './threads.ts'
+
+const MAX_REPORT = 20_000
+const MAX_TITLE = 80
+const MINUTE_MS = 60_000
+const ENDS: Record<AgentRunOutcome, string> = {
+  done: 'reported back',
+  failed: 'failed',
+  stopped: 'was stopped',
+  timedOut: 'ran out of time',
+}
+
+type Caller = { threadId: string; title: string; by: 'user' | 'agent'; outcome?: AgentRunOutcome }
+interface RunOrigin {
+  by: Caller['by']
+  retried?: AgentRun
+}
+
+/** Where the instructions may speak of the place and the day. */
+function fillIn(instructions: string, caller: Thread): string {
+  const { view, details } = caller.record
+  const root = view.projectRootPath ?? view.cwd
+  const values: Record<string, string> = {
+    'project.name': root.split(/[/\\]/).findLast(Boolean) ?? root,
+    'project.path': root,
+    date: new Date().toISOString().slice(0, 10),
+    'caller.title': threadTitle(view, details),
+  }
+  return instructions.replace(/\{\{([\w.]+)\}\}/g, (whole, name: string) => values[name] ?? whole)
+}
+function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
+  const turn = view.turns.findLast(({ role }) => role === 'assistant')
+  if (turn?.stopped) return 'stopped'
+  return view.status === 'error' ? 'failed' : 'done'
+}
+
+/** Runs of custom agents: each works in a thread of its own and reports back to the one that called it. */
+export class AgentRuns {
+  private readonly running = new Map<string, { agentId: string; thread: Thread }>()
+
+  constructor(
+    private readonly threads: Threads,
+    private readonly definitions: AgentDefinitions,
+  ) {}
+
+  /** Answers with the run's id. */
+  async start(
+    callerId: string,
+    agentId: string,
+    brief: string,
+    { by, retried }: RunOrigin = { by: 'user' },
+  ): Promise<string> {
+    const caller = this.threads.get(callerId)
+    const agent = this.definitions.find(agentId)
+    if (!agent.enabled) throw new Error(`${agent.name} is turned off. Turn it on in Settings › Agents.`)
+    if (!brief.trim()) throw new Error(`Tell ${agent.name} what to do.`)
+    const atWork = [...this.running.values()].filter(run => run.agentId === agentId).length
+    if (atWork >= agent.run.maxParallel)
+      throw new Error(
+        `${agent.name} is at work in ${atWork} threads already. Wait until one of them is done.`,
+      )
+
+    const runId = randomUUID()
+    const threadId = `run-${runId}`
+    const thread = await this.prepareThread(caller, agent, threadId, by)
+    this.running.set(runId, { agentId, thread })
+    const { id, name, handle, avatar } = agent
+    const run: AgentRun = {
+      runId,
+      threadId,
+      agent: { id, name, handle, avatar },
+      title: brief.trim().split('\n')[0]!.slice(0, MAX_TITLE),
+      startedAtMs: Date.now(),
+      anchorTurnId: retried?.anchorTurnId ?? this.anchor(caller, runId, `@${handle} ${brief}`),
+      worksIn: agent.run.worksIn,
+      ...(retried && { retryOf: retried.runId }),
+    }
+    caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
+    thread.send({ prompt: brief })
+    void this.follow(callerId, run, agent, thread, by)
+    return runId
+  }
+  private async prepareThread(
+    caller: Thread,
+    agent: AgentDefinition,
+    threadId: string,
+    by: Caller['by'],
+  ): Promise<Thread> {
+    const { view, details } = caller.record
+    const { tools, run, runtime, account } = agent
+    const isFree = tools.edit === 'allow' && tools.execute === 'allow'
+    const thread = await this.threads.ensure(
+      {
+        agentId: runtime ? runtime + (account ? `#${account}` : '') : view.provider,
+        cwd: run.worksIn === 'worktree' ? (view.projectRootPath ?? view.cwd) : view.cwd,
+        projectRootPath: view.projectRootPath ?? view.cwd,
+        target: run.worksIn === 'worktree' ? 'newWorktree' : 'local',
+        threadId,
+        label: agent.name,
+        mode: run.worksIn === 'readonly' ? 'plan' : 'agent',
+        model: agent.model ?? (runtime ? null : view.model),
+        effort: agent.effort ?? null,
+        speed: agent.speed ?? null,
+        // The agent must ask, for its rules to be heard.
+        permissionMode: isFree ? null : 'default',
+        systemPrompt: fillIn(agent.instructions, caller) || null,
+      },
+      false,
+    )
+    const { id, name, handle, avatar } = agent
+    const origin: Caller = { threadId: view.threadId, title: threadTitle(view, details), by }
+    thread.record.change(now => Object.assign(now, { agent: { id, name, handle, avatar }, origin }))
+    return thread
+  }
+  /** The person's turn under which the run is shown. */
+  private anchor({ record }: Thread, runId: string, text: string): string {
+    const index = record.view.turns.findLastIndex(({ role }) => role === 'user')
+    const turn: AiTurn = record.view.turns[index] ?? {
+      id: newMessageId(),
+      role: 'user',
+      streaming: false,
+      submittedAtMs: Date.now(),
+      items: [{ kind: 'text', segment: { id: newSegmentId(), text, streaming: false } }],
+    }
+    const shown: AiTurn = { ...turn, items: [...turn.items, { kind: 'agent-runs', runIds: [runId] }] }
+    record.change(view => (view.turns[index < 0 ? view.turns.length : index] = shown))
+    return turn.id
+  }
+
+  private async follow(
+    callerId: string,
+    run: AgentRun,
+    agent: AgentDefinition,
+    thread: Thread,
+    by: Caller['by'],
+  ): Promise<void> {
+    let isLate = false
+    const timer = setTimeout(() => {
+      isLate = true
+      thread.stop(true)
+    }, agent.run.timeoutMinutes * MINUTE_MS).unref()
+    await thread.whenIdle()
+    clearTimeout(timer)
+    this.running.delete(run.runId)
+    const { turns } = thread.record.view
+    const answers = agent.run.report === 'transcript' ? turns : turns.slice(-1)
+    const report = answers.map(turnText).filter(Boolean).join('\n\n').slice(-MAX_REPORT)
+    const outcome = isLate ? 'timedOut' : outcomeOf(thread)
+    thread.record.change(view => (view.origin = { ...(view.origin as Caller), outcome }))
+    thread.record.tellSummary()
+    const caller = this.threads.find(callerId)
+    if (!caller) return
+    const end = { outcome, finishedAtMs: Date.now(), report: report || null }
+    caller.record.change(view => {
+      view.agentRuns = view.agentRuns.map(known => (known.runId === run.runId ? { ...known, ...end } : known))
+    })
+    if (by === 'agent') {
+      // The agent that called waits for it.
+      const { id: agentId, name, handle, avatar } = agent
+      const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
+      const author = { kind: 'agent', agentId, name, handle, avatar, runId: run.runId } as const
+      caller.send({ prompt: text, recordHistory: false }, author)
+    } else if (outcome === 'done' && report)
+      caller.record.details.reports = [
+        ...(caller.record.details.reports ?? []),
+        { agent: agent.name, text: report },
+      ]
+    caller.record.tellSummary()
+  }
+
+  private find(callerId: string, runId: string): AgentRun {
+    const run = this.threads.get(callerId).record.view.agentRuns.find(known => known.runId === runId)
+    if (!run) throw new Error('This thread has no such agent run.')
+    return run
+  }
+  stop(callerId: string, runId: string): void {
+    const { runId: own } = this.find(callerId, runId)
+    this.running.get(own)?.thread.stop(true)
+  }
+  async retry(callerId: string, runId: string): Promise<void> {
+    const run = this.find(callerId, runId)
+    const brief = this.threads.find(run.threadId)?.record.details.firstPrompt
+    if (!brief) throw new Error('The thread of this run was deleted, and with it what the agent was told.')
+    await this.start(callerId, run.agent.id, brief, { by: 'user', retried: run })
+  }
+  list(agentId: string, limit: number): AgentRunHistoryEntry[] {
+    return this.threads
+      .listSummaries()
+      .filter(({ agent, origin }) => agent?.id === agentId && origin)
+      .toSorted((one, other) => other.createdAt.localeCompare(one.createdAt))
+      .slice(0, limit)
+      .map(summary => {
+        const { outcome, ...caller } = summary.origin as Caller
+        return { ...threadSummaryToHistoryEntry(summary), caller, ...(outcome && { outcome }) }
+      })
+  }
+}

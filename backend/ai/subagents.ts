@@ -1,0 +1,106 @@
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+import type { AiSession, AiToolCall, AiTurn } from '@shared/ai/session-records.ts'
+import type { AiSubagent } from '@shared/ai/thread-work.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+/** The whole transcript of a sub-agent goes out with each change, so not with each word. */
+const TELL_MS = 400
+const MAX_OUTPUT = 2000
+const MAX_ITEMS = 200
+
+interface Child {
+  session: AiSession
+  record: AiSubagent
+}
+
+/** What a call says of the sub-agent that it starts. */
+function describeCall(call: AiToolCall | undefined): Pick<AiSubagent, 'title' | 'description'> {
+  try {
+    const input = JSON.parse(call?.input ?? '') as Record<string, unknown>
+    const text = (key: string) => (typeof input[key] === 'string' ? input[key] : null)
+    return { title: text('description') ?? call?.displayName ?? null, description: text('subagent_type') }
+  } catch {
+    return { title: call?.displayName ?? call?.name ?? null }
+  }
+}
+const shorten = (event: AiSessionEvent): AiSessionEvent =>
+  'output' in event && typeof event.output === 'string' && event.output.length > MAX_OUTPUT
+    ? { ...event, output: `${event.output.slice(0, MAX_OUTPUT)}…` }
+    : event
+
+/** The sub-agents of a thread's running turn, each with a transcript of its own. */
+export class Subagents {
+  private readonly children = new Map<string, Child>()
+  private timer: NodeJS.Timeout | undefined
+
+  constructor(private readonly record: ThreadRecord) {}
+
+  hear(sessionId: string, event: AiSessionEvent): void {
+    const child = this.children.get(sessionId) ?? this.add(sessionId)
+    reduceSessionEvent(child.session, shorten(event))
+    this.tellLater()
+  }
+  private add(sessionId: string): Child {
+    const { provider, cwd, turns } = this.record.view
+    const session = createAiSession(provider, cwd, '', sessionId)
+    const answer: AiTurn = { id: `sub-${sessionId}`, role: 'assistant', streaming: true, items: [] }
+    session.turns = [answer]
+    const items = turns.findLast(({ role }) => role === 'assistant')?.items ?? []
+    const item = items.find(known => known.kind === 'tool' && known.call.id === sessionId)
+    const now = Date.now()
+    const record: AiSubagent = {
+      sessionId,
+      ...describeCall(item?.kind === 'tool' ? item.call : undefined),
+      state: { kind: 'running' },
+      // The protocol has no word for stopping one of them.
+      canCancel: false,
+      announcedAtMs: now,
+      stateChangedAtMs: now,
+      anchorTurnId: turns.findLast(({ role }) => role === 'user')?.id,
+    }
+    const child = { session, record }
+    this.children.set(sessionId, child)
+    return child
+  }
+
+  /** The call that started a sub-agent has ended. */
+  noteEnd(toolId: string, failed: boolean): void {
+    this.settle(toolId, { kind: 'idle', failed })
+  }
+  /** With the turn all that it began is over. */
+  end(isStopped: boolean): void {
+    for (const id of this.children.keys())
+      this.settle(id, { kind: 'idle', ...(isStopped && { stopReason: 'cancelled' }) })
+    this.tell()
+    this.children.clear()
+  }
+  private settle(id: string, state: NonNullable<AiSubagent['state']>): void {
+    const child = this.children.get(id)
+    if (child?.record.state?.kind !== 'running') return
+    reduceSessionEvent(child.session, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
+    child.record = { ...child.record, state, stateChangedAtMs: Date.now() }
+    this.tellLater()
+  }
+
+  private tellLater(): void {
+    this.timer ??= setTimeout(() => this.tell(), TELL_MS).unref()
+  }
+  private tell(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
+    if (!this.children.size) return
+    const now = [...this.children.values()].map(({ record, session }): AiSubagent => ({
+      ...record,
+      transcript: {
+        turns: session.turns.map(turn => ({ ...turn, items: turn.items.slice(-MAX_ITEMS) })),
+        currentStreamingText: session.currentStreamingText,
+      },
+    }))
+    this.record.change(view => {
+      const others = view.subagents.filter(({ sessionId }) => !this.children.has(sessionId))
+      view.subagents = [...others, ...now]
+    })
+  }
+}

@@ -1,0 +1,120 @@
+import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { NETWORK, publish, requireRemote } from './remotes.ts'
+import { readRepoSnapshot } from './repo-snapshot.ts'
+import { findCommit, requireCommit, requireRepository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+
+/** As many commits as the page shows when it doesn't say. */
+const USUAL_LIMIT = 10
+interface InFolder {
+  cwd: string
+}
+type Answer = Promise<GitRepoSnapshot | null>
+const tell = (cwd: string, limit = USUAL_LIMIT): Answer => readRepoSnapshot({ cwd, limit })
+
+/** Branches are named with or without their place among the refs. */
+const shortName = (name: string) => name.replace(/^refs\/heads\//, '')
+
+async function requireBranch(root: string, name: string): Promise<string> {
+  const branch = shortName(name)
+  if (branch.startsWith('-') || !(await findCommit(root, `refs/heads/${branch}`)))
+    throw new GitError(`There is no branch ${branch}.`)
+  return branch
+}
+async function requireNewName(root: string, name: string): Promise<string> {
+  const isValid =
+    !name.startsWith('-') &&
+    (await runGit(root, ['check-ref-format', `refs/heads/${name}`]).then(
+      () => true,
+      () => false,
+    ))
+  if (!isValid) throw new GitError(`“${name}” can't be the name of a branch.`)
+  if (await findCommit(root, `refs/heads/${name}`)) throw new GitError(`There is a branch ${name} already.`)
+  return name
+}
+
+export interface CheckoutReference extends InFolder {
+  name: string
+  kind: string
+  limit: number
+}
+export async function checkoutReference({ cwd, name, kind, limit }: CheckoutReference): Answer {
+  const { root } = await requireRepository(cwd)
+  if (kind === 'remote') {
+    const remoteRef = name.startsWith('refs/') ? name : `refs/remotes/${name}`
+    await requireCommit(root, remoteRef)
+    const short = remoteRef.replace('refs/remotes/', '')
+    const local = short.slice(short.indexOf('/') + 1)
+    if (await findCommit(root, `refs/heads/${local}`)) await runGit(root, ['switch', '--quiet', local])
+    else await runGit(root, ['switch', '--quiet', '--track', '--create', local, short])
+  } else if (kind === 'tag') {
+    const sha = await requireCommit(root, name.startsWith('refs/') ? name : `refs/tags/${name}`)
+    await runGit(root, ['switch', '--quiet', '--detach', sha])
+  } else await runGit(root, ['switch', '--quiet', await requireBranch(root, name)])
+  return await tell(cwd, limit)
+}
+export async function checkoutCommit({ cwd, sha }: InFolder & { sha: string }): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  await runGit(root, ['switch', '--quiet', '--detach', await requireCommit(root, sha)])
+  return null
+}
+
+export interface CreateBranch extends InFolder {
+  name: string
+  startPoint: string | null
+  checkout: boolean
+  limit?: number
+}
+export async function createBranch({ cwd, name, startPoint, checkout, limit }: CreateBranch): Answer {
+  const { root } = await requireRepository(cwd)
+  const branch = await requireNewName(root, name)
+  const start = startPoint ? [await requireCommit(root, startPoint)] : []
+  if (checkout) await runGit(root, ['switch', '--quiet', '--create', branch, ...start])
+  else await runGit(root, ['branch', '--no-track', '--', branch, ...start])
+  return await tell(cwd, limit)
+}
+export async function renameBranch({
+  cwd,
+  oldName,
+  newName,
+}: InFolder & { oldName: string; newName: string }): Answer {
+  const { root } = await requireRepository(cwd)
+  const branch = await requireBranch(root, oldName)
+  await runGit(root, ['branch', '--move', '--', branch, await requireNewName(root, newName)])
+  return await tell(cwd)
+}
+export async function publishBranch({ cwd, name }: InFolder & { name: string }): Answer {
+  const { root } = await requireRepository(cwd)
+  await publish(root, await requireBranch(root, name))
+  return await tell(cwd)
+}
+
+export interface DeletedBranch {
+  status: 'deleted' | 'notMerged'
+  message: string
+}
+/** A branch with commits that no other has goes only when told so. */
+export async function deleteBranch(
+  request: InFolder & { name: string; force: boolean },
+): Promise<DeletedBranch> {
+  const { root } = await requireRepository(request.cwd)
+  const name = await requireBranch(root, request.name)
+  try {
+    await runGit(root, ['branch', request.force ? '-D' : '-d', '--', name])
+    return { status: 'deleted', message: '' }
+  } catch (error) {
+    const { message } = error as GitError
+    if (/not fully merged/.test(message)) return { status: 'notMerged', message }
+    throw error
+  }
+}
+export async function deleteRemoteBranch(
+  request: InFolder & { remote: string; name: string },
+): Promise<null> {
+  const { root } = await requireRepository(request.cwd)
+  const remote = await requireRemote(root, request.remote)
+  const branch = request.name.replace(/^refs\/(heads|remotes)\//, '')
+  const name = branch.startsWith(`${remote}/`) ? branch.slice(remote.length + 1) : branch
+  await runGit(root, ['push', '--quiet', remote, '--delete', `refs/heads/${name}`], NETWORK)
+  return null
+}

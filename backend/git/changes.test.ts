@@ -1,0 +1,184 @@
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { gitChanges } from './git-changes.ts'
+import { listStashes } from './refs.ts'
+import { TestRepository } from './test-repository.ts'
+
+let repo: TestRepository
+let cwd: string
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+})
+afterEach(() => repo.remove())
+
+const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
+const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
+
+test('stages, unstages and discards a file, a folder or everything', async () => {
+  repo.write('*', 'a\n')
+  repo.write('old', 'one\ntwo\nthree\n')
+  repo.commit('first')
+  repo.write('*', 'b\n')
+  repo.write('-new', 'b\n')
+  repo.write('sub/new', 'b\n')
+  await gitChanges.stagePath({ cwd, path: '*' })
+  expect(status()).toEqual(['M  *', '?? -new', '?? sub/'])
+  await gitChanges.stagePath({ cwd, path: 'sub' })
+  await gitChanges.stagePath({ cwd, path: '-new' })
+  repo.git('mv', 'old', 'moved')
+  expect(status()).toEqual(['M  *', 'A  -new', 'R  old -> moved', 'A  sub/new'])
+  // Both of its places.
+  await gitChanges.unstagePath({ cwd, path: 'moved' })
+  expect(status()).toEqual(['M  *', 'A  -new', ' D old', 'A  sub/new', '?? moved'])
+  expect((await gitChanges.unstageAll({ cwd })).staged).toEqual([])
+  await gitChanges.discardPath({ cwd, path: 'old' })
+  await gitChanges.discardPath({ cwd, path: 'sub' })
+  expect([read('old'), existsSync(join(cwd, 'sub/new')), read('*')]).toEqual([
+    'one\ntwo\nthree\n',
+    false,
+    'b\n',
+  ])
+  expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
+})
+
+test('discarding everything spares what is ignored, staged or another repository', async () => {
+  repo.write('.gitignore', 'secret\n')
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('secret', 'kept')
+  repo.write('file', 'staged\n')
+  repo.git('add', 'file')
+  repo.write('file', 'more\n')
+  repo.git('init', '-q', 'inner')
+  repo.write('inner/work', 'kept')
+  await gitChanges.discardAll({ cwd })
+  expect([read('secret'), read('file'), read('inner/work')]).toEqual(['kept', 'staged\n', 'kept'])
+})
+
+test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {
+  const commit = (message: string, noVerify = false) =>
+    gitChanges.commitChanges({ cwd, message, noVerify, autoStageAll: true })
+  repo.write('a', '1')
+  await commit('First: ü\n\n#5 is done')
+  expect(repo.git('log', '-1', '--format=%B').trim()).toBe('First: ü\n\n#5 is done')
+  repo.write('a', '2')
+  repo.write('b', '2')
+  repo.git('add', 'a')
+  await commit('only a')
+  expect(status()).toEqual(['?? b'])
+  await expect(commit(' ')).rejects.toThrow('needs a message')
+
+  repo.write('.git/hooks/pre-commit', '#!/bin/sh\necho checking; echo "no semicolon in b" >&2; exit 1\n')
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  await expect(commit('refused')).rejects.toThrow('no semicolon in b')
+  expect(status()).toEqual(['?? b'])
+  await commit('forced', true)
+  expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['forced', 'only a', 'First: ü'])
+
+  await gitChanges.amendCommitMessage({ cwd, message: 'renamed', noVerify: true })
+  expect((await gitChanges.undoCommit({ cwd })).staged.map(({ path }) => path)).toEqual(['b'])
+  await gitChanges.undoCommit({ cwd })
+  await gitChanges.undoCommit({ cwd })
+  expect(status()).toEqual(['A  a', 'A  b'])
+})
+
+test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {
+  repo.write('file', 'base\r\n')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('file', 'theirs\r\n')
+  const theirs = repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'ours\r\n')
+  const ours = repo.commit('ours')
+
+  for (const begin of [
+    () => gitChanges.mergeBranch({ cwd, name: 'refs/heads/other', noFf: false }),
+    () => gitChanges.rebaseBranch({ cwd, onto: 'other' }),
+    () => gitChanges.cherryPickCommit({ cwd, sha: theirs }),
+  ]) {
+    expect(await begin()).toMatchObject({ status: 'conflicts', operation: { conflictedPaths: ['file'] } })
+    await expect(gitChanges.continueOperation({ cwd })).rejects.toThrow('Resolve the conflicts')
+    await gitChanges.abortOperation({ cwd })
+    expect([repo.git('rev-parse', 'HEAD').trim(), read('file')]).toEqual([ours, 'ours\r\n'])
+  }
+
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  const file = await gitChanges.readConflictFile({ cwd, path: 'file' })
+  expect(file).toMatchObject({
+    status: 'bothModified',
+    baseText: 'base\n',
+    oursText: 'ours\n',
+    theirsText: 'theirs\n',
+  })
+  expect(file!.worktreeText).toMatch(/^<{7} HEAD\nours\n={7}\ntheirs\n>{7} .*\n$/)
+  const resolution = { kind: 'manual', content: 'both\n' } as const
+  expect(
+    (await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })).summary.operation,
+  ).toMatchObject({
+    conflictedPaths: [],
+  })
+  expect(read('file')).toBe('both\r\n')
+  expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+  expect(repo.git('log', '-1', '--format=%s')).toContain("Merge branch 'other'")
+  repo.write('another', 'a\n')
+  const sha = repo.commit('another')
+  await expect(gitChanges.cherryPickCommit({ cwd, sha })).rejects.toThrow('there already')
+  expect(status()).toEqual([''])
+})
+
+test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {
+  repo.write('file', 'a\n')
+  const first = repo.commit('first')
+  for (const name of ['one', 'two']) {
+    repo.write('file', `${name}\n`)
+    await gitChanges.createStash({ cwd, message: name, includeUntracked: false })
+  }
+  const [two, one] = await listStashes({ cwd })
+  await gitChanges.dropStash({ cwd, stashId: two!.id })
+  await gitChanges.popStash({ cwd, stashId: one!.id })
+  expect([read('file'), await listStashes({ cwd })]).toEqual(['one\n', []])
+  await expect(gitChanges.popStash({ cwd, stashId: one!.id })).rejects.toThrow('is gone')
+  repo.write('new', 'x')
+  await gitChanges.resetBranch({ cwd, sha: first, mode: 'hard', stashFirst: true })
+  expect(status()).toEqual([''])
+  await gitChanges.popStash({ cwd, stashId: (await listStashes({ cwd }))[0]!.id })
+  expect(status()).toEqual([' M file', '?? new'])
+})
+
+test('branches go to the remote, come from it, and are not lost by accident', async () => {
+  const remote = join(repo.folder, 'remote')
+  repo.git('init', '-q', '--bare', '-b', 'main', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.commit('first')
+  const request = { cwd, limit: 5 }
+  expect((await gitChanges.pushRepository(request))!.summary).toMatchObject({
+    upstream: 'origin/main',
+    ahead: 0,
+  })
+  const branch = { cwd, startPoint: null, checkout: true }
+  await expect(gitChanges.createBranch({ ...branch, name: '--force' })).rejects.toThrow("can't be the name")
+  await gitChanges.createBranch({ ...branch, name: 'fix/one' })
+  repo.commit('fix')
+  await gitChanges.publishBranch({ cwd, name: 'fix/one' })
+  await gitChanges.checkoutReference({ ...request, name: 'refs/heads/main', kind: 'local' })
+  repo.git('branch', '-q', '--unset-upstream', 'fix/one')
+  expect(await gitChanges.deleteBranch({ cwd, name: 'fix/one', force: false })).toMatchObject({
+    status: 'notMerged',
+  })
+  await gitChanges.deleteBranch({ cwd, name: 'fix/one', force: true })
+  const back = await gitChanges.checkoutReference({ ...request, name: 'origin/fix/one', kind: 'remote' })
+  expect(back!.summary).toMatchObject({ branch: 'fix/one', upstream: 'origin/fix/one' })
+
+  repo.git('clone', '-q', remote, join(repo.folder, 'clone'))
+  const inClone = ['-C', join(repo.folder, 'clone'), '-c', 'user.name=O', '-c', 'user.email=o@o']
+  await gitChanges.checkoutReference({ ...request, name: 'main', kind: 'local' })
+  repo.git(...inClone, 'commit', '-q', '--allow-empty', '-m', 'elsewhere')
+  repo.git(...inClone, 'push', '-q')
+  repo.commit('here')
+  expect((await gitChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
+  expect(repo.git('log', '--format=%s')).toContain('elsewhere')
+})

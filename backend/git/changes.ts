@@ -1,0 +1,155 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { exactPath, findCommit, requireRepository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+import type { StatusEntry } from './parse-status.ts'
+import { readGitStatus, readWorktree } from './worktree-changes.ts'
+
+interface InFolder {
+  cwd: string
+}
+interface OnePath extends InFolder {
+  /** A file, or a folder with all that is in it. */
+  path: string
+}
+
+const ALL = ':/'
+/** Git reads long lists of paths from its input, where no system limits them. */
+const LISTED = ['--pathspec-from-file=-', '--pathspec-file-nul']
+const listPaths = (paths: readonly string[]) => ({ input: paths.map(path => exactPath(path)).join('\0') })
+
+const isIn = (path: string, place: string | null) =>
+  place === null || path === place || path.startsWith(`${place.replace(/\/$/, '')}/`)
+
+/** What is changed at a place, without conflicts: those are settled one by one. */
+async function findChanges(root: string, place: string | null): Promise<StatusEntry[]> {
+  const { entries } = await readGitStatus({ root }, 'all')
+  return entries.filter(
+    ({ path, previousPath, conflictStatus }) =>
+      !conflictStatus && (isIn(path, place) || (previousPath !== null && isIn(previousPath, place))),
+  )
+}
+
+async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
+  return (await readWorktree({ cwd: root }))!
+}
+
+async function stage(root: string, place: string | null): Promise<void> {
+  const changes = (await findChanges(root, place)).filter(({ unstagedKind }) => unstagedKind)
+  if (changes.length)
+    await runGit(root, ['add', '--all', ...LISTED], listPaths(changes.map(({ path }) => path)))
+}
+async function unstage(root: string, place: string | null): Promise<void> {
+  const changes = (await findChanges(root, place)).filter(({ stagedKind }) => stagedKind)
+  // A moved file is staged in two places.
+  const paths = changes.flatMap(({ path, previousPath }) => (previousPath ? [path, previousPath] : [path]))
+  if (paths.length) await runGit(root, ['reset', '--quiet', ...LISTED], listPaths(paths))
+}
+
+/** Gives files back the text that is staged or committed; new files are deleted. */
+async function discard(root: string, place: string | null): Promise<void> {
+  const changes = (await findChanges(root, place)).filter(({ unstagedKind }) => unstagedKind)
+  const known = changes.filter(({ unstagedKind }) => unstagedKind !== 'untracked').map(({ path }) => path)
+  if (known.length) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths(known))
+  for (const { path, unstagedKind } of changes) {
+    // What ends with a slash is a repository of its own, with a history that nobody else may have.
+    if (unstagedKind === 'untracked' && !path.endsWith('/')) await rm(join(root, path), { force: true })
+  }
+}
+
+type Change = (root: string, place: string | null) => Promise<void>
+const changeOne =
+  (change: Change) =>
+  async ({ cwd, path }: OnePath): Promise<GitWorktreeSnapshot> => {
+    const { root } = await requireRepository(cwd)
+    await change(root, path)
+    return await readAgain(root)
+  }
+const changeAll =
+  (change: Change) =>
+  async ({ cwd }: InFolder): Promise<GitWorktreeSnapshot> => {
+    const { root } = await requireRepository(cwd)
+    await change(root, null)
+    return await readAgain(root)
+  }
+export const stagePath = changeOne(stage)
+export const unstagePath = changeOne(unstage)
+export const discardPath = changeOne(discard)
+export const stageAll = changeAll(stage)
+export const unstageAll = changeAll(unstage)
+export const discardAll = changeAll(discard)
+
+/** Hooks may test and lint for minutes. */
+const COMMIT_TIMEOUT = 30 * 60_000
+
+/** A hook says in many lines what it didn't like, the most useful ones last. */
+function explainCommit(error: unknown): never {
+  if (!(error instanceof GitError) || error.reason) throw error
+  const lines = error.output.split('\n').filter(line => line.trim())
+  throw new GitError(lines.slice(-25).join('\n') || error.message)
+}
+
+async function runCommit(root: string, options: readonly string[], message?: string): Promise<void> {
+  const args = [
+    'commit',
+    '--quiet',
+    '--cleanup=whitespace',
+    ...options,
+    ...(message === undefined ? [] : ['--file=-']),
+  ]
+  const env = { GIT_EDITOR: 'true' }
+  await runGit(root, args, { input: message ?? '', env, timeoutMs: COMMIT_TIMEOUT }).catch(explainCommit)
+}
+const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
+
+export interface CommitChanges extends InFolder {
+  message: string
+  noVerify: boolean
+  /** Everything is committed, unless something was staged meanwhile. */
+  autoStageAll: boolean
+}
+export async function commitChanges({ cwd, message, noVerify, autoStageAll }: CommitChanges): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  if (!message.trim()) throw new GitError('A commit needs a message.')
+  const { entries } = await readGitStatus({ root }, 'all')
+  if (entries.some(({ conflictStatus }) => conflictStatus))
+    throw new GitError('Resolve the conflicts before committing.')
+  const stagesAll = autoStageAll && !entries.some(({ stagedKind }) => stagedKind)
+  if (stagesAll) await runGit(root, ['add', '--all', '--', ALL])
+  try {
+    await runCommit(root, skipHooks(noVerify), message)
+  } catch (error) {
+    // As it was before: the person staged nothing.
+    if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
+    throw error
+  }
+  return null
+}
+
+export async function amendCommit({ cwd, noVerify }: InFolder & { noVerify: boolean }): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
+  return null
+}
+/** What is staged stays so. */
+export async function amendCommitMessage(
+  request: InFolder & { message: string; noVerify: boolean },
+): Promise<null> {
+  const { root } = await requireRepository(request.cwd)
+  if (!request.message.trim()) throw new GitError('A commit needs a message.')
+  await runCommit(
+    root,
+    ['--amend', '--only', '--allow-empty', ...skipHooks(request.noVerify)],
+    request.message,
+  )
+  return null
+}
+/** Takes the last commit back; what it held is staged again. */
+export async function undoCommit({ cwd }: InFolder): Promise<GitWorktreeSnapshot> {
+  const { root } = await requireRepository(cwd)
+  if (!(await findCommit(root, 'HEAD'))) throw new GitError('There is no commit to undo.')
+  const parent = await findCommit(root, 'HEAD^1')
+  await runGit(root, parent ? ['reset', '--soft', parent] : ['update-ref', '-d', 'HEAD'])
+  return await readAgain(root)
+}

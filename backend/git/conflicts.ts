@@ -1,0 +1,81 @@
+import { lstat, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { decodeText } from './file-texts.ts'
+import type { StatusEntry } from './parse-status.ts'
+import { exactPath, requireRepository } from './repository.ts'
+import { GitError, runGit, runGitBytes } from './run-git.ts'
+import { readGitStatus, readWorktree } from './worktree-changes.ts'
+
+interface OneFile {
+  cwd: string
+  path: string
+}
+
+async function findConflict(root: string, path: string): Promise<StatusEntry | undefined> {
+  const { entries } = await readGitStatus({ root }, 'normal')
+  return entries.find(entry => entry.path === path && entry.conflictStatus)
+}
+async function readStage(root: string, path: string, stage: 1 | 2 | 3): Promise<Buffer | null> {
+  const name = `:${stage}:${path}`
+  return await runGitBytes(root, ['cat-file', 'blob', name]).catch(() => null)
+}
+const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n')
+
+/** Three versions of a file in conflict, and the one on the disk, each with plain line ends; null when it has none. */
+export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConflictFile | null> {
+  const { root } = await requireRepository(cwd)
+  const entry = await findConflict(root, path)
+  if (!entry) return null
+  const [base, ours, theirs, worktree] = await Promise.all([
+    readStage(root, path, 1),
+    readStage(root, path, 2),
+    readStage(root, path, 3),
+    readFile(join(root, path)).catch(() => null),
+  ])
+  const texts = [base, ours, theirs, worktree].map(bytes => bytes && decodeText(bytes))
+  const binary = [base, ours, theirs, worktree].some((bytes, i) => bytes !== null && texts[i] === null)
+  const [baseText, oursText, theirsText, worktreeText] = texts.map(text =>
+    binary || text === null || text === undefined ? null : withLineFeeds(text),
+  ) as (string | null)[]
+  return {
+    path,
+    status: entry.conflictStatus!,
+    binary,
+    baseText: baseText!,
+    oursText: oursText!,
+    theirsText: theirsText!,
+    worktreeText: worktreeText === null ? null : withoutBase(worktreeText!),
+  }
+}
+
+/** Some settings put the common ancestor into each block; it is shown elsewhere. */
+function withoutBase(text: string): string {
+  return text.replace(/^\|{7}[^\n]*\n(?:(?!={7}$)[^\n]*\n)*(?=={7}$)/gm, '')
+}
+
+export async function resolveConflictFile(
+  request: OneFile & { resolution: GitConflictResolution },
+): Promise<GitWorktreeSnapshot> {
+  const { cwd, path, resolution } = request
+  const { root } = await requireRepository(cwd)
+  if (!(await findConflict(root, path))) throw new GitError(`${path} has no conflict any more.`)
+  const file = join(root, path)
+  // A link would lead the text somewhere else.
+  if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
+  if (resolution.kind === 'manual') {
+    const before = await readFile(file, 'utf8').catch(() => '')
+    const hasCarriageReturns = /\r\n/.test(before)
+    await writeFile(
+      file,
+      hasCarriageReturns ? resolution.content.replace(/\r?\n/g, '\r\n') : resolution.content,
+    )
+  } else {
+    const version = await readStage(root, path, resolution.side === 'ours' ? 2 : 3)
+    if (version) await runGit(root, ['checkout', `--${resolution.side}`, '--', exactPath(path)])
+    // This side has deleted it.
+    else await rm(file, { force: true })
+  }
+  await runGit(root, ['add', '--all', '--', exactPath(path)])
+  return (await readWorktree({ cwd: root }))!
+}

@@ -1,0 +1,75 @@
+import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { readRepoSnapshot } from './repo-snapshot.ts'
+import { requireRepository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+import { readGitStatus } from './worktree-changes.ts'
+
+export interface WithSnapshot {
+  cwd: string
+  /** Commits told in the answer. */
+  limit: number
+}
+type Answer = Promise<GitRepoSnapshot | null>
+
+export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
+
+export async function listRemotes(root: string): Promise<string[]> {
+  return (await runGit(root, ['remote'])).split('\n').filter(Boolean)
+}
+/** Only a name that git itself lists: an address or an option must not get in here. */
+export async function requireRemote(root: string, name: string): Promise<string> {
+  if (!(await listRemotes(root)).includes(name) || name.startsWith('-'))
+    throw new GitError(`There is no remote ${name}.`)
+  return name
+}
+/** Where new branches and tags go. */
+export async function findMainRemote(root: string): Promise<string> {
+  const remotes = await listRemotes(root)
+  const wanted = (await runGit(root, ['config', 'remote.pushDefault'], { goodCodes: [1] })).trim()
+  const remote = [wanted, 'origin', remotes[0]].find(name => name && remotes.includes(name))
+  if (!remote) throw new GitError('This repository has no remote to push to. Add one first.')
+  return remote
+}
+
+async function fetch(root: string): Promise<void> {
+  if ((await listRemotes(root)).length) await runGit(root, ['fetch', '--all', '--prune', '--quiet'], NETWORK)
+}
+async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
+  const { upstream } = await readGitStatus({ root }, 'normal')
+  if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
+  await runGit(root, ['pull', '--quiet', '--no-edit', how], NETWORK)
+}
+export async function push(root: string): Promise<void> {
+  const { branch, upstream } = await readGitStatus({ root }, 'normal')
+  if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
+  if (upstream) await runGit(root, ['push', '--quiet'], NETWORK)
+  else await publish(root, branch)
+}
+export async function publish(root: string, branch: string): Promise<void> {
+  const ref = `refs/heads/${branch}`
+  const args = ['push', '--quiet', '--set-upstream', await findMainRemote(root), `${ref}:${ref}`]
+  await runGit(root, args, NETWORK)
+}
+
+const thenTell =
+  (change: (root: string) => Promise<void>) =>
+  async (request: WithSnapshot): Answer => {
+    const { root } = await requireRepository(request.cwd)
+    await change(root)
+    return await readRepoSnapshot(request)
+  }
+export const fetchRepository = thenTell(fetch)
+export const pullRepository = thenTell(root => pull(root, '--no-rebase'))
+export const pullRepositoryRebase = thenTell(root => pull(root, '--rebase'))
+export const pushRepository = thenTell(push)
+/** Takes what is new and gives what is ours. */
+export const syncRepository = thenTell(async root => {
+  await fetch(root)
+  if ((await readGitStatus({ root }, 'normal')).behind) await pull(root, '--no-rebase')
+  const { ahead, upstream } = await readGitStatus({ root }, 'normal')
+  if (ahead || !upstream) await push(root)
+})
+export async function pushWorktree({ cwd }: { cwd: string }): Promise<null> {
+  await push((await requireRepository(cwd)).root)
+  return null
+}

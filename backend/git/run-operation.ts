@@ -1,0 +1,123 @@
+import type { GitOperationResult } from '@shared/contract/git.ts'
+import { readOperation } from './operation.ts'
+import { readRepoSnapshot } from './repo-snapshot.ts'
+import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+import { readGitStatus } from './worktree-changes.ts'
+
+interface InFolder {
+  cwd: string
+}
+type Result = Promise<GitOperationResult>
+
+const USUAL_LIMIT = 10
+/** Messages are taken as they are. */
+const OPTIONS = { env: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
+
+async function readState(repository: Repository) {
+  const { entries } = await readGitStatus(repository, 'normal')
+  const conflicted = entries.filter(({ conflictStatus }) => conflictStatus).map(({ path }) => path)
+  return { conflicted, operation: await readOperation(repository.gitDir, conflicted) }
+}
+
+/** Conflicts are an outcome that a person goes on from; everything else that stops git is a failure. */
+async function runOperation(cwd: string, repository: Repository, args: readonly string[]): Result {
+  let failure: unknown
+  await runGit(repository.root, args, OPTIONS).catch((error: unknown) => (failure = error))
+  const { conflicted, operation } = await readState(repository)
+  if (failure && !(operation && conflicted.length)) throw failure
+  const repoSnapshot = await readRepoSnapshot({ cwd, limit: USUAL_LIMIT })
+  return operation && conflicted.length
+    ? { status: 'conflicts', operation, repoSnapshot }
+    : { status: 'done', repoSnapshot }
+}
+
+/** The name of a branch, so that the merge is told by it; a commit else. */
+async function resolveBranch(root: string, name: string): Promise<string> {
+  const short = name.replace(/^refs\/(heads|remotes)\//, '')
+  for (const place of ['heads', 'remotes'])
+    if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`))) return short
+  return await requireCommit(root, name)
+}
+
+export async function mergeBranch({ cwd, name, noFf }: InFolder & { name: string; noFf: boolean }): Result {
+  const repository = await requireRepository(cwd)
+  const branch = await resolveBranch(repository.root, name)
+  return await runOperation(cwd, repository, ['merge', '--no-edit', ...(noFf ? ['--no-ff'] : []), branch])
+}
+export async function rebaseBranch({ cwd, onto }: InFolder & { onto: string }): Result {
+  const repository = await requireRepository(cwd)
+  return await runOperation(cwd, repository, ['rebase', await requireCommit(repository.root, onto)])
+}
+
+/** A merge is taken with what it brought into its first parent. */
+async function mainline(root: string, sha: string): Promise<string[]> {
+  return (await findCommit(root, `${sha}^2`)) ? ['--mainline', '1'] : []
+}
+async function repeatCommit(cwd: string, sha: string, [command, ...options]: readonly string[]): Result {
+  const repository = await requireRepository(cwd)
+  const { root } = repository
+  const commit = await requireCommit(root, sha)
+  try {
+    return await runOperation(cwd, repository, [
+      command!,
+      ...options,
+      ...(await mainline(root, commit)),
+      commit,
+    ])
+  } catch (error) {
+    // Nothing is left of it to commit, which git takes for a step that waits.
+    if ((await readState(repository)).operation) await runGit(root, [command!, '--abort']).catch(() => {})
+    if (/is now empty|nothing to commit/.test((error as GitError).output ?? ''))
+      throw new GitError('All that this commit changes is there already.')
+    throw error
+  }
+}
+export const cherryPickCommit = ({ cwd, sha }: InFolder & { sha: string }) =>
+  repeatCommit(cwd, sha, ['cherry-pick'])
+export const revertCommit = ({ cwd, sha }: InFolder & { sha: string }) =>
+  repeatCommit(cwd, sha, ['revert', '--no-edit'])
+
+const COMMANDS = {
+  merge: 'merge',
+  rebase: 'rebase',
+  cherryPick: 'cherry-pick',
+  revert: 'revert',
+  bisect: 'bisect',
+}
+
+async function control(cwd: string, step: 'continue' | 'skip' | 'abort'): Result {
+  const repository = await requireRepository(cwd)
+  const { operation, conflicted } = await readState(repository)
+  if (!operation) throw new GitError('Nothing is in progress here any more.')
+  if (step === 'continue' && conflicted.length) throw new GitError('Resolve the conflicts before continuing.')
+  const { kind } = operation
+  if (kind === 'bisect')
+    return await runOperation(cwd, repository, step === 'abort' ? ['bisect', 'reset'] : ['bisect', 'skip'])
+  return await runOperation(cwd, repository, [COMMANDS[kind], `--${step}`])
+}
+export const continueOperation = ({ cwd }: InFolder) => control(cwd, 'continue')
+export const skipOperation = ({ cwd }: InFolder) => control(cwd, 'skip')
+export const abortOperation = ({ cwd }: InFolder) => control(cwd, 'abort')
+
+export interface ResetBranch extends InFolder {
+  sha: string
+  mode: 'soft' | 'mixed' | 'hard'
+  /** Keeps what isn't committed in a stash. */
+  stashFirst: boolean
+}
+export async function resetBranch({ cwd, sha, mode, stashFirst }: ResetBranch): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  const commit = await requireCommit(root, sha)
+  if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
+  if (stashFirst && (await readGitStatus({ root }, 'normal')).entries.length)
+    await runGit(root, [
+      'stash',
+      'push',
+      '--include-untracked',
+      '--message',
+      `Before the reset to ${commit.slice(0, 8)}`,
+    ])
+  await runGit(root, ['reset', '--quiet', `--${mode}`, commit])
+  return null
+}

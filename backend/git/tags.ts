@@ -1,0 +1,53 @@
+import type { GitTag } from '@shared/contract/git.ts'
+import { listTags } from './refs.ts'
+import { findMainRemote, NETWORK } from './remotes.ts'
+import { findCommit, requireCommit, requireRepository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+
+interface OneTag {
+  cwd: string
+  name: string
+}
+type Tags = Promise<GitTag[]>
+
+async function requireTag(root: string, name: string): Promise<string> {
+  const ref = `refs/tags/${name}`
+  const isKnown = (await runGit(root, ['for-each-ref', '--format=%(refname)', ref])).trim() === ref
+  if (!isKnown) throw new GitError(`There is no tag ${name}.`)
+  return ref
+}
+
+/** With a message it is a tag that says who made it, and when. */
+export async function createTag(request: OneTag & { sha: string; message: string | null }): Tags {
+  const { root } = await requireRepository(request.cwd)
+  const { name, message } = request
+  const isValid = await runGit(root, ['check-ref-format', `refs/tags/${name}`]).then(
+    () => !name.startsWith('-'),
+    () => false,
+  )
+  if (!isValid) throw new GitError(`“${name}” can't be the name of a tag.`)
+  if (await findCommit(root, `refs/tags/${name}`)) throw new GitError(`There is a tag ${name} already.`)
+  const sha = await requireCommit(root, request.sha)
+  await runGit(root, ['tag', ...(message ? ['--annotate', '--file=-'] : []), '--', name, sha], {
+    input: message ?? '',
+  })
+  return await listTags(request)
+}
+export async function deleteTag(request: OneTag): Tags {
+  const { root } = await requireRepository(request.cwd)
+  await requireTag(root, request.name)
+  await runGit(root, ['tag', '--delete', '--', request.name])
+  return await listTags(request)
+}
+export async function pushTag(request: OneTag): Tags {
+  const { root } = await requireRepository(request.cwd)
+  const ref = await requireTag(root, request.name)
+  await runGit(root, ['push', '--quiet', await findMainRemote(root), `${ref}:${ref}`], NETWORK)
+  return await listTags(request)
+}
+export async function deleteRemoteTag(request: OneTag): Tags {
+  const { root } = await requireRepository(request.cwd)
+  const remote = await findMainRemote(root)
+  await runGit(root, ['push', '--quiet', remote, '--delete', `refs/tags/${request.name}`], NETWORK)
+  return await listTags(request)
+}

@@ -1,0 +1,39 @@
+import { dirname } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { BridgeEvents } from '@shared/bridge-channels.ts'
+import { APP_VERSION } from '@shared/version.ts'
+import { buildStamps } from '../build-stamps.ts'
+import type { Answer } from '../request-handlers.ts'
+import type { Sidecar } from '../sidecar.ts'
+import { detectInstallKind, readInstallation } from './install-kind.ts'
+import { checkManualUpdate } from './manual-check.ts'
+import { parseUpdateSettings } from './update-feed.ts'
+import { createUpdateService, type UpdateService } from './update-service.ts'
+
+/** Begins to look for new versions, and answers the page's questions about them. */
+export function startHostUpdateService(
+  answer: Answer,
+  sidecar: Sidecar,
+  publish: (...args: BridgeEvents['updates:status']) => void,
+): UpdateService {
+  const installation = readInstallation(dirname(fileURLToPath(import.meta.url)))
+  const kind = detectInstallKind(installation)
+  // Nothing here replaces a running Orvo, so the person is told of a new version, unless their system takes care of it.
+  const isTold = kind.manual || kind.supported || !installation.packaged
+  const service = createUpdateService({
+    kind,
+    officialUrl: buildStamps.updateUrl ?? '',
+    publish,
+    readSettings: async () => {
+      const { settings } = (await sidecar.invoke('get_app_state')) as { settings?: { updates?: unknown } }
+      return parseUpdateSettings(settings?.updates)
+    },
+    checkManually: isTold ? feed => checkManualUpdate(feed, APP_VERSION) : undefined,
+  })
+  answer('updates:getStatus', () => service.refresh())
+  answer('updates:check', () => service.check())
+  // There is never a downloaded one.
+  answer('updates:install', () => service.refresh())
+  service.start()
+  return service
+}

@@ -1,0 +1,52 @@
+import type { UpdateSettings } from '@shared/settings/app-settings.ts'
+
+export type UpdateFeed =
+  | { provider: 'generic'; url: string }
+  | { provider: 'github'; owner: string; repo: string }
+
+const HOURS = { least: 1, most: 168, usual: 4 }
+const GITHUB_NAME = /^[\w.-]{1,100}$/
+const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
+
+/** Whatever is stored; what is missing or odd becomes what it is by default. */
+export function parseUpdateSettings(stored: unknown): UpdateSettings {
+  const given = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>
+  const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+  const { enabled, provider, url, owner, repo, checkIntervalHours: hours } = given
+  return {
+    enabled: typeof enabled === 'boolean' ? enabled : true,
+    provider: provider === 'generic' || provider === 'github' ? provider : 'official',
+    url: text(url),
+    owner: text(owner),
+    repo: text(repo),
+    checkIntervalHours: Number.isFinite(hours)
+      ? Math.min(HOURS.most, Math.max(HOURS.least, Math.round(hours as number)))
+      : HOURS.usual,
+  }
+}
+
+/** Nobody on the way may put another program in the place of ours. */
+export function isSafeUpdateUrl(text: string): boolean {
+  if (!URL.canParse(text) || /[?#]/.test(text)) return false
+  const { protocol, hostname, username, password } = new URL(text)
+  if (username || password) return false
+  return protocol === 'https:' || (protocol === 'http:' && LOCAL_HOSTS.includes(hostname))
+}
+
+/** Where to look for new versions; without a feed and a reason nobody wants to. */
+export function resolveUpdateFeed(
+  settings: UpdateSettings,
+  officialUrl: string,
+): { feed: UpdateFeed | null; reason?: string } {
+  const { enabled, provider, owner, repo } = settings
+  if (!enabled) return { feed: null }
+  if (provider === 'github')
+    return GITHUB_NAME.test(owner) && GITHUB_NAME.test(repo)
+      ? { feed: { provider, owner, repo } }
+      : { feed: null, reason: 'Enter a GitHub owner and repository' }
+  const url = provider === 'official' ? officialUrl : settings.url
+  if (!url) return { feed: null, reason: 'No official update feed configured' }
+  return isSafeUpdateUrl(url)
+    ? { feed: { provider: 'generic', url: url.replace(/\/+$/, '') } }
+    : { feed: null, reason: 'Update feed must use HTTPS or localhost without credentials' }
+}

@@ -1,0 +1,147 @@
+import { BackendUnavailableError } from '@shared/backend-health.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { UpdateSettings } from '@shared/settings/app-settings.ts'
+import type { UpdateStatus } from '@shared/update-types.ts'
+import type { InstallKind } from './install-kind.ts'
+import { resolveUpdateFeed, type UpdateFeed } from './update-feed.ts'
+
+const FIRST_CHECK_MS = 30_000
+const LOOK_AGAIN_MS = 15 * 60_000
+const HOUR_MS = 3_600_000
+/** The backend is just starting, or starting again. */
+const BACKEND_AWAY_MS = 5000
+
+export interface UpdateServiceOptions {
+  kind: InstallKind
+  officialUrl: string
+  readSettings: () => Promise<UpdateSettings>
+  /** Absent where somebody else looks for new versions, such as the system's packages. */
+  checkManually?: (feed: UpdateFeed) => Promise<Partial<UpdateStatus>>
+  publish: (status: UpdateStatus) => void
+}
+export interface UpdateService {
+  start(): void
+  /** The status by the settings of this moment. */
+  refresh(): Promise<UpdateStatus>
+  check(): Promise<UpdateStatus>
+  dispose(): void
+}
+
+/** Looks for new versions from time to time, and tells the page of every change. */
+export function createUpdateService(options: UpdateServiceOptions): UpdateService {
+  const { kind, officialUrl, readSettings, checkManually, publish } = options
+  let status: UpdateStatus = {
+    state: 'idle',
+    supported: false,
+    version: null,
+    percent: null,
+    etaMs: null,
+    message: null,
+    lastCheckedAt: null,
+  }
+  let isDisposed = false
+  let isTicking = false
+  let checking: Promise<UpdateStatus> | null = null
+  let knownFeed: string | null = null
+  let intervalMs = 4 * HOUR_MS
+  let firstCheckAt = Infinity
+  let lastCheckAt: number | null = null
+  let timer: NodeJS.Timeout | undefined
+
+  function set(patch: Partial<UpdateStatus>): void {
+    const next = { ...status, ...patch }
+    if (isDisposed || JSON.stringify(next) === JSON.stringify(status)) return
+    status = next
+    publish({ ...status })
+  }
+
+  async function currentFeed(): Promise<UpdateFeed | null> {
+    const settings = isDisposed ? null : await readSettings()
+    if (!settings || isDisposed) return null
+    intervalMs = settings.checkIntervalHours * HOUR_MS
+    const { feed, reason } = resolveUpdateFeed(settings, officialUrl)
+    // Who starts Orvo from its source and named no feed wants no word about it.
+    const isNobodysTask = !checkManually || (!kind.manual && settings.provider === 'official' && !officialUrl)
+    if (settings.enabled && isNobodysTask) {
+      set({ state: 'unsupported', message: kind.reason })
+      return null
+    }
+    const nothingNew = { version: null, url: undefined, notes: undefined }
+    if (!feed) {
+      knownFeed = null
+      set({ state: reason ? 'error' : 'disabled', message: reason ?? null, ...nothingNew })
+      return null
+    }
+    const text = JSON.stringify(feed)
+    if (text !== knownFeed) set({ state: 'idle', message: kind.reason || null, ...nothingNew })
+    knownFeed = text
+    return feed
+  }
+
+  const remainingMs = () => (lastCheckAt === null ? firstCheckAt : lastCheckAt + intervalMs) - Date.now()
+  function schedule(retryMs?: number): void {
+    if (firstCheckAt === Infinity || isDisposed || isTicking) return
+    clearTimeout(timer)
+    const next = checking || !knownFeed ? LOOK_AGAIN_MS : Math.min(LOOK_AGAIN_MS, Math.max(0, remainingMs()))
+    timer = setTimeout(() => void tick(), retryMs ?? next)
+    timer.unref()
+  }
+  async function tick(): Promise<void> {
+    if (isDisposed || isTicking) return
+    isTicking = true
+    let retryMs: number | undefined
+    try {
+      if ((await currentFeed()) && remainingMs() <= 0) await check()
+    } catch (error) {
+      retryMs = fail(error)
+    }
+    isTicking = false
+    schedule(retryMs)
+  }
+  /** How long to wait before the next look. */
+  function fail(error: unknown): number {
+    // It says nothing about updates.
+    if (error instanceof BackendUnavailableError) return BACKEND_AWAY_MS
+    set({ state: 'error', message: toErrorMessage(error) })
+    return LOOK_AGAIN_MS
+  }
+
+  async function runCheck(): Promise<UpdateStatus> {
+    try {
+      const feed = await currentFeed()
+      if (!feed || !checkManually) return status
+      lastCheckAt = Date.now()
+      set({ state: 'checking', message: null, lastCheckedAt: new Date(lastCheckAt).toISOString() })
+      set({ ...(await checkManually(feed)), message: kind.reason || null })
+    } catch (error) {
+      lastCheckAt = Date.now()
+      fail(error)
+    }
+    return status
+  }
+  function check(): Promise<UpdateStatus> {
+    checking ??= runCheck().finally(() => {
+      checking = null
+      schedule()
+    })
+    return checking
+  }
+
+  return {
+    start() {
+      if (firstCheckAt !== Infinity) return
+      firstCheckAt = Date.now() + FIRST_CHECK_MS
+      void tick()
+    },
+    async refresh() {
+      await currentFeed().catch(fail)
+      schedule()
+      return status
+    },
+    check,
+    dispose() {
+      isDisposed = true
+      clearTimeout(timer)
+    },
+  }
+}

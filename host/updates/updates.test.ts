@@ -1,0 +1,134 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { BackendUnavailableError, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
+import type { UpdateStatus } from '@shared/update-types.ts'
+import { detectInstallKind } from './install-kind.ts'
+import { checkManualUpdate } from './manual-check.ts'
+import { parseUpdateSettings, resolveUpdateFeed } from './update-feed.ts'
+import { createUpdateService } from './update-service.ts'
+import { isNewer } from './versions.ts'
+
+test.each([
+  ['1.2.3', '1.2.3-beta.2', true],
+  ['1.2.3-beta.11', '1.2.3-beta.2', true],
+  ['1.2.3-beta', '1.2.3-2', true],
+  ['1.2.3-beta.1', '1.2.3-beta', true],
+  ['v2.0.0', '1.9.9', true],
+  ['1.10.0', '1.9.0', true],
+  ['1.2.3+build.5', '1.2.3', false],
+  ['1.2.3', '1.2.3', false],
+  ['1.2.2', '1.2.3', false],
+])('%s is newer than %s: %s', (next, current, expected) => {
+  expect(isNewer(next, current)).toBe(expected)
+})
+test.each(['01.2.3', '1.2', '1.2.3-01', '99999999999999999999.0.0', ''])('%s is no version', text => {
+  expect(() => isNewer(text, '1.0.0')).toThrow('Invalid macOS update metadata version')
+})
+
+const HTTPS = 'Update feed must use HTTPS or localhost without credentials'
+test.each([
+  [{ enabled: false }, null, undefined],
+  [{}, null, 'No official update feed configured'],
+  [{ provider: 'github', owner: 'a b', repo: 'x' }, null, 'Enter a GitHub owner and repository'],
+  [{ provider: 'github', owner: 'a'.repeat(101), repo: 'x' }, null, 'Enter a GitHub owner and repository'],
+  [
+    { provider: 'github', owner: ' me ', repo: 'it' },
+    { provider: 'github', owner: 'me', repo: 'it' },
+    undefined,
+  ],
+  [
+    { provider: 'generic', url: 'http://localhost:1/x//' },
+    { provider: 'generic', url: 'http://localhost:1/x' },
+    undefined,
+  ],
+  [{ provider: 'generic', url: 'http://example.org/x' }, null, HTTPS],
+  [{ provider: 'generic', url: 'https://me@example.org/x' }, null, HTTPS],
+  [{ provider: 'generic', url: 'https://example.org/x?a' }, null, HTTPS],
+])('the settings %j lead to the feed %j', (stored, feed, reason) => {
+  expect(resolveUpdateFeed(parseUpdateSettings(stored), '')).toEqual({ feed, ...(reason && { reason }) })
+})
+test.each([
+  [0, 1],
+  [500, 168],
+  [2.5, 3],
+  ['x', 4],
+])('looks every %j hours as every %j', (given, hours) => {
+  expect(parseUpdateSettings({ checkIntervalHours: given }).checkIntervalHours).toBe(hours)
+})
+
+test('a package of the system is left to its tools', () => {
+  const deb = {
+    packaged: true,
+    platform: 'linux',
+    flatpak: false,
+    appImage: false,
+    packageType: 'deb',
+  } as const
+  expect(detectInstallKind({ ...deb, pkexec: true }).supported).toBe(true)
+  expect(detectInstallKind({ ...deb, pkexec: false }).reason).toContain('package manager')
+  expect(detectInstallKind({ ...deb, pkexec: true, flatpak: true }).reason).toContain('Flatpak')
+})
+
+let server: Server
+let told: { status: number; body: string }
+let feed: { provider: 'generic'; url: string }
+beforeEach(async () => {
+  server = createServer((request, response) =>
+    response.writeHead(request.url === '/mac-version.json' ? told.status : 404).end(told.body),
+  )
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  feed = { provider: 'generic', url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+})
+afterEach(() => {
+  vi.useRealTimers()
+  server.closeAllConnections()
+  server.close()
+})
+
+test('a newer version is told with the place to get it, unless it is still tried out', async () => {
+  const tell = (body: object, status = 200) => (told = { status, body: JSON.stringify(body) })
+  const url = 'https://example.org/orvo'
+  tell({ version: '2.0.0', url, notes: 'Faster' })
+  expect(await checkManualUpdate(feed, '1.0.0')).toEqual({
+    state: 'manual_update',
+    version: '2.0.0',
+    url,
+    notes: 'Faster',
+  })
+  tell({ version: '2.0.0-beta.1', url })
+  expect(await checkManualUpdate(feed, '1.0.0')).toMatchObject({ state: 'up_to_date', version: null })
+  tell({ version: '2.0.0', url: 'http://example.org/orvo' })
+  await expect(checkManualUpdate(feed, '1.0.0')).rejects.toThrow('Invalid macOS update metadata')
+  tell({}, 503)
+  await expect(checkManualUpdate(feed, '1.0.0')).rejects.toThrow('Update check failed (HTTP 503)')
+})
+
+test('looks half a minute after the start and then at every interval, and a backend that starts is no fault', async () => {
+  vi.useFakeTimers()
+  const seen: UpdateStatus[] = []
+  let away = true
+  const checkManually = vi.fn(async () => ({ state: 'up_to_date' as const }))
+  const service = createUpdateService({
+    kind: { supported: false, manual: true, reason: 'By hand' },
+    officialUrl: 'https://example.org/desktop',
+    async readSettings() {
+      if (away) throw new BackendUnavailableError(createInitialBackendHealthSnapshot())
+      return parseUpdateSettings({ checkIntervalHours: 1 })
+    },
+    checkManually,
+    publish: status => seen.push(status),
+  })
+  service.start()
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(seen).toEqual([])
+  away = false
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(checkManually).toHaveBeenCalledTimes(1)
+  expect(seen.map(({ state }) => state)).toEqual(['idle', 'checking', 'up_to_date'])
+  await vi.advanceTimersByTimeAsync(59 * 60_000)
+  expect(checkManually).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(2 * 60_000)
+  expect(checkManually).toHaveBeenCalledTimes(2)
+  service.dispose()
+})

@@ -1,0 +1,24 @@
+import type { WorktreeCopyPatterns } from '../settings/app-settings.ts'
+import type { Command } from './define.ts'
+
+/** The files that git doesn't track and that new worktrees get all the same. */
+export interface WorktreeCopyCommands {
+  update_git_worktree_copy_pattern_scope: Command<
+    {
+      value: WorktreeCopyPatterns
+      scope: { kind: 'allProjects' } | { kind: 'project'; projectId: string }
+      patterns: string[]
+    },
+    WorktreeCopyPatterns
+  >
+  normalize_git_worktree_copy_patterns: Command<{ value: WorktreeCopyPatterns }, WorktreeCopyPatterns>
+  /** The patterns that hold for a project. */
+  get_effective_git_worktree_copy_patterns: Command<
+    { value: WorktreeCopyPatterns; projectId: string },
+    string[]
+  >
+  preview_git_worktree_copy_patterns: Command<
+    { cwd: string; patterns: string[] },
+    { files: { path: string; kind: 'file' | 'symlink' }[] }
+  >
+}

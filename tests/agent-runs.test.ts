@@ -1,0 +1,164 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import type { BackendClient } from './backend-client.ts'
+import { removeFolder } from './remove-folder.ts'
+import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
+
+let folder: string
+let project: string
+let backend: BackendClient
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-runs-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  backend = await startAgentBackend(join(folder, 'data'), { HOME: folder })
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+const definition: AgentDefinition = {
+  id: '',
+  scope: { kind: 'global' },
+  name: 'Reviewer',
+  handle: 'reviewer',
+  description: 'Finds: bugs',
+  avatar: { icon: 'eye', color: 'blue' },
+  promptMode: 'append',
+  instructions: 'Look at {{project.name}}.\n\n---\n\nBe short.',
+  skills: [],
+  runtimeSkills: true,
+  tools: {
+    read: 'allow',
+    edit: 'allow',
+    execute: 'ask',
+    web: 'off',
+    executeAllow: [],
+    app: {},
+    mcp: {},
+    agents: {},
+  },
+  calling: {
+    mention: true,
+    onMention: 'beside',
+    callableBy: 'any',
+    callers: [],
+    askFirst: false,
+    whenToCall: '',
+  },
+  run: { worksIn: 'caller', report: 'summary', maxParallel: 1, timeoutMinutes: 5 },
+  enabled: true,
+  source: 'orvo',
+  extraFrontmatter: { team: 'core' },
+}
+
+test('custom agents are files that people may write too', async () => {
+  const saved = await backend.invoke('save_agent_definition', { definition })
+  const path = join(folder, '.config/orvo/agents/reviewer.md')
+  expect(saved).toEqual({ ...definition, id: saved.id, path })
+  const again = { ...definition, name: 'Other' }
+  await expect(backend.invoke('save_agent_definition', { definition: again })).rejects.toThrow(
+    "handle 'reviewer' already exists",
+  )
+  await backend.invoke('save_agent_definition', { definition: { ...saved, handle: 'critic' } })
+  expect(existsSync(path)).toBe(false)
+  const byHand = '---\nname: Writer\nskills:\n  - docs\n  - style\n---\nWrite.\n'
+  writeFileSync(join(folder, '.config/orvo/agents/writer.md'), byHand)
+  writeFileSync(join(folder, '.config/orvo/agents/notes.md'), 'No agent')
+  const { agents, issues } = await backend.invoke('list_agent_definitions', null)
+  expect(agents.map(({ handle }) => handle)).toEqual(['critic', 'writer'])
+  expect(agents[1]).toMatchObject({ name: 'Writer', skills: ['docs', 'style'], instructions: 'Write.' })
+  expect(issues).toHaveLength(1)
+  await backend.invoke('delete_agent_definition', { id: saved.id })
+  expect((await backend.invoke('list_agent_definitions', null)).agents).toHaveLength(1)
+})
+
+test('an agent run works by its rules in a thread of its own, and reports to its caller', async () => {
+  const { id: agentId } = await backend.invoke('save_agent_definition', { definition })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('say hello')
+  await thread.idle()
+  await backend.invoke('start_agent_run', { threadId, agentId, brief: 'edit NOTES.md from a run' })
+  const { agentRuns, turns } = await thread.until(view => view.agentRuns[0]?.outcome !== undefined)
+  const [run] = agentRuns
+  expect(run).toMatchObject({ outcome: 'done', anchorTurnId: turns[0]!.id, agent: { handle: 'reviewer' } })
+  expect(turns[0]!.items.at(-1)).toEqual({ kind: 'agent-runs', runIds: [run!.runId] })
+  // Nobody was asked.
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('from a run\n')
+  expect(await backend.invoke('list_agent_runs', { agentId, limit: 5 })).toMatchObject([
+    { id: run!.threadId, caller: { threadId }, outcome: 'done' },
+  ])
+
+  await backend.invoke('start_agent_run', { threadId, agentId, brief: 'long' })
+  const busy = { threadId, agentId, brief: 'say more' }
+  await expect(backend.invoke('start_agent_run', busy)).rejects.toThrow('at work in 1 threads already')
+  const { agentRuns: two } = await thread.until(view => view.agentRuns.length === 2)
+  await backend.invoke('stop_agent_run', { threadId, runId: two[1]!.runId })
+  await thread.until(view => view.agentRuns[1]!.outcome === 'stopped')
+  await backend.invoke('retry_agent_run', { threadId, runId: two[1]!.runId })
+  const { agentRuns: three } = await thread.until(view => view.agentRuns.length === 3)
+  expect(three[2]).toMatchObject({ retryOf: two[1]!.runId, anchorTurnId: turns[0]!.id })
+})
+
+test('a sub-agent has a transcript of its own', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('delegate')
+  const view = await thread.idle()
+  expect([textOfTurn(view), view.turns[1]!.items.length]).toEqual(['It is there.', 2])
+  const [child] = view.subagents
+  expect(child).toMatchObject({
+    title: 'Look around',
+    state: { kind: 'idle' },
+    anchorTurnId: view.turns[0]!.id,
+  })
+  expect(child!.transcript!.turns[0]!.items).toMatchObject([
+    { call: { displayName: 'Read a.md' } },
+    { segment: { text: 'I found it.' } },
+  ])
+})
+
+test('an agent calls another one when the person lets it, and hears what it reports', async () => {
+  const calling = { ...definition.calling, askFirst: true }
+  await backend.invoke('save_agent_definition', { definition: { ...definition, calling } })
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('use list_agents')
+  expect(textOfTurn(await thread.idle())).toContain('"handle":"reviewer"')
+  await thread.send('use call_agent {"handle": "reviewer", "message": "say too much"}')
+  const { pendingAgentCalls } = await thread.until(view => view.pendingAgentCalls.length > 0)
+  const [call] = pendingAgentCalls
+  expect(call).toMatchObject({ callee: { handle: 'reviewer' }, message: 'say too much' })
+  const decision = { decision: 'allow', message: 'say enough' } as const
+  await backend.invoke('respond_agent_call', { threadId, requestId: call!.requestId, ...decision })
+  const view = await thread.until(({ turns }) => turns.some(({ author }) => author?.kind === 'agent'))
+  const reported = view.turns.findIndex(({ author }) => author?.kind === 'agent')
+  expect(textOfTurn(view, reported)).toBe('Reviewer reported back:\n\nenough')
+})
+
+test('an agent is woken by what it waits for, and reaches only threads of its own project', async () => {
+  const open = (cwd: string) => ThreadClient.open(backend, { cwd, permissionMode: 'fullAccess' })
+  const [one, two, stranger] = [await open(project), await open(project), await open(folder)]
+  await Promise.all([one, two, stranger].map(thread => thread.send('say hello')))
+  await Promise.all([one, two, stranger].map(thread => thread.idle()))
+  const source = { type: 'threadTurn', threadId: two.threadId, kind: 'finished' }
+  await one.send(`use create_monitor ${JSON.stringify({ label: 'the other', source })}`)
+  await one.idle()
+  expect(await backend.invoke('list_monitors', null)).toMatchObject([
+    { label: 'the other', status: 'active' },
+  ])
+  const message = (thread: ThreadClient) => JSON.stringify({ threadId: thread.threadId, text: 'say heard' })
+  await one.send(`use message_thread ${message(stranger)}`)
+  expect(textOfTurn(await one.idle())).toContain('no other thread of that id')
+  await one.send(`use message_thread ${message(two)}`)
+  const woken = await one.until(({ turns }) => turns.some(({ author }) => author?.kind === 'monitor'))
+  expect(woken.turns.find(({ author }) => author?.kind === 'monitor')).toMatchObject({
+    author: { wakes: [{ kind: 'fired', payload: { lastAssistantText: 'heard' } }] },
+  })
+  expect((await two.idle()).turns[2]).toMatchObject({ author: { kind: 'thread', threadId: one.threadId } })
+  expect(await backend.invoke('list_monitors', null)).toMatchObject([{ status: 'fired', fires: 1 }])
+})

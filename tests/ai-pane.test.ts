@@ -1,0 +1,78 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
+
+const env = { ORVO_SCRIPTED_AGENT: resolve('tests/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
+let app: OpenApp
+let page: Page
+let project: string
+const errors: string[] = []
+
+async function open(folder: string): Promise<void> {
+  app = await openApp({ folder, env })
+  page = app.page
+  page.on('pageerror', error => errors.push(error.message))
+}
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  project = join(folder, 'home', 'shop')
+  mkdirSync(join(project, 'src'), { recursive: true })
+  writeFileSync(join(project, 'Makefile'), 'hello:\n\t@echo hi\n')
+  writeFileSync(join(project, 'src', 'main.ts'), 'export {}\n')
+  errors.length = 0
+  await open(folder)
+  await page.evaluate(async () => {
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted' },
+    })
+  })
+  await page.getByRole('button', { name: 'Add project' }).first().click()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByLabel('Folder').fill(project)
+  await page.keyboard.press('Enter')
+  await page.getByRole('treeitem', { name: 'hello' }).waitFor()
+  await page.getByRole('button', { name: 'Quick pane types' }).first().click()
+  await page.getByRole('menuitem', { name: 'AI agent' }).click()
+  await prompt().waitFor()
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+const prompt = () => page.getByRole('textbox', { name: 'Prompt' })
+
+test('a prompt with a file goes to the agent, which asks before it writes, and its edit can be undone', async () => {
+  await prompt().click()
+  await page.keyboard.type('edit notes.md about @main')
+  await page.getByRole('option', { name: 'main.ts' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Allow', exact: false }).first().click()
+  await expect.poll(() => readFileSync(join(project, 'notes.md'), 'utf8')).toContain('@src/main.ts')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => page.getByText('Reverted').count()).toBeGreaterThan(0)
+  expect(errors).toEqual([])
+})
+
+test('what was said and what was being written are there again after a restart', async () => {
+  await prompt().click()
+  await page.keyboard.type('say hello to me')
+  await page.keyboard.press('Enter')
+  await page.getByText('say hello to me').first().waitFor()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await prompt().click()
+  await page.keyboard.type('next: if (a) {')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('    b()')
+  await page.waitForTimeout(600)
+  await app.quit()
+  await open(app.folder)
+  await expect.poll(() => prompt().innerText()).toContain('    b()')
+  await page.getByText('say hello to me').first().waitFor()
+  expect(errors).toEqual([])
+})

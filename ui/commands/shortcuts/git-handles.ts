@@ -1,0 +1,35 @@
+import { createKeyedRegistry } from './registries.ts'
+
+/** The diff of a pane. Each answers whether there was anything to do. */
+export interface GitDiffPaneHandle {
+  kind: 'git'
+  nextFile: () => boolean
+  previousFile: () => boolean
+  openFilePicker: () => boolean
+  nextHunk: () => boolean
+  previousHunk: () => boolean
+  toggleActiveFileCollapsed: () => boolean
+  setAllFilesCollapsed: (collapsed: boolean) => boolean
+  openActiveFileHistory: () => boolean
+  blameActiveFile: () => boolean
+}
+export const diffPaneHandles = createKeyedRegistry<GitDiffPaneHandle>()
+
+/** The list of changes of a pane, and the row in it that has the keyboard. */
+export interface GitChangeListHandle {
+  toggleStaged: () => boolean
+  discard: () => boolean
+  openInEditor: () => boolean
+  stageAll: () => boolean
+  unstageAll: () => boolean
+  discardAll: () => boolean
+}
+export const gitChangeListHandles = createKeyedRegistry<GitChangeListHandle>()
+
+/** A pane that shows commits or one of them. */
+export interface GitHistoryPaneHandle {
+  refresh: () => boolean
+  copyCommitHash?: () => boolean
+  toggleBlameIgnoreWhitespace?: () => boolean
+}
+export const gitHistoryPaneHandles = createKeyedRegistry<GitHistoryPaneHandle>()

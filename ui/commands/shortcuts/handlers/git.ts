@@ -1,0 +1,101 @@
+import { createGitCommitBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { useGitActions } from '@/store/git/useGitActions.ts'
+import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
+import {
+  diffPaneHandles,
+  type GitChangeListHandle,
+  gitChangeListHandles,
+  type GitDiffPaneHandle,
+  type GitHistoryPaneHandle,
+  gitHistoryPaneHandles,
+} from '../git-handles.ts'
+import type { ShortcutHandlerGroup } from './types.ts'
+
+/** What can be done to the repository of the active pane, and to what the pane shows of it. */
+export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
+  const { git } = store.state
+  const actions = useGitActions()
+  const operations = useGitCommitActions()
+
+  const inProject = (act: (projectId: string) => unknown) => () => {
+    const binding = target.getActiveBinding()
+    if (binding?.kind !== 'gitCommit' && binding?.kind !== 'gitCommitGraph') return false
+    void act(binding.projectId)
+    return true
+  }
+  const withRemote = (act: (projectId: string) => unknown) => () => {
+    const projectId = target.getActivePaneProjectId()
+    return !!projectId && !git.loadingRemoteProjectIds.has(projectId) && inProject(act)()
+  }
+  const onOperation = (verb: 'continueOperation' | 'abortOperation') => () => {
+    const projectId = target.getActivePaneProjectId()
+    const summary = projectId ? store.getGitRepoSnapshot(projectId)?.summary : null
+    if (!projectId || !summary?.operation) return false
+    const { kind, conflictedPaths } = summary.operation
+    if (verb === 'continueOperation' && (kind === 'bisect' || conflictedPaths.length)) return false
+    void operations[verb](projectId, summary.rootPath)
+    return true
+  }
+
+  const onDiff = (act: (handle: GitDiffPaneHandle) => boolean) => () =>
+    target.withActivePane(paneId => {
+      const handle = diffPaneHandles.get(paneId)
+      return !!handle && act(handle)
+    })
+  const onChanges = (verb: keyof GitChangeListHandle) => () =>
+    target.withActivePane(paneId => gitChangeListHandles.get(paneId)?.[verb]() ?? false)
+  const onHistory = (verb: keyof GitHistoryPaneHandle) => () =>
+    target.withActivePane(paneId => gitHistoryPaneHandles.get(paneId)?.[verb]?.() ?? false)
+
+  return {
+    openGitCommitPane() {
+      const known = store.state.data.projects.filter(({ id }) => git.repoSnapshots[id])
+      const projectId = target.getActivePaneProjectId() ?? store.activeSpace.value
+      const project = known.find(({ id }) => id === projectId) ?? (known.length === 1 ? known[0] : null)
+      if (!project) return false
+      void store.openPane({
+        binding: createGitCommitBinding(project.id, project.path, `Git · ${project.name}`),
+        placement: { mode: 'dedicated' },
+        reuse: { dedicated: true, git: true },
+      })
+      return true
+    },
+    syncGitRepository: withRemote(actions.sync),
+    fetchGitRepository: withRemote(actions.fetch),
+    pullGitRepository: withRemote(actions.pull),
+    pullGitProjectRebase: withRemote(actions.pullWithRebase),
+    pushGitRepository: withRemote(actions.push),
+    undoLastGitCommit: inProject(actions.undoLastCommit),
+    amendLastGitCommit: inProject(actions.amendLastCommit),
+    popLatestGitStash: inProject(actions.popLatestStash),
+    continueGitOperation: onOperation('continueOperation'),
+    abortGitOperation: onOperation('abortOperation'),
+
+    toggleGitChangeStaged: onChanges('toggleStaged'),
+    discardGitChange: onChanges('discard'),
+    openGitChangeInEditor: onChanges('openInEditor'),
+    stageAllGitChanges: onChanges('stageAll'),
+    unstageAllGitChanges: onChanges('unstageAll'),
+    discardAllGitChanges: onChanges('discardAll'),
+
+    refreshGitPane: onHistory('refresh'),
+    copyGitCommitHash: onHistory('copyCommitHash'),
+    toggleGitBlameIgnoreWhitespace: onHistory('toggleBlameIgnoreWhitespace'),
+
+    gitDiffNextFile: onDiff(handle => handle.nextFile()),
+    gitDiffPreviousFile: onDiff(handle => handle.previousFile()),
+    gitDiffJumpToFile: onDiff(handle => handle.openFilePicker()),
+    gitDiffNextHunk: onDiff(handle => handle.nextHunk()),
+    gitDiffPreviousHunk: onDiff(handle => handle.previousHunk()),
+    gitDiffToggleFileCollapsed: onDiff(handle => handle.toggleActiveFileCollapsed()),
+    gitDiffExpandAllFiles: onDiff(handle => handle.setAllFilesCollapsed(false)),
+    gitDiffCollapseAllFiles: onDiff(handle => handle.setAllFilesCollapsed(true)),
+    gitDiffOpenFileHistory: onDiff(handle => handle.openActiveFileHistory()),
+    gitDiffBlameFile: onDiff(handle => handle.blameActiveFile()),
+    toggleGitDiffViewMode: onDiff(() => {
+      const { settingsDraft } = store.state
+      settingsDraft.gitDiffViewMode = settingsDraft.gitDiffViewMode === 'split' ? 'unified' : 'split'
+      return true
+    }),
+  }
+}

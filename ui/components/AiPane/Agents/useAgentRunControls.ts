@@ -1,0 +1,67 @@
+import type { AgentRun } from '@shared/ai/thread-work.ts'
+import { inject, readonly, type Ref, ref } from 'vue'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { openThreadInSurface, openThreadPane } from '@/store/app/open-thread.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { threadSurfaceHostKey } from '../transcript-keys.ts'
+import { useTranscriptAuthors } from '../useTranscriptAuthors.ts'
+
+/** Errors with their kind, as they are shown in a card. */
+const describe = (error: unknown) => String(error)
+
+export interface AgentRunControls {
+  error: Readonly<Ref<string>>
+  stopping: Readonly<Ref<boolean>>
+  opening: Readonly<Ref<boolean>>
+  stop: () => Promise<void>
+  /** False when it failed. */
+  open: () => Promise<boolean>
+}
+
+/** Stops a run of a custom agent, or shows its thread. Failures are kept for the card to show. */
+export function useAgentRunControls(
+  run: () => Pick<AgentRun, 'runId' | 'threadId' | 'outcome'> | undefined,
+  caller: () => { threadId: string } | null | undefined,
+  { beside = false } = {},
+): AgentRunControls {
+  const store = useVelmora()
+  const host = inject(threadSurfaceHostKey, null)
+  const authors = useTranscriptAuthors()
+  const error = ref('')
+  const [stopping, opening] = [ref(false), ref(false)]
+
+  async function attempt(flag: Ref<boolean>, work: () => Promise<unknown>): Promise<boolean> {
+    if (flag.value) return false
+    flag.value = true
+    error.value = ''
+    try {
+      await work()
+      return true
+    } catch (failure) {
+      error.value = describe(failure)
+      return false
+    } finally {
+      flag.value = false
+    }
+  }
+  return {
+    error: readonly(error),
+    stopping: readonly(stopping),
+    opening: readonly(opening),
+    async stop() {
+      const [now, threadId] = [run(), caller()?.threadId]
+      if (now && !now.outcome && threadId)
+        await attempt(stopping, () => invokeBackend('stop_agent_run', { threadId, runId: now.runId }))
+    },
+    async open() {
+      const now = run()
+      if (!now) return false
+      return attempt(opening, async () => {
+        if (host) await host.openThread(now.threadId)
+        else if (now.outcome && !beside)
+          await openThreadInSurface(store, now.threadId, authors?.surface ?? 'pane')
+        else await openThreadPane(store, now.threadId, 'beside')
+      })
+    },
+  }
+}

@@ -1,0 +1,95 @@
+import type { ComposerDraft } from '@shared/ai/session-records.ts'
+import type { Editor, JSONContent } from '@tiptap/core'
+import type { MentionTarget, PaneContext } from '@shared/ai/prompt-records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { formatMentionText } from '@/model/ai/mention-text.ts'
+import { mentionTargetOf, plainTextDocument, type PromptNode } from '@/model/ai/prompt-document.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+
+/** The saved form of what stands in a composer. */
+export interface ComposerDocument {
+  version: 1
+  content: JSONContent
+}
+export const composerDocument = (editor: Editor): ComposerDocument => ({
+  version: 1,
+  content: editor.getJSON(),
+})
+export const composerText = (editor: Editor): string => editor.getText({ blockSeparator: '\n' })
+
+/** Puts text or a document in without taking it for something that the person has typed. */
+export function applyComposerContent(editor: Editor, content: JSONContent | PromptNode): void {
+  editor
+    .chain()
+    .setContent(content as JSONContent, { emitUpdate: false })
+    .focus('end')
+    .run()
+}
+
+const MAX_DEPTH = 50
+function isValidNode(value: unknown, { schema }: Editor, depth = 0): value is PromptNode {
+  if (!isPlainRecord(value) || depth > MAX_DEPTH) return false
+  const { type, text, marks = [], content = [] } = value as PromptNode
+  if (!type || !schema.nodes[type] || (type === 'text' && !text)) return false
+  if (!Array.isArray(marks) || !marks.every(mark => schema.marks[mark.type])) return false
+  return Array.isArray(content) && content.every(child => isValidNode(child, { schema } as Editor, depth + 1))
+}
+
+async function isStillThere(target: MentionTarget, cwd: string): Promise<boolean> {
+  if (target === 'orvo') return true
+  try {
+    if ('thread' in target) {
+      const { id } = await invokeBackend('describe_ai_thread_for_context', { threadId: target.thread })
+      return id === target.thread
+    }
+    if ('agentId' in target) {
+      const { agents } = await invokeBackend('list_agent_definitions')
+      return agents.some(({ id }) => id === target.agentId)
+    }
+    const { file } = target
+    if (!cwd || file.startsWith('/') || file.split(/[/\\]/).includes('..')) return false
+    const found = await invokeBackend('search_project_files', { cwd, query: file, limit: 100 })
+    return found.some(({ path }) => path === file)
+  } catch {
+    return false
+  }
+}
+const labelOf = ({ attrs }: PromptNode) => (typeof attrs?.label === 'string' ? attrs.label : '')
+const isCompleteContext = (snapshot: unknown): boolean => {
+  const { id, text, label, locator, origin } = (snapshot ?? {}) as Partial<PaneContext>
+  return [id, text, label].every(part => typeof part === 'string') && !!locator && !!origin
+}
+
+/** The document of a saved draft; what it named and is gone stands there as text. Never rejects. */
+export async function restoreComposerDocument(
+  editor: Editor,
+  { document, text }: Pick<ComposerDraft, 'document' | 'text'>,
+  cwd: string,
+): Promise<PromptNode> {
+  const { version, content } = (document ?? {}) as Partial<ComposerDocument>
+  if (version !== 1 || !isValidNode(content, editor) || content.type !== 'doc') return plainTextDocument(text)
+  const checks = new Map<string, Promise<boolean>>()
+  async function resolve(node: PromptNode): Promise<PromptNode> {
+    if (node.type === 'aiPaneContext')
+      return isCompleteContext(node.attrs?.snapshot)
+        ? node
+        : { type: 'text', text: labelOf(node) || 'Context' }
+    if (node.type === 'mention') {
+      const target = mentionTargetOf(node)
+      if (!target) return { type: 'text', text: labelOf(node) || '@' }
+      const key = JSON.stringify(target)
+      const check = checks.get(key) ?? isStillThere(target, cwd)
+      checks.set(key, check)
+      if (await check) return { ...node, attrs: { ...node.attrs, target } }
+      return { type: 'text', text: formatMentionText(target, labelOf(node)) }
+    }
+    return node.content ? { ...node, content: await Promise.all(node.content.map(resolve)) } : node
+  }
+  try {
+    const resolved = await resolve(content)
+    editor.schema.nodeFromJSON(resolved).check()
+    return resolved
+  } catch {
+    return plainTextDocument(text)
+  }
+}

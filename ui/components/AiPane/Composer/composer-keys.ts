@@ -1,0 +1,89 @@
+import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
+import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
+
+export interface ComposerKeys {
+  /** Before the editor sees the key. */
+  handleCapture: (event: KeyboardEvent) => void
+  /** Within the editor, before its lists of suggestions. True when the key is done with. */
+  handleEditorKey: (event: KeyboardEvent) => boolean
+}
+
+/** What the keys of a composer do, by the person's own bindings. */
+export function createComposerKeys(actions: {
+  bindings: () => ShortcutBindings
+  isSuggesting: () => boolean
+  isStreaming: () => boolean
+  canStop: () => boolean
+  /** On a phone, where no other key breaks a line. */
+  enterInsertsNewline: () => boolean
+  recallHistory: (event: KeyboardEvent) => boolean
+  submit: () => unknown
+  steer: (interrupt: boolean) => unknown
+  stop: () => unknown
+  acceptNextStep: () => boolean
+  cycleMode: () => boolean
+  cyclePermissionMode: () => void
+  openFilePicker: () => boolean
+  startNewThread: () => void
+}): ComposerKeys {
+  const match = (event: KeyboardEvent, ...ids: string[]) =>
+    matchShortcutEvent(event, ids, actions.bindings(), { extraScopes: ['aiPanePrompt', 'aiPane'] })
+  const breaksLine = (event: KeyboardEvent) =>
+    event.key === 'Enter' &&
+    !event.ctrlKey &&
+    !event.metaKey &&
+    !event.altKey &&
+    !event.shiftKey &&
+    actions.enterInsertsNewline()
+
+  /** True when it acted. */
+  function run(event: KeyboardEvent): boolean {
+    if (!actions.isSuggesting()) {
+      if (match(event, 'cycleAiMode')) return actions.cycleMode()
+      const steering = breaksLine(event) ? null : match(event, 'steerNowAiGeneration', 'steerAiGeneration')
+      if (steering) {
+        if (actions.isStreaming()) actions.steer(steering === 'steerNowAiGeneration')
+        else actions.submit()
+        return true
+      }
+    }
+    switch (
+      match(
+        event,
+        'newAiThreadInActivePane',
+        'stopAiGeneration',
+        'cycleAiPermissionMode',
+        'openAiAttachmentPicker',
+      )
+    ) {
+      case 'newAiThreadInActivePane':
+        actions.startNewThread()
+        return true
+      case 'stopAiGeneration':
+        if (actions.canStop()) actions.stop()
+        return actions.canStop()
+      case 'cycleAiPermissionMode':
+        actions.cyclePermissionMode()
+        return true
+      case 'openAiAttachmentPicker':
+        return actions.openFilePicker()
+      default:
+        return false
+    }
+  }
+  return {
+    handleCapture(event) {
+      if (event.defaultPrevented || event.isComposing || !run(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    handleEditorKey(event) {
+      if (event.isComposing || event.defaultPrevented) return false
+      if (actions.recallHistory(event)) return true
+      if (actions.isSuggesting() || breaksLine(event) || !match(event, 'sendAiPrompt')) return false
+      if (!match(event, 'acceptAiNextStep') || !actions.acceptNextStep()) actions.submit()
+      event.preventDefault()
+      return true
+    },
+  }
+}

@@ -1,0 +1,71 @@
+import { mergeAttributes, Node } from '@tiptap/core'
+import { VueNodeViewRenderer } from '@tiptap/vue-3'
+import { formatMentionText, normalizeMentionTarget } from '@/model/ai/mention-text.ts'
+import { mentionTargetOf } from '@/model/ai/prompt-document.ts'
+import ComposerMentionView from './ComposerMentionView.vue'
+import ComposerContextView from './ComposerContextView.vue'
+
+interface Attributes {
+  [name: string]: unknown
+}
+const mentionText = (attrs: Attributes) => {
+  const target = mentionTargetOf({ attrs })
+  return target ? formatMentionText(target, typeof attrs.label === 'string' ? attrs.label : '') : '@'
+}
+function readTarget(element: HTMLElement): unknown {
+  try {
+    return normalizeMentionTarget(JSON.parse(element.dataset.target ?? 'null'))
+  } catch {
+    return null
+  }
+}
+
+/** Somebody or something that the prompt is about, as one piece. */
+export const mentionNode = Node.create({
+  name: 'mention',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  selectable: false,
+  addAttributes: () => ({
+    target: {
+      default: null,
+      parseHTML: readTarget,
+      renderHTML: ({ target }) => ({ 'data-target': JSON.stringify(target) }),
+    },
+    label: { default: '' },
+    id: { default: null },
+  }),
+  parseHTML: () => [{ tag: 'span[data-ai-mention]' }, { tag: 'span[data-type="mention"]' }],
+  renderHTML: ({ HTMLAttributes, node }) => [
+    'span',
+    mergeAttributes({ 'data-ai-mention': '' }, HTMLAttributes),
+    mentionText(node.attrs),
+  ],
+  renderText: ({ node }) => mentionText(node.attrs),
+  addNodeView: () => VueNodeViewRenderer(ComposerMentionView),
+})
+
+/** Text from elsewhere in the application that goes with the prompt, shown by its name. */
+export const paneContextNode = Node.create({
+  name: 'aiPaneContext',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  selectable: false,
+  addAttributes: () => ({
+    contextId: { default: '' },
+    contextKind: { default: '' },
+    label: { default: '' },
+    detail: { default: '' },
+    snapshot: { default: null, rendered: false },
+  }),
+  parseHTML: () => [{ tag: 'span[data-pane-context]' }],
+  renderHTML: ({ node }) => [
+    'span',
+    { 'data-pane-context': node.attrs.contextId as string, class: 'pane-context-pill' },
+    node.attrs.label as string,
+  ],
+  renderText: ({ node }) => node.attrs.label as string,
+  addNodeView: () => VueNodeViewRenderer(ComposerContextView),
+})

@@ -1,0 +1,80 @@
+import type { Editor } from '@tiptap/core'
+import { onScopeDispose, watch } from 'vue'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import {
+  applyComposerContent,
+  composerDocument,
+  composerText,
+  restoreComposerDocument,
+} from './composer-document.ts'
+
+const SAVE_DELAY_MS = 250
+
+/** Keeps what is being written with its thread, and brings it back when the thread is shown again. */
+export function useComposerDraft(options: {
+  sessionKey: () => string
+  session: () => PageAiSession | undefined
+  editor: () => Editor | undefined
+  onEdited: () => void
+}): { saveDraft: () => void } {
+  const store = useVelmora()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let save: (() => void) | null = null
+  let isEdited = false
+  let isRestored = false
+
+  function flush(): void {
+    clearTimeout(timer)
+    save?.()
+    save = null
+  }
+  function remember(editor: Editor): void {
+    const [key, text, document] = [options.sessionKey(), composerText(editor), composerDocument(editor)]
+    save = () => store.updateAiSessionComposer(key, { text, document })
+  }
+  watch(
+    options.editor,
+    (editor, _, onCleanup) => {
+      if (!editor) return
+      const update = () => {
+        isEdited = true
+        options.onEdited()
+        remember(editor)
+        clearTimeout(timer)
+        timer = setTimeout(flush, SAVE_DELAY_MS)
+      }
+      editor.on('update', update)
+      onCleanup(() => editor.off('update', update))
+    },
+    { immediate: true },
+  )
+  onScopeDispose(flush)
+
+  watch(
+    () => {
+      const session = options.session()
+      return [options.editor(), isAiSessionView(session) ? session.composer : null] as const
+    },
+    async ([editor, composer]) => {
+      if (!editor || !composer || isRestored || isEdited) return
+      if ((!composer.text && !composer.document) || composerText(editor)) return
+      isRestored = true
+      const key = options.sessionKey()
+      const document = await restoreComposerDocument(editor, composer, options.session()?.cwd ?? '')
+      if (isEdited || editor.isDestroyed || key !== options.sessionKey()) return
+      const hadFocus = editor.isFocused
+      applyComposerContent(editor, document)
+      if (!hadFocus) editor.commands.blur()
+    },
+    { immediate: true },
+  )
+  return {
+    saveDraft() {
+      const editor = options.editor()
+      if (!editor) return
+      remember(editor)
+      flush()
+    },
+  }
+}

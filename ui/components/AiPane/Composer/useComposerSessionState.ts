@@ -1,0 +1,77 @@
+import { agentDisplayName } from '@shared/agent-ids.ts'
+import { isSessionBusy } from '@shared/ai/session-status.ts'
+import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import { computed, type ComputedRef } from 'vue'
+import { isOmpAgentId } from '@/model/agents/agents.ts'
+import { isAssistantThreadPurpose } from '@/model/ai/thread-purposes.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { state } from '@/store/app/state.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
+import type { ComposerDock } from './usePromptSubmission.ts'
+
+const DOCK_PLACEHOLDERS: Record<string, string> = {
+  agentCall: 'Deny the call and tell the agent what to do instead…',
+  permission: 'Tell the agent what to do instead…',
+  plan: 'Ask for changes to the plan…',
+  question: 'Answer in your own words…',
+}
+
+export interface ComposerSessionState {
+  isStreaming: ComputedRef<boolean>
+  isInputDisabled: ComputedRef<boolean>
+  attachmentsUnsupported: ComputedRef<boolean>
+  placeholder: ComputedRef<string>
+  /** Why the mode can't be changed; null when it can. */
+  modeLock: ComputedRef<string | null>
+}
+
+/** What the state of a thread means for its composer. */
+export function useComposerSessionState(options: {
+  session: () => PageAiSession | undefined
+  dock: () => ComposerDock | null
+  hasNextStep: () => boolean
+}): ComposerSessionState {
+  const { isMobile } = useLayoutMode()
+  const { dock, hasNextStep, session } = options
+  const isStreaming = computed(() => !!session() && isSessionBusy(session()!))
+  const isOmp = computed(() => isOmpAgentId(session()?.provider))
+
+  function asksForSubagent(): boolean {
+    const id = dock()?.requestId
+    const { pendingPermissions = [], pendingQuestions = [] } = session() ?? {}
+    const asked =
+      pendingPermissions.find(({ requestId }) => requestId === id) ??
+      pendingQuestions.find(question => pendingQuestionKey(question) === id)
+    return !!asked?.subagentSessionId
+  }
+  const placeholder = computed(() => {
+    const current = session()
+    const shown = dock()
+    if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
+    if (current?.status === 'awaiting-input')
+      return (shown && DOCK_PLACEHOLDERS[shown.kind]) ?? 'Answer the question above...'
+    if (isStreaming.value)
+      return isMobile.value
+        ? 'Tap send to steer — hold to queue...'
+        : 'Queue a follow-up — or Steer to redirect...'
+    const name =
+      current?.purpose === 'orvo' ? 'Orvo' : agentDisplayName(current?.provider ?? '', state.availableAgents)
+    if (hasNextStep()) return `Or tell ${name} something else…`
+    return isMobile.value ? `Ask ${name}…` : `Ask ${name}… @ files · / commands`
+  })
+  return {
+    isStreaming,
+    isInputDisabled: computed(() => {
+      const status = session()?.status
+      if (status === 'awaiting-input') return dock() === null
+      return status === 'cancelling' || status === 'authenticating'
+    }),
+    attachmentsUnsupported: isOmp,
+    placeholder,
+    modeLock: computed(() => {
+      if (isOmp.value) return 'Oh My Pi RPC does not expose ACP session mode switching.'
+      const isFixed = isAssistantThreadPurpose(session()?.purpose) && session()?.mode !== 'plan'
+      return isFixed ? 'Orvo cannot submit a plan for approval, so plan mode is off.' : null
+    }),
+  }
+}

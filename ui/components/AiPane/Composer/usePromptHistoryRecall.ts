@@ -1,0 +1,59 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { plainTextDocument } from '@/model/ai/prompt-document.ts'
+import { applyComposerContent } from './composer-document.ts'
+
+export interface PromptHistoryRecall {
+  /** True when it took the key. */
+  handleKeyDown: (event: KeyboardEvent) => boolean
+  reset: () => void
+}
+
+/** Arrows at the ends of the text walk through what was sent before, and back to what was being written. */
+export function usePromptHistoryRecall(options: {
+  editor: () => Editor | undefined
+  history: () => readonly string[]
+  isDisabled: () => boolean
+}): PromptHistoryRecall {
+  let recalled: number | null = null
+  let draft: JSONContent | null = null
+
+  function reset(): void {
+    recalled = null
+    draft = null
+  }
+  function show(editor: Editor, index: number): void {
+    recalled = index
+    applyComposerContent(editor, plainTextDocument(options.history()[index]!))
+  }
+  return {
+    reset,
+    handleKeyDown(event) {
+      const editor = options.editor()
+      const hasModifier = event.shiftKey || event.ctrlKey || event.metaKey || event.altKey
+      if (!editor || event.isComposing || hasModifier || options.isDisabled()) return false
+      const { selection, doc } = editor.state
+      const history = options.history()
+      if (event.key === 'ArrowUp' && selection.empty && selection.from <= 1 && history.length) {
+        if (recalled === null) {
+          // Mentions and pills are part of it.
+          draft = editor.getJSON()
+          show(editor, history.length - 1)
+        } else if (recalled > 0) show(editor, recalled - 1)
+      } else if (
+        event.key === 'ArrowDown' &&
+        recalled !== null &&
+        selection.empty &&
+        selection.to >= doc.content.size - 1
+      ) {
+        if (recalled < history.length - 1) show(editor, recalled + 1)
+        else {
+          const before = draft
+          reset()
+          if (before) applyComposerContent(editor, before)
+        }
+      } else return false
+      event.preventDefault()
+      return true
+    },
+  }
+}

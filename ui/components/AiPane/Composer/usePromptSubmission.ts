@@ -1,0 +1,143 @@
+import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { Editor, JSONContent } from '@tiptap/core'
+import { ref, type Ref } from 'vue'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { readPromptDocument } from '@/model/ai/prompt-document.ts'
+import { revokeAttachmentPreview } from '@/store/ai/attachment-files.ts'
+import { withMentionedThreads } from '@/store/ai/mentioned-threads.ts'
+import type { PromptOptions } from '@/store/ai/send-prompts.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { applyComposerContent, composerText } from './composer-document.ts'
+
+export interface ComposerDock {
+  kind: string
+  requestId?: string
+}
+export interface PromptSubmission {
+  /** Why the last prompt couldn't be put together. */
+  notice: Ref<string | null>
+  hasContent: () => boolean
+  handleSubmit: () => Promise<void>
+  handleSteer: (interrupt?: boolean) => Promise<void>
+  /** Sends or steers once more what failed. */
+  retryLastSend: () => boolean
+}
+interface Payload {
+  sessionKey: string
+  text: string
+  attachments: AiAttachment[]
+  options: PromptOptions
+  document: JSONContent
+}
+type Action = 'send' | 'steer'
+
+const goalOf = (text: string): string | null => /^\/goal(?:\s+([\s\S]*))?$/.exec(text)?.[1]?.trim() ?? null
+
+/** Takes the prompt out of the composer and gives it to the thread; what can't be sent comes back whole. */
+export function usePromptSubmission(options: {
+  sessionKey: () => string
+  session: () => PageAiSession | undefined
+  editor: () => Editor | undefined
+  isDisabled: () => boolean
+  /** What the agent waits for: a prompt then answers it. */
+  dock: () => ComposerDock | null
+  resetHistory: () => void
+  saveDraft: () => void
+}): PromptSubmission {
+  const store = useVelmora()
+  const notice = ref<string | null>(null)
+  let failed: Action | null = null
+
+  function read(editor: Editor) {
+    const document = editor.getJSON()
+    const parts = readPromptDocument(document, () => null)
+    const text = parts?.instructionText ?? composerText(editor).trim()
+    const hasMentions = parts?.displaySegments.some(({ kind }) => kind === 'mention') ?? false
+    return { document, parts, text, hasText: !!text || !!parts?.contexts.length || hasMentions }
+  }
+  function hasContent(): boolean {
+    const editor = options.editor()
+    return !!editor && (read(editor).hasText || !!options.session()?.pendingAttachments.length)
+  }
+
+  function consume(): Payload | null {
+    const editor = options.editor()
+    if (!editor || options.isDisabled() || !hasContent()) return null
+    const sessionKey = options.sessionKey()
+    const { document, parts, text } = read(editor)
+    const attachments = options.session()?.pendingAttachments ?? []
+    options.resetHistory()
+    editor.commands.clearContent()
+    if (attachments.length) store.updateAiSessionComposer(sessionKey, { text: '', attachments: [] })
+    options.saveDraft()
+    const { contexts, displaySegments, text: displayText } = parts ?? {}
+    return {
+      sessionKey,
+      text,
+      attachments,
+      options: parts ? { contexts, displaySegments, displayText, historyText: text } : {},
+      document,
+    }
+  }
+
+  /** Back into the composer, before what was typed meanwhile; or with its thread, when another is shown by now. */
+  function restore({ attachments, document, sessionKey, text }: Payload): void {
+    const session = store.state.aiSessions[sessionKey]
+    const others = session?.pendingAttachments ?? []
+    const editor = options.editor()
+    if (!editor || editor.isDestroyed || sessionKey !== options.sessionKey()) {
+      const saved = {
+        text,
+        document: { version: 1, content: document },
+        attachments: [...attachments, ...others],
+      }
+      store.updateAiSessionComposer(sessionKey, saved)
+      return
+    }
+    const typed = composerText(editor).trim() ? (editor.getJSON().content ?? []) : []
+    applyComposerContent(editor, { ...document, content: [...(document.content ?? []), ...typed] })
+    if (attachments.length)
+      store.updateAiSessionComposer(sessionKey, { attachments: [...attachments, ...others] })
+    options.saveDraft()
+  }
+
+  async function deliver(payload: Payload, action: Action, interrupt: boolean): Promise<boolean> {
+    const { sessionKey, text, attachments } = payload
+    const { displaySegments = [], contexts = [] } = payload.options
+    const all: PaneContext[] = await withMentionedThreads(contexts, displaySegments)
+    const sent: PromptOptions = { ...payload.options, ...(all.length && { contexts: all }) }
+    const objective = goalOf(text)
+    if (objective) return store.startAiThreadGoal(sessionKey, objective, attachments, sent)
+    const dock = options.dock()
+    if (dock) return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
+    if (action === 'send') return store.sendAiPrompt(sessionKey, text, attachments, sent)
+    return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt })
+  }
+  async function run(action: Action, interrupt = false): Promise<void> {
+    const payload = consume()
+    if (!payload) return
+    notice.value = null
+    failed = null
+    const isSent = await deliver(payload, action, interrupt).catch((error: unknown) => {
+      notice.value = toErrorMessage(error)
+      return false
+    })
+    if (isSent) payload.attachments.forEach(revokeAttachmentPreview)
+    else {
+      failed = action
+      restore(payload)
+    }
+  }
+  return {
+    notice,
+    hasContent,
+    handleSubmit: () => run('send'),
+    handleSteer: (interrupt = false) => run('steer', interrupt),
+    retryLastSend() {
+      if (!hasContent()) return false
+      void run(failed ?? 'send')
+      return true
+    },
+  }
+}

@@ -1,0 +1,211 @@
+import {
+  askUserOptionValue,
+  filterQuestionOptions,
+  isBlankAnswer,
+  pendingQuestionKey,
+  questionFieldType,
+  questionKey,
+} from '@shared/ai/questions.ts'
+import type {
+  AskUserOption,
+  AskUserQuestion,
+  PendingQuestion,
+  QuestionAnswer,
+  QuestionAnswers,
+} from '@shared/ai/session-records.ts'
+import { computed, type ComputedRef, nextTick, reactive, ref, type Ref, watch } from 'vue'
+import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
+import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import {
+  askUserErrors,
+  type AskUserRow,
+  listAskUserRows,
+  questionAnswerKey,
+  setAskUserAnswer,
+} from '@/model/ai/ask-user-answers.ts'
+import { usePatternCheck } from './usePatternCheck.ts'
+
+const FILTER_FROM = 8
+
+export interface AskUserForm {
+  count: ComputedRef<number>
+  step: ComputedRef<number>
+  row: ComputedRef<AskUserRow | null>
+  isFirst: ComputedRef<boolean>
+  isLast: ComputedRef<boolean>
+  /** "unanswered", "needs attention" or "answered". */
+  status: ComputedRef<string>
+  /** The numbers of the questions that can't be sent as they are, from 1. */
+  invalidSteps: ComputedRef<number[]>
+  canSubmit: ComputedRef<boolean>
+  filter: Ref<string>
+  showOptionFilter: ComputedRef<boolean>
+  visibleOptions: ComputedRef<AskUserOption[]>
+  getAnswer: (field: AskUserQuestion) => QuestionAnswer | undefined
+  getError: (field: AskUserQuestion) => string | null
+  shouldShowError: (field: AskUserQuestion) => boolean
+  markTouched: (field: AskUserQuestion) => void
+  updateAnswer: (field: AskUserQuestion, answer: QuestionAnswer) => void
+  pick: (option: AskUserOption) => void
+  back: () => void
+  goTo: (step: number) => void
+  goToRequest: (requestId: string) => void
+  goToFirstInvalid: () => void
+  /** Goes on to the next question, or sends all answers. */
+  handlePrimary: () => void
+  handleKeydown: (event: KeyboardEvent) => void
+}
+
+export function useAskUserForm(
+  requests: () => readonly PendingQuestion[],
+  handlers: {
+    submit: (requestIds: string[]) => void
+    dismiss: (requestIds: string[]) => void
+    updateAnswers: (answers: QuestionAnswers, requestId: string) => void
+  },
+  onReady: () => void,
+): AskUserForm {
+  const bindings = useShortcutBindings()
+  const fitsPattern = usePatternCheck()
+  const wanted = ref(0)
+  const filter = ref('')
+  const touched = reactive(new Set<string>())
+
+  const rows = computed(() => listAskUserRows(requests()))
+  const step = computed(() => Math.max(0, Math.min(wanted.value, rows.value.length - 1)))
+  const row = computed(() => rows.value[step.value] ?? null)
+  const errors = computed(() => askUserErrors(rows.value, fitsPattern))
+  const idsOfRequests = () => requests().map(pendingQuestionKey)
+
+  const requestIdOf = ({ request }: AskUserRow) => pendingQuestionKey(request)
+  const fieldsOf = ({ question, custom }: AskUserRow) => (custom ? [question, custom] : [question])
+  const keysOf = (one: AskUserRow) => fieldsOf(one).map(field => questionAnswerKey(requestIdOf(one), field))
+  const keyOf = (field: AskUserQuestion) =>
+    row.value ? questionAnswerKey(requestIdOf(row.value), field) : ''
+  const isInvalid = (one: AskUserRow) => keysOf(one).some(key => errors.value.has(key))
+  const touch = (one: AskUserRow) => keysOf(one).forEach(key => touched.add(key))
+  const rowKey = (one: AskUserRow | null) => (one ? questionAnswerKey(requestIdOf(one), one.question) : null)
+  const isLast = computed(() => step.value >= rows.value.length - 1)
+
+  let current = rowKey(row.value)
+  watch(rows, now => {
+    // A question that is answered elsewhere must not move the person away from theirs.
+    const place = now.findIndex(one => rowKey(one) === current)
+    if (place >= 0) wanted.value = place
+  })
+  watch(
+    () => rowKey(row.value),
+    key => {
+      current = key
+      filter.value = ''
+    },
+    { flush: 'sync' },
+  )
+
+  function goTo(place: number): void {
+    wanted.value = Math.max(0, Math.min(place, rows.value.length - 1))
+  }
+  function goToFirstInvalid(): void {
+    const place = rows.value.findIndex(isInvalid)
+    if (place < 0) return
+    touch(rows.value[place]!)
+    goTo(place)
+  }
+  function handlePrimary(): void {
+    if (!row.value) return
+    if (!isLast.value) {
+      touch(row.value)
+      if (!isInvalid(row.value)) goTo(step.value + 1)
+      return
+    }
+    rows.value.forEach(touch)
+    if (errors.value.size) goToFirstInvalid()
+    else handlers.submit(idsOfRequests())
+  }
+  const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
+  function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {
+    if (!row.value) return
+    touched.add(keyOf(field))
+    handlers.updateAnswers(setAskUserAnswer(row.value, field, answer), requestIdOf(row.value))
+  }
+  function pick(option: AskUserOption): void {
+    const chosen = row.value
+    if (!chosen) return
+    updateAnswer(chosen.question, askUserOptionValue(option))
+    if (!isLast.value) goTo(step.value + 1)
+    else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
+  }
+  function toggle(option: AskUserOption): void {
+    const { question } = row.value!
+    const answer = getAnswer(question)
+    const values = Array.isArray(answer) ? answer : []
+    const value = askUserOptionValue(option)
+    updateAnswer(
+      question,
+      values.includes(value) ? values.filter(other => other !== value) : [...values, value],
+    )
+  }
+  const visibleOptions = computed(() =>
+    filterQuestionOptions(row.value?.question.options ?? [], filter.value),
+  )
+
+  function handleKeydown(event: KeyboardEvent): void {
+    if (event.defaultPrevented || event.isComposing) return
+    const commands: Record<string, () => void> = {
+      submitAiQuestion: handlePrimary,
+      nextAiQuestion: () => goTo(step.value + 1),
+      previousAiQuestion: () => goTo(step.value - 1),
+    }
+    const command = matchShortcutEvent(event, Object.keys(commands), bindings.value, {
+      extraScopes: ['aiPendingInput'],
+    })
+    if (command) commands[command]!()
+    else if (event.key === 'Escape') {
+      if (filter.value && event.target instanceof HTMLInputElement) filter.value = ''
+      else handlers.dismiss(idsOfRequests())
+    } else {
+      const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
+      const option = visibleOptions.value[Number(getEventShortcutKey(event)) - 1]
+      if (!isPlain || !option || isEditableElement(event.target)) return
+      if (questionFieldType(row.value!.question) === 'multi-select') toggle(option)
+      else pick(option)
+    }
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return {
+    count: computed(() => rows.value.length),
+    step,
+    row,
+    isFirst: computed(() => step.value === 0),
+    isLast,
+    status: computed(() => {
+      if (!row.value || fieldsOf(row.value).every(field => isBlankAnswer(getAnswer(field))))
+        return 'unanswered'
+      return isInvalid(row.value) ? 'needs attention' : 'answered'
+    }),
+    invalidSteps: computed(() => rows.value.flatMap((one, index) => (isInvalid(one) ? index + 1 : []))),
+    canSubmit: computed(() => errors.value.size === 0),
+    filter,
+    showOptionFilter: computed(() => (row.value?.question.options?.length ?? 0) > FILTER_FROM),
+    visibleOptions,
+    getAnswer,
+    getError: field => errors.value.get(keyOf(field)) ?? null,
+    shouldShowError: field => touched.has(keyOf(field)),
+    markTouched: field => touched.add(keyOf(field)),
+    updateAnswer,
+    pick,
+    back: () => goTo(step.value - 1),
+    goTo,
+    goToRequest(requestId) {
+      const place = rows.value.findIndex(one => requestIdOf(one) === requestId)
+      if (place >= 0) goTo(place)
+    },
+    goToFirstInvalid,
+    handlePrimary,
+    handleKeydown,
+  }
+}

@@ -1,0 +1,13 @@
+import { computed, type ComputedRef } from 'vue'
+import { useElapsedMs } from '@/components/Common/useElapsedMs.ts'
+import type { RunEntry } from '@/model/ai/run-tree.ts'
+import { formatDuration } from '@/model/app/formats.ts'
+
+/** How long an entry has been at work, or was. */
+export function useEntryDuration(entry: () => RunEntry, isRunning: () => boolean): ComputedRef<string> {
+  const elapsed = useElapsedMs(isRunning, () => entry().announcedAtMs)
+  return computed(() => {
+    const { announcedAtMs, stateChangedAtMs } = entry()
+    return formatDuration(elapsed.value || Math.max(0, stateChangedAtMs - announcedAtMs))
+  })
+}

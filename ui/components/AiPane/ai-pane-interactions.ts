@@ -1,0 +1,28 @@
+// What the thread view offers to the transcript and the side panel within it.
+import { inject, type InjectionKey, provide } from 'vue'
+import type { AiBackgroundTasks } from './useAiBackgroundTasks.ts'
+import type { AiRunTree } from './useAiRunTree.ts'
+import type { AiSubagentPanel } from './useAiSubagentPanel.ts'
+import type { MessageReactions } from './useMessageReactions.ts'
+
+export interface AiPaneInteractions {
+  /** What the side panel shows. */
+  selection: AiSubagentPanel
+  subagents: AiRunTree
+  backgroundTasks: AiBackgroundTasks
+  reactions: MessageReactions
+  /** False while the thread view is hidden. */
+  visible: () => boolean
+  /** Leads to a pending request; false when none has the id. */
+  focusRequest: (requestId: string) => boolean
+  focusPendingInput: () => boolean
+}
+const KEY: InjectionKey<AiPaneInteractions> = Symbol('ai-pane-interactions')
+
+export function provideAiPaneInteractions(interactions: AiPaneInteractions): void {
+  provide(KEY, interactions)
+}
+/** Null where a transcript stands by itself. */
+export function useAiPaneInteractions(): AiPaneInteractions | null {
+  return inject(KEY, null)
+}

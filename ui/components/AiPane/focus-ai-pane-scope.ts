@@ -1,0 +1,17 @@
+import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+
+const PANE = '[data-shortcut-scope="aiPane"]'
+
+/** Takes the keyboard, but never from where a person types or works elsewhere. */
+export function focusAiPaneScope(element: HTMLElement, target: HTMLElement = element): boolean {
+  const active = document.activeElement
+  const pane = element.closest(PANE)
+  const isInTranscript =
+    !!active?.closest('[data-ai-transcript]') &&
+    pane !== null &&
+    pane.contains(active) &&
+    !isEditableElement(active)
+  if (!isPageLevelTarget(active) && active !== pane && !isInTranscript) return false
+  target.focus({ preventScroll: true })
+  return document.activeElement === target
+}

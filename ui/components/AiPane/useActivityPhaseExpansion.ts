@@ -1,0 +1,17 @@
+import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
+
+/** What is open in a transcript, by key. It outlives the rows, which come and go as the list grows. */
+export type ActivityExpansion = Map<string, boolean>
+const KEY: InjectionKey<ActivityExpansion> = Symbol('ai-activity-phase-expansion')
+
+const create = (): ActivityExpansion => shallowReactive(new Map<string, boolean>())
+
+export function provideActivityPhaseExpansion(): ActivityExpansion {
+  const expansion = create()
+  provide(KEY, expansion)
+  return expansion
+}
+/** Outside of a transcript, one for the caller alone. */
+export function useActivityPhaseExpansion(): ActivityExpansion {
+  return inject(KEY, create, true)
+}

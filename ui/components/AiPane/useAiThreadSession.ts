@@ -1,0 +1,92 @@
+import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { type MessageCache, threadToChatMessages } from '@/model/ai/chat-messages.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import type { UiMessage } from '@/model/ai/ui-message.ts'
+import { aiSessionViewInterest } from '@/store/ai/view-interest.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { WorktreeMergeTarget } from './worktree-merge-target.ts'
+
+const MAX_ROOTS = 8
+
+export interface AiThreadSession {
+  /** On screen, so that it may load and keep fresh what it shows. */
+  dataVisible: ComputedRef<boolean>
+  sessionKey: ComputedRef<string>
+  session: ComputedRef<PageAiSession | undefined>
+  chatStatus: ComputedRef<PageAiSession['status']>
+  threadCwd: ComputedRef<string>
+  /** Folders in which the transcript's relative paths are looked for. */
+  resolutionRoots: ComputedRef<string[]>
+  messages: ComputedRef<UiMessage[]>
+  mergeWorktree: ComputedRef<WorktreeMergeTarget | null>
+}
+
+/** What a view of a thread derives from the thread's record; it keeps the record fresh while it is on screen. */
+export function useAiThreadSession(options: {
+  threadId: () => string
+  binding: () => AiBinding | null
+  isActive: () => boolean
+}): AiThreadSession {
+  const store = useVelmora()
+  const dataVisible = usePaneDataVisibility(options.isActive)
+  const sessionKey = computed(() => aiThreadSessionKey(options.threadId()))
+  const session = computed(() => store.state.aiSessions[sessionKey.value])
+  const threadCwd = computed(() => session.value?.cwd || options.binding()?.cwd || '')
+  const projectRoot = computed(
+    () => session.value?.projectRootPath ?? options.binding()?.projectRootPath ?? null,
+  )
+
+  watch(
+    () => (dataVisible.value ? options.threadId() : ''),
+    (threadId, _, onCleanup) => {
+      if (!threadId) return
+      const release = aiSessionViewInterest.acquire(threadId)
+      const stopWatching = store.watchAiSessionStaleness(aiThreadSessionKey(threadId))
+      // What came while nobody looked was told to nobody.
+      if (session.value) void store.refreshAiSessionThread(threadId)
+      onCleanup(() => {
+        release()
+        stopWatching()
+      })
+    },
+    { immediate: true },
+  )
+
+  const cache: MessageCache = new Map()
+  onScopeDispose(() => cache.clear())
+  return {
+    dataVisible,
+    sessionKey,
+    session,
+    chatStatus: computed(() => session.value?.status ?? 'ready'),
+    threadCwd,
+    resolutionRoots: computed(() => {
+      const binding = options.binding()
+      const project =
+        (binding && store.getProjectForBinding(binding)) ??
+        store.getProjectForCwd(session.value?.projectRootPath ?? threadCwd.value)
+      const envs = project ? store.getProjectEnvs(project.id).map(({ rootPath }) => rootPath) : []
+      const roots = [threadCwd.value, projectRoot.value ?? project?.path ?? '', ...envs]
+        .map(root => root.trim())
+        .filter(Boolean)
+        .map(root => root.replace(/[/\\]+$/, '') || root)
+      return [...new Set(roots)].slice(0, MAX_ROOTS)
+    }),
+    messages: computed(() => (session.value ? threadToChatMessages(session.value, cache) : [])),
+    mergeWorktree: computed(() => {
+      if (session.value?.status !== 'ready' || !projectRoot.value) return null
+      const project = store.getProjectForCwd(projectRoot.value)
+      const worktree =
+        project && store.state.git.linkedWorktrees[project.id]?.find(({ path }) => path === threadCwd.value)
+      if (!project || !worktree) return null
+      return {
+        projectId: project.id,
+        projectRootPath: projectRoot.value,
+        worktreePath: threadCwd.value,
+      }
+    }),
+  }
+}

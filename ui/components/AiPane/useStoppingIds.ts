@@ -1,0 +1,34 @@
+import { type Ref, shallowRef, watch } from 'vue'
+
+export interface StoppingIds {
+  stopping: Readonly<Ref<ReadonlySet<string>>>
+  /** Asks once; the id stays until what it names no longer runs, or the request fails. */
+  stopOnce: (id: string, stop: () => Promise<unknown>) => Promise<void>
+}
+
+/** What was asked to stop and hasn't yet. */
+export function useStoppingIds(
+  sessionKey: () => string | null | undefined,
+  runningIds: () => readonly string[],
+): StoppingIds {
+  const stopping = shallowRef<ReadonlySet<string>>(new Set())
+  const without = (id: string) => new Set([...stopping.value].filter(other => other !== id))
+  watch(sessionKey, () => (stopping.value = new Set()), { flush: 'sync' })
+  watch(runningIds, ids => {
+    const left = [...stopping.value].filter(id => ids.includes(id))
+    if (left.length !== stopping.value.size) stopping.value = new Set(left)
+  })
+  return {
+    stopping,
+    async stopOnce(id, stop) {
+      if (stopping.value.has(id)) return
+      stopping.value = new Set([...stopping.value, id])
+      try {
+        await stop()
+      } catch (error) {
+        stopping.value = without(id)
+        throw error
+      }
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import type { TurnCompletionStats } from '@shared/ai/session-records.ts'
+import { computed, type ComputedRef, nextTick, onScopeDispose, readonly, type Ref, ref, watch } from 'vue'
+import type { UiMessage } from '@/model/ai/ui-message.ts'
+
+const MAX_LABEL = 90
+const READING_LINE_PX = 56
+const MARGIN_PX = 12
+
+export interface TurnTocEntry {
+  turnId: string
+  index: number
+  label: string
+  preview: string
+  timestampMs: number | null
+  stats: TurnCompletionStats | null
+}
+export function buildTurnToc(messages: readonly UiMessage[]): TurnTocEntry[] {
+  const entries: TurnTocEntry[] = []
+  for (const { id, metadata, role } of messages) {
+    const last = entries.at(-1)
+    if (role === 'assistant' && last && metadata.completionStats) last.stats = metadata.completionStats
+    if (role !== 'user') continue
+    const index = entries.length + 1
+    const preview = metadata.copyText?.trim() ?? ''
+    const line = preview.split('\n', 1)[0]!.trim()
+    const label = line.length > MAX_LABEL ? `${line.slice(0, MAX_LABEL).trimEnd()}…` : line
+    const timestampMs = metadata.timestampMs ?? null
+    entries.push({ turnId: id, index, label: label || `Turn ${index}`, preview, timestampMs, stats: null })
+  }
+  return entries
+}
+
+export interface TurnToc {
+  entries: ComputedRef<TurnTocEntry[]>
+  activeTurnId: Readonly<Ref<string | null>>
+  visible: ComputedRef<boolean>
+  jumpToTurn: (turnId: string) => void
+}
+
+/** The person's turns as a list that shows where one is, and leads elsewhere. */
+export function useTurnToc(options: {
+  messages: () => readonly UiMessage[]
+  scrollRef: Readonly<Ref<HTMLElement | null>>
+  contentRef: Readonly<Ref<HTMLElement | null>>
+  isPinned?: Readonly<Ref<boolean>>
+  scrollToOffset: (offset: number, smooth?: boolean) => void
+  ensureTurnRendered?: (turnId: string) => boolean
+}): TurnToc {
+  const { contentRef, ensureTurnRendered, isPinned, messages, scrollRef, scrollToOffset } = options
+  const entries = computed(() => buildTurnToc(messages()))
+  const activeTurnId = ref<string | null>(null)
+  let frame = 0
+
+  const offsetOf = (scroller: HTMLElement, turn: Element) =>
+    turn.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
+  function update(): void {
+    frame = 0
+    const scroller = scrollRef.value
+    if (isPinned?.value && entries.value.length) {
+      activeTurnId.value = entries.value.at(-1)!.turnId
+      return
+    }
+    const ids = new Set(entries.value.map(({ turnId }) => turnId))
+    const turns = [...(contentRef.value?.querySelectorAll<HTMLElement>('[data-turn-id]') ?? [])].filter(
+      ({ dataset }) => ids.has(dataset.turnId!),
+    )
+    const passed = turns.findLast(
+      turn => scroller && offsetOf(scroller, turn) <= scroller.scrollTop + READING_LINE_PX,
+    )
+    activeTurnId.value = (passed ?? turns[0])?.dataset.turnId ?? null
+  }
+  const schedule = () => (frame ||= requestAnimationFrame(update))
+  const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(schedule)
+  watch(
+    [scrollRef, contentRef],
+    ([scroller, content], [before]) => {
+      before?.removeEventListener('scroll', schedule)
+      scroller?.addEventListener('scroll', schedule, { passive: true })
+      sizes?.disconnect()
+      if (content) sizes?.observe(content)
+    },
+    { immediate: true },
+  )
+  watch([entries, () => isPinned?.value], schedule)
+  onScopeDispose(() => {
+    cancelAnimationFrame(frame)
+    sizes?.disconnect()
+    scrollRef.value?.removeEventListener('scroll', schedule)
+  })
+
+  function scrollToTurn(turnId: string): void {
+    const scroller = scrollRef.value
+    const turn = contentRef.value?.querySelector(`[data-turn-id="${CSS.escape(turnId)}"]`)
+    if (!scroller || !turn) return
+    scrollToOffset(Math.max(0, offsetOf(scroller, turn) - MARGIN_PX), true)
+    activeTurnId.value = turnId
+  }
+  return {
+    entries,
+    activeTurnId: readonly(activeTurnId),
+    visible: computed(() => entries.value.length >= 2),
+    jumpToTurn(turnId) {
+      if (ensureTurnRendered?.(turnId) === false) {
+        activeTurnId.value = turnId
+        void nextTick(() => scrollToTurn(turnId))
+      } else scrollToTurn(turnId)
+    },
+  }
+}

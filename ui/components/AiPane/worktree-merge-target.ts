@@ -1,0 +1,7 @@
+/** A linked worktree whose work can be merged. */
+export interface WorktreeMergeTarget {
+  projectId: string
+  projectRootPath: string
+  worktreePath: string
+  targetBranch?: string
+}

@@ -1,0 +1,53 @@
+import type { Component } from 'vue'
+import { palette } from '@/commands/palette/palette-store.ts'
+import { panePalette } from '@/commands/palette/pane-palette.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+
+export interface AppDialog {
+  isOpen: (store: Velmora) => boolean
+  load: () => Promise<{ default: Component }>
+  /** Built before it is first opened: it is asked something while it is closed, or has to be there at once. */
+  early?: boolean
+}
+
+/** Every dialog and full page that can open from anywhere; a feature adds its line. Each opens and closes by that state itself. */
+export const appDialogs: readonly AppDialog[] = [
+  {
+    isOpen: () => palette.open,
+    load: () => import('@/components/CommandPalette/CommandPaletteModal.vue'),
+    early: true,
+  },
+  {
+    isOpen: () => panePalette.open,
+    load: () => import('@/components/CommandPalette/PanePaletteModal.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.killProcessOnPortDialogOpen,
+    load: () => import('@/components/CommandPalette/KillProcessOnPortModal.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.settingsOpen,
+    load: () => import('@/components/Settings/SettingsView.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.addProject.open,
+    load: () => import('@/components/Onboarding/AddProjectModal.vue'),
+    early: true,
+  },
+  {
+    isOpen: ({ state }) => state.projectSetup.open,
+    load: () => import('@/components/Onboarding/ProjectSetupModal.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
+    load: () => import('@/components/Workspace/WorkspaceDialogs.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.customScriptModalOpen,
+    load: () => import('@/components/Workspace/CustomScriptDialog.vue'),
+  },
+  {
+    isOpen: ({ state: { git } }) => git.conflictEditor.open || git.branchNameDialog.open,
+    load: () => import('@/components/Git/GitDialogs.vue'),
+  },
+]

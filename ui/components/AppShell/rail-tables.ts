@@ -1,0 +1,30 @@
+import type { Component } from 'vue'
+import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
+import SettingsRailButton from '@/components/ProjectSpaces/SettingsRailButton.vue'
+import type { PinnableRailView } from '@/model/explorer/pinned-rail.ts'
+import type { RAIL_ITEMS } from '@/model/explorer/rail-items.ts'
+
+type Loader = () => Promise<{ default: Component }>
+
+/** What can stand in the explorer's column or on the shelf, loaded when first shown; a feature adds its line. */
+export const railViews: { readonly [V in PinnableRailView]?: Loader } = {}
+
+export interface RailButtonEntry {
+  /** Only what has an id among the rail's items can be hidden by the person. */
+  id: (typeof RAIL_ITEMS)[number]['id'] | 'settings' | 'remoteControl' | 'aiUsage' | 'diskSpace'
+  place: 'head' | 'foot'
+  component: Component
+}
+/** The buttons of the rail from top to bottom; a feature adds its line. */
+export const railButtons: readonly RailButtonEntry[] = [
+  {
+    id: 'search',
+    place: 'head',
+    component: SearchRailButton,
+  },
+  {
+    id: 'settings',
+    place: 'foot',
+    component: SettingsRailButton,
+  },
+]

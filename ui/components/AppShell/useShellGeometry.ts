@@ -1,0 +1,78 @@
+import { useElementSize } from '@vueuse/core'
+import { computed, type ComputedRef, type CSSProperties, type Ref, watchEffect } from 'vue'
+import { fitPinnedRail } from '@/model/explorer/pinned-rail-fit.ts'
+import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
+import { resolvePinnedRailSide } from '@/settings/setting-options.ts'
+import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
+import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const RAIL_PX = 56
+const px = (value: number) => `${value}px`
+
+export interface ShellGeometry {
+  /** What overlays, rails and the floating explorer measure by. */
+  style: ComputedRef<CSSProperties>
+  shelf: ComputedRef<{ isShown: boolean; side: 'left' | 'right'; widthPx: number; maxPx: number }>
+  setShelfWidth: (widthPx: number) => void
+}
+
+/** The measures that everything around the workspace shares. */
+export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): ShellGeometry {
+  const { state, pinnedRailShown } = useVelmora()
+  const { splitSidebarSize } = useExplorerPaneLayout()
+  const { width: shellPx } = useElementSize(shell)
+
+  const activeView = () => {
+    const { pinnedRailActive: view } = state.explorer
+    return isPinnableRailView(view) ? view : null
+  }
+  const fit = computed(() =>
+    fitPinnedRail({
+      shellPx: shellPx.value,
+      railPx: RAIL_PX,
+      explorerShare: splitSidebarSize.value / 100,
+      storedPx: state.explorer.pinnedRailSizes[activeView() ?? ''],
+      narrowBehavior: state.settings.pinnedRailNarrowBehavior === 'squeeze' ? 'squeeze' : 'autoHide',
+    }),
+  )
+  const shelf = computed(() => {
+    const isShown = pinnedRailShown.value !== null
+    const { pinnedRailSide, explorerSide } = state.settings
+    return {
+      isShown,
+      side: resolvePinnedRailSide(pinnedRailSide, explorerSide === 'right' ? 'right' : 'left'),
+      widthPx: isShown ? fit.value.widthPx : 0,
+      maxPx: fit.value.maxPx,
+    }
+  })
+  watchEffect(() => {
+    pinnedRailPlace.fits = fit.value.fits
+    pinnedRailPlace.side = shelf.value.side
+    pinnedRailPlace.widthPx = shelf.value.widthPx
+  })
+
+  const style = computed((): CSSProperties => {
+    const railSide = state.settings.projectRailSide === 'right' ? 'right' : 'left'
+    const { side, widthPx } = shelf.value
+    const on = (at: 'left' | 'right', where: 'left' | 'right', value: number) => px(at === where ? value : 0)
+    return {
+      // Only a page that is controlled from elsewhere stands away from the window's edges.
+      '--app-shell-top': '0px',
+      '--app-shell-bottom': '0px',
+      '--project-space-rail-width': px(RAIL_PX),
+      '--project-space-rail-left': on('left', railSide, RAIL_PX),
+      '--project-space-rail-right': on('right', railSide, RAIL_PX),
+      '--pinned-rail-left': on('left', side, widthPx),
+      '--pinned-rail-right': on('right', side, widthPx),
+    }
+  })
+  return {
+    style,
+    shelf,
+    setShelfWidth(widthPx) {
+      const view = activeView()
+      if (view && widthPx > 0) state.explorer.pinnedRailSizes[view] = Math.round(widthPx)
+    },
+  }
+}

@@ -1,0 +1,44 @@
+export interface ScrollIntentHandlers {
+  /** A person scrolls or is about to; `unpins` when it leads upwards. */
+  onIntent: (unpins?: boolean) => void
+  onPointerActive: (active: boolean) => void
+  onTouchActive: (active: boolean) => void
+  onScroll: () => void
+}
+const KEYS = new Map([
+  ['ArrowDown', false],
+  ['ArrowUp', true],
+  ['End', false],
+  ['Home', true],
+  ['PageDown', false],
+  ['PageUp', true],
+  [' ', false],
+])
+
+/** Tells a person's scrolling from what grows by itself; the answer ends it. */
+export function bindScrollIntentListeners(scroller: HTMLElement, handlers: ScrollIntentHandlers): () => void {
+  const { onIntent, onPointerActive, onScroll, onTouchActive } = handlers
+  const controller = new AbortController()
+  const { signal } = controller
+  const listen = <K extends keyof HTMLElementEventMap>(
+    names: readonly K[],
+    handler: (event: HTMLElementEventMap[K]) => void,
+    options: AddEventListenerOptions = {},
+  ) => {
+    for (const name of names) scroller.addEventListener(name, handler, { signal, ...options })
+  }
+  const passive = { passive: true }
+  listen(['scroll'], onScroll, passive)
+  listen(['wheel'], ({ deltaY }) => onIntent(deltaY < 0), { passive: true, capture: true })
+  listen(['pointerdown'], () => (onPointerActive(true), onIntent()))
+  listen(['pointermove'], () => onIntent())
+  listen(['pointerup', 'pointercancel'], () => onPointerActive(false))
+  listen(['touchstart'], () => (onTouchActive(true), onIntent()), passive)
+  listen(['touchmove'], () => onIntent(), passive)
+  listen(['touchend', 'touchcancel'], () => onTouchActive(false))
+  listen(['keydown'], ({ key }) => {
+    const unpins = KEYS.get(key)
+    if (unpins !== undefined) onIntent(unpins)
+  })
+  return () => controller.abort()
+}

@@ -1,0 +1,177 @@
+import { useResizeObserver } from '@vueuse/core'
+import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
+import type { DiffRowList } from '@/model/git/diff-row-list.ts'
+import type { DiffSide } from '@/model/git/diff-types.ts'
+import type { DiffViewerRows } from './useDiffViewerRows.ts'
+
+/** Rows beyond the edges that are there before they are seen. */
+const MARGIN_PX = 600
+/** How long a file that was jumped to stays the active one while its surroundings still move. */
+const PIN_MS = 500
+/** How far from its old place a row is looked for. */
+const MAX_DISTANCE = 256
+
+interface LineTarget {
+  fileKey: string
+  side: DiffSide
+  line: number
+}
+
+/**
+ * What a diff shows of its rows, and where it stands. Rows above change their heights as files are loaded; what the
+ * person reads stays in its place meanwhile.
+ */
+export function useDiffScrollAnchor(options: {
+  list: Readonly<Ref<HTMLElement | null>>
+  viewer: DiffViewerRows
+  onWindow: (first: number, last: number) => void
+  onActiveFile: (key: string) => void
+}) {
+  const { list, viewer, onWindow, onActiveFile } = options
+  const { rows } = viewer
+  const scrollTop = ref(0)
+  const viewHeight = ref(0)
+  const activeFileKey = shallowRef<string | null>(null)
+  let pinned: { key: string; timer: number } | null = null
+  let navigation = 0
+  let lineTarget: LineTarget | null = null
+  let isAnchoring = false
+
+  const first = computed(() => rows.value.indexAtOffset(scrollTop.value - MARGIN_PX))
+  const last = computed(() =>
+    rows.value.indexAtOffset(scrollTop.value + (viewHeight.value || 800) + MARGIN_PX),
+  )
+  const visibleRows = computed(() => rows.value.slice(first.value, last.value + 1))
+  const visibleTop = computed(() => rows.value.offsets[first.value]!)
+  const topIndex = computed(() => rows.value.indexAtOffset(scrollTop.value))
+
+  function unpin(): void {
+    if (pinned) clearTimeout(pinned.timer)
+    pinned = null
+  }
+  function setActiveFile(key: string): void {
+    if (activeFileKey.value === key) return
+    activeFileKey.value = key
+    onActiveFile(key)
+  }
+  function updateActiveFile(): void {
+    const key = viewer.fileKeyAt(topIndex.value)
+    if (key === null || (pinned && pinned.key !== key)) return
+    unpin()
+    setActiveFile(key)
+  }
+  function report(): void {
+    if (isAnchoring) return
+    onWindow(first.value, last.value + 1)
+    updateActiveFile()
+  }
+  function scrollTo(top: number): void {
+    scrollTop.value = Math.max(0, top)
+    if (list.value) list.value.scrollTop = scrollTop.value
+  }
+
+  useResizeObserver(list, ([entry]) => {
+    const height = entry!.contentRect.height
+    // A hidden element forgets where it stood.
+    if (height && !viewHeight.value && list.value) list.value.scrollTop = scrollTop.value
+    viewHeight.value = height
+    if (height) report()
+  })
+  function handleScroll(): void {
+    if (!list.value?.clientHeight || isAnchoring) return
+    scrollTop.value = list.value.scrollTop
+    report()
+  }
+
+  /** Where the row that was at the top stands now. */
+  function findPlace(before: DiffRowList): number {
+    const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
+    const index = before.indexAtOffset(y)
+    const { rowId, fileKey } = before.rowAt(index)!
+    const now = rows.value
+    const found = now.findNear(rowId, index, MAX_DISTANCE)
+    if (found >= 0) return now.offsets[found]! + Math.min(y - before.offsets[index]!, now.rowAt(found)!.size)
+    const header = now.fileHeaderIndex.get(fileKey)
+    const oldHeader = before.fileHeaderIndex.get(fileKey)
+    return header === undefined || oldHeader === undefined
+      ? y
+      : y + now.offsets[header]! - before.offsets[oldHeader]!
+  }
+  watch(rows, async (_, before) => {
+    if (!before.length || isAnchoring) return
+    isAnchoring = true
+    // The rows for the new place are built at once, and the list is moved there before anything is painted.
+    scrollTop.value = findPlace(before)
+    await nextTick()
+    const element = list.value
+    if (element?.clientHeight && Math.abs(element.scrollTop - scrollTop.value) >= 1)
+      element.scrollTop = scrollTop.value
+    isAnchoring = false
+    if (element?.clientHeight) scrollTop.value = element.scrollTop
+    followLineTarget()
+    report()
+  })
+
+  async function scrollToRow(index: number): Promise<void> {
+    const row = rows.value.rowAt(index)
+    if (!row) return
+    const turn = ++navigation
+    unpin()
+    pinned = { key: row.fileKey, timer: window.setTimeout(unpin, PIN_MS) }
+    activeFileKey.value = row.fileKey
+    if (isAnchoring) await nextTick()
+    if (turn !== navigation) return
+    const now = rows.value.findNear(row.rowId, index, rows.value.length)
+    if (now >= 0) {
+      scrollTo(rows.value.offsets[now]!)
+      if (list.value) scrollTop.value = list.value.scrollTop
+      onWindow(now, now)
+    }
+    onActiveFile(row.fileKey)
+  }
+
+  function scrollToFile(key: string): void {
+    lineTarget = null
+    const index = rows.value.fileHeaderIndex.get(key)
+    if (index !== undefined) void scrollToRow(index)
+  }
+  const isWaiting = (key: string) => {
+    const header = rows.value.fileHeaderIndex.get(key)
+    return header !== undefined && rows.value.rowAt(header + 1)?.kind === 'placeholder'
+  }
+  function scrollToLine(fileKey: string, side: DiffSide, line: number): void {
+    const index = rows.value.findLine(fileKey, side, line)
+    if (index < 0) scrollToFile(fileKey)
+    else void scrollToRow(index)
+    lineTarget = index < 0 && isWaiting(fileKey) ? { fileKey, side, line } : null
+  }
+  function followLineTarget(): void {
+    if (!lineTarget) return
+    const { fileKey, side, line } = lineTarget
+    const index = rows.value.findLine(fileKey, side, line)
+    if (index < 0 && isWaiting(fileKey)) return
+    lineTarget = null
+    if (index >= 0) void scrollToRow(index)
+  }
+
+  onScopeDispose(() => {
+    navigation++
+    unpin()
+  })
+  return {
+    activeFileKey,
+    scrollTop,
+    topIndex,
+    visibleRows,
+    visibleTop,
+    handleScroll,
+    scrollToRow,
+    scrollToFile,
+    scrollToLine,
+    scrollToSeparator(key: string) {
+      lineTarget = null
+      void scrollToRow(rows.value.findOther(({ rowId }) => rowId === `${key}::separator`))
+    },
+  }
+}
+export type DiffScrollAnchor = ReturnType<typeof useDiffScrollAnchor>

@@ -1,0 +1,166 @@
+import { computed, type ComputedRef } from 'vue'
+import { diffLinesOf } from '@/model/git/compare-texts.ts'
+import { DiffRowList } from '@/model/git/diff-row-list.ts'
+import { type MeasuredHeights, sizeSeparator, sizeThread } from '@/model/git/diff-row-sizes.ts'
+import { buildFileSection } from '@/model/git/diff-rows.ts'
+import { DiffSection } from '@/model/git/diff-section.ts'
+import {
+  type DiffFile,
+  type DiffFileEntry,
+  type DiffViewerEntry,
+  type DiffViewMode,
+  isFileEntry,
+  type SeparatorRow,
+  type ThreadsByFile,
+} from '@/model/git/diff-types.ts'
+import type { DiffStates } from './useDiffFileTexts.ts'
+import type { DiffSections } from './useDiffSections.ts'
+import type { InlineThreadHeights } from './useInlineThreadHeights.ts'
+
+export interface DiffRowsInput {
+  entries: () => readonly DiffViewerEntry[]
+  states: () => DiffStates
+  viewMode: () => DiffViewMode
+  sections: DiffSections
+  threadsByFile: () => ThreadsByFile | null
+  /** Code columns that fit in a line; 0 while unknown. */
+  availableColumns: () => number
+  separatorHeights: () => MeasuredHeights
+  separatorLeadingSpace: () => number
+  threads: Pick<InlineThreadHeights, 'heights' | 'overrides'>
+  hasInlineThreads: () => boolean
+}
+export interface DiffViewerRows {
+  rows: ComputedRef<DiffRowList>
+  maxLineNumber: ComputedRef<number>
+  fileKeyAt: (index: number) => string | null
+}
+
+interface KeptSection {
+  section: DiffSection
+  signature: string
+  file: DiffFile
+  threads: unknown
+}
+
+const rangesText = ({ visibleRanges }: DiffFileEntry) =>
+  visibleRanges
+    ?.map(({ oldRange, newRange }) =>
+      [oldRange?.start, oldRange?.count, newRange?.start, newRange?.count]
+        .map(value => value ?? '-')
+        .join(':'),
+    )
+    .join('|')
+
+/** The list that a diff is drawn from. Only files of which something changed get new rows. */
+export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
+  const { sections } = input
+  let kept = new Map<string, KeptSection>()
+
+  const fileSections = computed(() => {
+    const next = new Map<string, KeptSection>()
+    const entries = input.entries().filter(isFileEntry)
+    const states = input.states()
+    const viewMode = input.viewMode()
+    const threadsByFile = input.threadsByFile()
+    const columns = input.availableColumns()
+    const foldIds = new Map<string, string[]>()
+    for (const id of sections.expandedFoldIds.value) {
+      const at = id.lastIndexOf('::')
+      const key = id.slice(0, at)
+      foldIds.set(key, [...(foldIds.get(key) ?? []), id.slice(at + 2)])
+    }
+    for (const entry of entries) {
+      const { key } = entry
+      const state = states.get(key)
+      const file = state?.file ?? entry.file
+      const threads = threadsByFile?.get(key)
+      const folds = foldIds.get(key) ?? []
+      const collapsed = sections.collapsedKeys.value.has(key)
+      const forcedLarge = sections.forcedLargeKeys.value.has(key)
+      const shownDeleted = sections.shownDeletedKeys.value.has(key)
+      const signature = [
+        viewMode,
+        collapsed,
+        forcedLarge,
+        shownDeleted,
+        state?.status,
+        !!state?.refreshing,
+        folds.toSorted().join(),
+        rangesText(entry),
+        entry.accentColor,
+      ].join('\n')
+      let known = kept.get(key)
+      if (known?.signature !== signature || known.file !== file || known.threads !== threads) {
+        const section = buildFileSection({
+          entry,
+          state,
+          viewMode,
+          collapsed,
+          forcedLarge,
+          shownDeleted,
+          expandedFoldIds: new Set(folds),
+          threads,
+          fileCount: entries.length,
+          linesOf: diffLinesOf,
+        })
+        known = { section, signature, file, threads }
+      }
+      next.set(key, { ...known, section: known.section.fit(columns) })
+    }
+    kept = next
+    return next
+  })
+
+  /** A separator belongs to the file after it, else to the one before. */
+  function separatorRow(entries: readonly DiffViewerEntry[], index: number): SeparatorRow | null {
+    const entry = entries[index]!
+    if (isFileEntry(entry)) return null
+    const near = entries.slice(index + 1).find(isFileEntry) ?? entries.slice(0, index).findLast(isFileEntry)
+    const { key, ...texts } = entry
+    const row: SeparatorRow = {
+      ...texts,
+      rowId: `${key}::separator`,
+      fileKey: near?.key ?? key,
+      leadingSpace: index ? input.separatorLeadingSpace() : 0,
+      size: 0,
+    }
+    return { ...row, size: sizeSeparator(row, input.separatorHeights(), input.availableColumns()) }
+  }
+  function sizeThreads(section: DiffSection): DiffSection {
+    const sizing = {
+      enabled: input.hasInlineThreads(),
+      overrides: input.threads.overrides.value,
+      heights: input.threads.heights.value,
+      columns: input.availableColumns(),
+    }
+    return section.withOthers(row => {
+      if (row.kind !== 'commentThread') return row
+      const { expanded, size } = sizeThread(row, sizing)
+      return expanded === row.expanded && size === row.size ? row : { ...row, expanded, size }
+    })
+  }
+
+  const rows = computed(() => {
+    const entries = input.entries()
+    const threads = input.threadsByFile()
+    return new DiffRowList(
+      entries.map((entry, index) => {
+        const separator = separatorRow(entries, index)
+        if (separator) return DiffSection.of(separator.fileKey, [separator])
+        const { section } = fileSections.value.get(entry.key)!
+        return threads?.get(entry.key)?.size ? sizeThreads(section) : section
+      }),
+    )
+  })
+  return {
+    rows,
+    maxLineNumber: computed(() => {
+      let most = 0
+      for (const { section } of fileSections.value.values())
+        most = Math.max(most, section.body?.table.oldCount ?? 0, section.body?.table.newCount ?? 0)
+      return most
+    }),
+    fileKeyAt: index => rows.value.rowAt(index)?.fileKey ?? null,
+  }
+}

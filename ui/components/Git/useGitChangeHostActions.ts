@@ -1,0 +1,92 @@
+import { computed, type ComputedRef, ref } from 'vue'
+import { askConfirmation } from '@/store/app/confirmation.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface GitChangeHost {
+  projectId: string
+  /** That of a linked worktree; null for the project's own working tree. */
+  worktreePath: string | null
+  /** Where conflicts are settled. */
+  cwd: string
+}
+
+/** What the list of changes asks for, done one at a time; what destroys work asks first. */
+export function useGitChangeHostActions(options: {
+  host: () => GitChangeHost | null
+  isBusy: () => boolean
+  hasConflicts: () => boolean
+  unstagedCount: () => number | null
+}): { isActing: ComputedRef<boolean>; actions: Record<string, (path: string) => Promise<void>> } {
+  const store = useVelmora()
+  const running = ref(0)
+
+  async function run(change: (host: GitChangeHost) => Promise<void>): Promise<void> {
+    const host = options.host()
+    if (!host || options.isBusy() || running.value) return
+    running.value++
+    try {
+      await change(host)
+    } finally {
+      running.value--
+    }
+  }
+  const ask = async (title: string, description: string, confirmLabel: string) =>
+    (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
+
+  return {
+    isActing: computed(() => running.value > 0),
+    actions: {
+      stagePath: path =>
+        run(({ projectId, worktreePath }) =>
+          worktreePath
+            ? store.stageGitPathByCwd(projectId, worktreePath, path)
+            : store.stageGitPath(projectId, path),
+        ),
+      unstagePath: path =>
+        run(({ projectId, worktreePath }) =>
+          worktreePath
+            ? store.unstageGitPathByCwd(projectId, worktreePath, path)
+            : store.unstageGitPath(projectId, path),
+        ),
+      async stageAll() {
+        if (options.hasConflicts()) return
+        await run(({ projectId, worktreePath }) =>
+          worktreePath
+            ? store.stageAllGitChangesByCwd(projectId, worktreePath)
+            : store.stageAllGitChanges(projectId),
+        )
+      },
+      async unstageAll() {
+        if (options.hasConflicts()) return
+        await run(({ projectId, worktreePath }) =>
+          worktreePath
+            ? store.unstageAllGitChangesByCwd(projectId, worktreePath)
+            : store.unstageAllGitChanges(projectId),
+        )
+      },
+      async revertPath(path) {
+        const loss = `This will discard unstaged changes in "${path}". This action cannot be undone.`
+        if (!(await ask('Discard changes?', loss, 'Discard'))) return
+        await run(({ projectId, worktreePath }) =>
+          worktreePath
+            ? store.revertGitPathByCwd(projectId, worktreePath, path)
+            : store.revertGitPath(projectId, path),
+        )
+      },
+      async revertAll() {
+        const count = options.unstagedCount() ?? 'listed'
+        const loss = `This will discard all ${count} unstaged changes shown in this pane. This action cannot be undone.`
+        if (!(await ask('Discard all changes?', loss, 'Discard all'))) return
+        await run(({ projectId, worktreePath }) =>
+          worktreePath
+            ? store.revertAllGitChangesByCwd(projectId, worktreePath)
+            : store.revertAllGitChanges(projectId),
+        )
+      },
+      async resolveConflict(path) {
+        const host = options.host()
+        if (host && !options.isBusy()) await store.openGitConflictEditor(host.projectId, host.cwd, path)
+      },
+    },
+  }
+}

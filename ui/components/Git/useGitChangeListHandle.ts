@@ -1,0 +1,75 @@
+import type { GitWorktreeChange } from '@shared/contract/git.ts'
+import { gitChangeListHandles } from '@/commands/shortcuts/git-handles.ts'
+import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { type GitChangeSectionId, isConflictedChange } from '@/model/git/change-sections.ts'
+import { openPathInEditor } from '@/store/app/open-local.ts'
+
+interface Target {
+  section: GitChangeSectionId
+  path: string
+  isFolder?: boolean
+}
+
+/** Lets the commands for changes act on the row that has the keyboard, else on the file that is shown. */
+export function useGitChangeListHandle(list: {
+  root: () => HTMLElement | null
+  changes: () => { staged: readonly GitWorktreeChange[]; unstaged: readonly GitWorktreeChange[] }
+  selected: () => Target | null
+  isDisabled: () => boolean
+  isBulkDisabled: () => boolean
+  folder: () => string | null
+  stagePath: (path: string) => void
+  unstagePath: (path: string) => void
+  revertPath: (path: string) => void
+  stageAll: () => void
+  unstageAll: () => void
+  revertAll: () => void
+}): void {
+  const paneId = usePaneScope()?.paneId
+  if (!paneId) return
+
+  function findTarget(): Target | null {
+    const row = document.activeElement?.closest<HTMLElement>('[data-git-change-path]')
+    if (!row || !list.root()?.contains(row)) return list.selected()
+    const { gitChangeSection: section, gitChangePath: path } = row.dataset
+    return {
+      section: section as GitChangeSectionId,
+      path: path!,
+      isFolder: row.getAttribute('role') === 'button',
+    }
+  }
+  const onTarget = (act: (target: Target) => boolean) => () => {
+    const target = findTarget()
+    return target !== null && !list.isDisabled() && act(target)
+  }
+  const onAll =
+    (side: 'staged' | 'unstaged', act: () => void, isBulk = true) =>
+    () => {
+      const hasAny = list.changes()[side].some(change => !isConflictedChange(change))
+      if (!hasAny || list.isDisabled() || (isBulk && list.isBulkDisabled())) return false
+      act()
+      return true
+    }
+  gitChangeListHandles.register(paneId, {
+    toggleStaged: onTarget(({ section, path }) => {
+      if (section === 'conflicts') return false
+      if (section === 'staged') list.unstagePath(path)
+      else list.stagePath(path)
+      return true
+    }),
+    discard: onTarget(({ section, path }) => {
+      if (section === 'unstaged') list.revertPath(path)
+      return section === 'unstaged'
+    }),
+    openInEditor() {
+      const target = findTarget()
+      const folder = list.folder()
+      if (!target || target.isFolder || !folder) return false
+      void openPathInEditor(`${folder}/${target.path}`)
+      return true
+    },
+    stageAll: onAll('unstaged', list.stageAll),
+    unstageAll: onAll('staged', list.unstageAll),
+    discardAll: onAll('unstaged', list.revertAll, false),
+  })
+}

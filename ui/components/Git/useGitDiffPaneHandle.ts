@@ -1,0 +1,73 @@
+import { type Ref, ref } from 'vue'
+import { diffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
+import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import type { DiffFileEntry } from '@/model/git/diff-types.ts'
+import type { GitFileContext } from './git-repository.ts'
+import { useGitFileActions } from './useGitFileActions.ts'
+
+interface Viewer {
+  nextHunk: () => boolean
+  previousHunk: () => boolean
+  toggleFileCollapsed: (key: string) => void
+  setFilesCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
+}
+
+/** The entry so many places after the one with the key; without it the first, or the last when going back. */
+export function adjacentDiffEntry<T extends { key: string }>(
+  entries: readonly T[],
+  key: string | null,
+  step: 1 | -1,
+): T | null {
+  const at = entries.findIndex(entry => entry.key === key)
+  if (at < 0) return (step > 0 ? entries[0] : entries.at(-1)) ?? null
+  return entries[at + step] ?? null
+}
+
+/** Lets the commands for diffs act on the one in this pane. Gives whether a file is looked for by its name. */
+export function useGitDiffPaneHandle(source: {
+  entries: () => readonly DiffFileEntry[]
+  activeKey: () => string | null
+  select: (entry: DiffFileEntry) => unknown
+  viewer: () => Viewer | null | undefined
+  repository: () => GitFileContext | null
+}): { isPickerOpen: Ref<boolean> } {
+  const { entries, activeKey, select, viewer, repository } = source
+  const isPickerOpen = ref(false)
+  const { openHistory, openBlame } = useGitFileActions(repository)
+
+  const go = (step: 1 | -1) => () => {
+    const entry = adjacentDiffEntry(entries(), activeKey(), step)
+    if (entry) void select(entry)
+    return entry !== null
+  }
+  const onActiveFile = (open: (path: string) => void) => () => {
+    const entry = entries().find(({ key }) => key === activeKey())
+    if (!entry || !repository()) return false
+    open(entry.file.path)
+    return true
+  }
+  const paneId = usePaneScope()?.paneId
+  if (paneId)
+    diffPaneHandles.register(paneId, {
+      kind: 'git',
+      nextFile: go(1),
+      previousFile: go(-1),
+      openFilePicker: () => (isPickerOpen.value = entries().length > 0),
+      nextHunk: () => viewer()?.nextHunk() ?? false,
+      previousHunk: () => viewer()?.previousHunk() ?? false,
+      toggleActiveFileCollapsed() {
+        const key = activeKey() ?? entries()[0]?.key
+        if (key === undefined || !viewer()) return false
+        viewer()!.toggleFileCollapsed(key)
+        return true
+      },
+      setAllFilesCollapsed: collapsed =>
+        viewer()?.setFilesCollapsed(
+          entries().map(({ key }) => key),
+          collapsed,
+        ) ?? false,
+      openActiveFileHistory: onActiveFile(openHistory),
+      blameActiveFile: onActiveFile(openBlame),
+    })
+  return { isPickerOpen }
+}

@@ -1,0 +1,25 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { GitFileContext } from './git-repository.ts'
+import { useGitFileActions } from './useGitFileActions.ts'
+
+/** What the menu of a changed file or folder offers. */
+export function useGitFileMenuItems(
+  repository: () => GitFileContext | null,
+): (path: string, isFolder?: boolean) => DropdownMenuItem[][] {
+  const { openHistory, openBlame, copyText } = useGitFileActions(repository)
+  const paneItem = (label: string, icon: string, onSelect: () => void): DropdownMenuItem => ({
+    label,
+    icon,
+    class: 'pane-open-target',
+    onSelect,
+  })
+  return (path, isFolder = false) => {
+    if (!repository()) return []
+    const views = [
+      paneItem('File history', 'i-lucide-history', () => openHistory(path)),
+      paneItem('Blame', 'i-lucide-user-search', () => openBlame(path)),
+    ]
+    const copy = { label: 'Copy path', icon: 'i-lucide-copy', onSelect: () => copyText(path) }
+    return [[...(isFolder ? [] : views), copy]]
+  }
+}

@@ -1,0 +1,51 @@
+import { watch } from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { registerActiveGitResource } from '@/store/git/active-resources.ts'
+import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
+
+/** Reads what a pane shows when it can be seen, when it shows something else, and when the repository changes. */
+export function useGitPaneAutoRefresh(options: {
+  /** Another text means something else is shown; null for nothing. */
+  identity: () => string | null
+  cwd: () => string | null
+  /** Changes of files alone don't matter. */
+  refsOnly?: () => boolean
+  refresh: () => Promise<unknown>
+}): void {
+  const { identity, cwd, refsOnly, refresh } = options
+  const isVisible = usePaneDataVisibility()
+
+  watch(
+    () => (isVisible.value && identity() && cwd() ? ([identity()!, cwd()!] as const) : null),
+    (shown, before, onCleanup) => {
+      if (!shown) return
+      let [isRunning, isPending, hasEnded] = [false, false, false]
+      // However many changes come during one read, one more read follows it.
+      const request = async () => {
+        isPending = true
+        if (isRunning) return
+        isRunning = true
+        try {
+          while (isPending && !hasEnded) {
+            isPending = false
+            await refresh()
+          }
+        } finally {
+          isRunning = false
+        }
+      }
+      const ends = [
+        subscribeGitWorktreeChanges(shown[1], ({ refsChanged }) => {
+          if (!(refsOnly?.() && refsChanged === false)) void request()
+        }),
+        registerActiveGitResource(request),
+      ]
+      onCleanup(() => {
+        hasEnded = true
+        for (const end of ends) end()
+      })
+      void request()
+    },
+    { immediate: true },
+  )
+}

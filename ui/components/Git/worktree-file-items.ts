@@ -1,0 +1,41 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
+
+export interface WorktreeAction {
+  type: 'stage' | 'unstage' | 'discard' | 'resolveConflict'
+  path: string
+}
+interface WorktreeItem {
+  type: WorktreeAction['type']
+  file: string
+  folder: string | null
+  icon: string
+}
+const ACTIONS: Record<GitChangeSectionId, WorktreeItem> = {
+  unstaged: { type: 'stage', file: 'Stage', folder: 'Stage all', icon: 'i-lucide-plus' },
+  staged: { type: 'unstage', file: 'Unstage', folder: 'Unstage all', icon: 'i-lucide-minus' },
+  conflicts: { type: 'resolveConflict', file: 'Resolve conflict', folder: null, icon: 'i-lucide-wrench' },
+}
+
+/** What a menu offers for a changed file or folder of the working tree. */
+export function worktreeFileActionItems(
+  place: { path: string; isFolder: boolean; section: GitChangeSectionId; disabled?: boolean },
+  run: (action: WorktreeAction) => void,
+): DropdownMenuItem[][] {
+  const { path, isFolder, section, disabled } = place
+  const { type, file, folder, icon } = ACTIONS[section]
+  const label = isFolder ? folder : file
+  const groups: DropdownMenuItem[][] = []
+  if (label) groups.push([{ label, icon, disabled, onSelect: () => run({ type, path }) }])
+  if (section === 'unstaged')
+    groups.push([
+      {
+        label: isFolder ? 'Discard all…' : 'Discard changes…',
+        icon: 'i-lucide-undo-2',
+        color: 'error',
+        disabled,
+        onSelect: () => run({ type: 'discard', path }),
+      },
+    ])
+  return groups
+}

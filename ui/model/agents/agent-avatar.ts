@@ -1,0 +1,29 @@
+/** The icons that a custom agent can have; any other name is drawn as the first. */
+export const agentIcons: readonly string[] =
+  'bot eye scan-eye search shield shield-check bug code code-xml terminal square-terminal file-code file-text book-open notebook-pen pencil pen-tool test-tube flask-conical microscope telescope brain lightbulb sparkles wand-sparkles rocket zap wrench hammer settings database network git-branch git-pull-request workflow blocks box compass globe heart-handshake'.split(
+    ' ',
+  )
+export const agentColors = ['blue', 'green', 'teal', 'purple', 'amber', 'pink', 'orange', 'gray'] as const
+export type AgentColor = (typeof agentColors)[number]
+
+/** Names may come with the icon set's. */
+export function agentIconName(icon: string | undefined): string {
+  const name = (icon ?? '').replace(/^(?:i-lucide-|i-lucide:|lucide:|lucide-)/, '')
+  return `i-lucide-${agentIcons.includes(name) ? name : agentIcons[0]}`
+}
+
+/** A light tint with a darker sign, on dark pages with a lighter one. */
+const COLORS: Readonly<Record<string, string>> = {
+  blue: 'bg-blue-500/15 text-blue-700 dark:text-blue-300',
+  green: 'bg-green-500/15 text-green-700 dark:text-green-300',
+  teal: 'bg-teal-500/15 text-teal-700 dark:text-teal-300',
+  purple: 'bg-purple-500/15 text-purple-700 dark:text-purple-300',
+  amber: 'bg-amber-500/15 text-amber-700 dark:text-amber-300',
+  pink: 'bg-pink-500/15 text-pink-700 dark:text-pink-300',
+  orange: 'bg-orange-500/15 text-orange-700 dark:text-orange-300',
+}
+export function agentColorClass(color: string | undefined): string {
+  return COLORS[color ?? ''] ?? 'bg-elevated text-muted'
+}
+
+export const BUILTIN_ASSISTANT_ID = 'builtin:orvo'

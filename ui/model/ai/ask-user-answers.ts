@@ -1,0 +1,95 @@
+import { isBlankAnswer, questionFieldType, questionKey, pendingQuestionKey } from '@shared/ai/questions.ts'
+import type {
+  AskUserQuestion,
+  PendingQuestion,
+  QuestionAnswer,
+  QuestionAnswers,
+} from '@shared/ai/session-records.ts'
+
+/** Bounds that some agents give beside those that all know. */
+export type BoundedQuestion = AskUserQuestion & { minLength?: number; maxLength?: number; pattern?: string }
+
+/** One step of the form: a question, and the field for an answer in the person's own words. */
+export interface AskUserRow {
+  request: PendingQuestion
+  question: AskUserQuestion
+  custom: AskUserQuestion | null
+}
+export const questionAnswerKey = (requestId: string, question: AskUserQuestion): string =>
+  `${requestId}\0${questionKey(question)}`
+
+export const listAskUserRows = (requests: readonly PendingQuestion[]): AskUserRow[] =>
+  requests.flatMap(request =>
+    request.questions
+      .filter(({ customAnswerFor }) => !customAnswerFor)
+      .map(question => ({
+        request,
+        question,
+        custom:
+          request.questions.find(({ customAnswerFor }) => customAnswerFor === questionKey(question)) ?? null,
+      })),
+  )
+
+const isNumeric = (type: string) => type === 'number' || type === 'integer'
+
+/** Null when it is valid. The caller tries the pattern, since one from outside may take forever. */
+export function validateAskUserAnswer(
+  question: BoundedQuestion,
+  answer: QuestionAnswer | undefined,
+  fitsPattern: (pattern: string, text: string) => boolean,
+): string | null {
+  if (isBlankAnswer(answer)) return question.required === false ? null : 'Required'
+  const { min = -Infinity, max = Infinity, minLength = 0, maxLength = Infinity, pattern } = question
+  const type: string = questionFieldType(question)
+  if (isNumeric(type)) {
+    const number = Number(answer)
+    if (!Number.isFinite(number)) return 'Enter a number'
+    if (type === 'integer' && !Number.isInteger(number)) return 'Enter a whole number'
+    if (number < min) return `Must be at least ${min}`
+    return number > max ? `Must be at most ${max}` : null
+  }
+  if (Array.isArray(answer)) {
+    if (answer.length < min) return `Choose at least ${min}`
+    return answer.length > max ? `Choose ${max} or fewer` : null
+  }
+  if (typeof answer !== 'string') return null
+  if (answer.length < minLength) return `Use at least ${minLength} characters`
+  if (answer.length > maxLength) return `Use ${maxLength} characters or fewer`
+  return pattern && !fitsPattern(pattern, answer) ? 'Use the requested format' : null
+}
+
+/** What is wrong, by `questionAnswerKey`. */
+export function askUserErrors(
+  rows: readonly AskUserRow[],
+  fitsPattern: (pattern: string, text: string) => boolean,
+): Map<string, string> {
+  const errors = new Map<string, string>()
+  for (const { request, question, custom } of rows) {
+    const answerOf = (field: AskUserQuestion) => request.answers[questionKey(field)]
+    const isAnsweredOtherwise =
+      custom !== null && isBlankAnswer(answerOf(question)) && !isBlankAnswer(answerOf(custom))
+    const fields = [...(isAnsweredOtherwise ? [] : [question]), ...(custom ? [custom] : [])]
+    for (const field of fields) {
+      // A field for other words is never asked for by itself.
+      const asked = field === custom ? { ...field, required: false } : field
+      const message = validateAskUserAnswer(asked, answerOf(field), fitsPattern)
+      if (message) errors.set(questionAnswerKey(pendingQuestionKey(request), field), message)
+    }
+  }
+  return errors
+}
+
+/** The request's answers with a new one; of a pair in which one stands instead of the other, the other is emptied. */
+export function setAskUserAnswer(
+  { request, question, custom }: AskUserRow,
+  field: AskUserQuestion,
+  answer: QuestionAnswer,
+): QuestionAnswers {
+  const next = { ...request.answers, [questionKey(field)]: answer }
+  const other = field === question ? custom : question
+  const isExclusive = /\binstead of\b/i.test(custom?.description ?? '')
+  if (!other || !isExclusive || isBlankAnswer(answer)) return next
+  const known = next[questionKey(other)]
+  if (!isBlankAnswer(known)) next[questionKey(other)] = Array.isArray(known) ? [] : null
+  return next
+}

@@ -1,0 +1,60 @@
+import type { AttachmentKind } from '@shared/ai/prompt-records.ts'
+
+const MIME_TYPES: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  mp4: 'video/mp4',
+  mov: 'video/quicktime',
+  webm: 'video/webm',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+  m4a: 'audio/mp4',
+  ogg: 'audio/ogg',
+  oga: 'audio/ogg',
+  opus: 'audio/ogg',
+  flac: 'audio/flac',
+  aac: 'audio/aac',
+}
+const USUAL_TYPES: Record<AttachmentKind, string> = {
+  image: 'image/png',
+  video: 'video/mp4',
+  audio: 'audio/mpeg',
+  file: 'application/octet-stream',
+}
+const KINDS: Record<Exclude<AttachmentKind, 'file'>, readonly string[]> = {
+  image: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'avif', 'svg'],
+  video: ['mp4', 'mov', 'webm', 'mkv', 'avi'],
+  audio: ['mp3', 'wav', 'm4a', 'ogg', 'oga', 'flac', 'aac', 'opus'],
+}
+const extensionOf = (name: string) => name.split('.').at(-1)!.toLowerCase()
+
+export function attachmentKindOf({ type, name }: Pick<File, 'type' | 'name'>): AttachmentKind {
+  const kinds = ['image', 'video', 'audio'] as const
+  return (
+    kinds.find(kind => type.toLowerCase().startsWith(`${kind}/`)) ??
+    kinds.find(kind => KINDS[kind].includes(extensionOf(name))) ??
+    'file'
+  )
+}
+export const mimeTypeForName = (name: string, kind: AttachmentKind): string =>
+  MIME_TYPES[extensionOf(name)] ?? USUAL_TYPES[kind]
+
+const PASTED_ENDINGS: Record<AttachmentKind, string> = {
+  image: '.png',
+  video: '.mp4',
+  audio: '.mp3',
+  file: '',
+}
+export const pastedFileName = (kind: AttachmentKind, now = new Date()): string =>
+  `pasted-${now.toISOString().replace(/[:.]/g, '-')}${PASTED_ENDINGS[kind]}`
+
+/** Above it a file that has no path can't travel with a prompt. */
+export const ATTACHMENT_INLINE_LIMIT = 20 * 1024 * 1024
+export function attachmentSizeText(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  const isSmall = bytes < 1024 * 1024
+  return isSmall ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`
+}

@@ -1,0 +1,63 @@
+import type { ChangedFile } from '@shared/ai/session-records.ts'
+import { type DiffLine, diffTextLines } from '@shared/line-diff.ts'
+import { resolveAgainstCwd } from './reply-paths.ts'
+
+const withSlashes = (path: string) => path.replaceAll('\\', '/')
+
+/** Relative to the working folder where it lies in it. */
+export function fileChangeDisplayPath(path: string, cwd?: string | null): string {
+  const normalized = withSlashes(path).replace(/^\.\/+/, '')
+  if (!cwd) return normalized
+  const folder = `${withSlashes(cwd).replace(/\/+$/, '')}/`
+  const absolute = withSlashes(resolveAgainstCwd(path, cwd) ?? '')
+  return absolute.startsWith(folder) ? absolute.slice(folder.length) : normalized
+}
+
+const CONTEXT = 3
+const MARKS = { context: ' ', removed: '-', added: '+' } as const
+
+/** Stretches of changed lines with the lines around them, each from and to an index. */
+function findHunks(lines: readonly DiffLine[]): [from: number, to: number][] {
+  const hunks: [number, number][] = []
+  for (const [index, { kind }] of lines.entries()) {
+    if (kind === 'context') continue
+    const [from, to] = [Math.max(0, index - CONTEXT), Math.min(lines.length, index + CONTEXT + 1)]
+    const last = hunks.at(-1)
+    if (last && from <= last[1]) last[1] = to
+    else hunks.push([from, to])
+  }
+  return hunks
+}
+
+/** The change in the form that patch programs read. */
+export function fileChangeDiffText(
+  { kind, newText, oldText }: Pick<ChangedFile, 'kind' | 'oldText' | 'newText'>,
+  path: string,
+): string {
+  const lines = diffTextLines(oldText, newText)
+  const ends = { removed: oldText ?? '', added: newText }
+  const side = (hunk: readonly DiffLine[], key: 'oldNumber' | 'newNumber') => {
+    const numbers = hunk.flatMap(line => line[key] ?? [])
+    return `${numbers[0] ?? 0}${numbers.length === 1 ? '' : `,${numbers.length}`}`
+  }
+  const isLastWithoutEnd = (line: DiffLine) => {
+    const text = line.kind === 'removed' ? ends.removed : ends.added
+    const number = line.kind === 'removed' ? line.oldNumber : line.newNumber
+    return !text.endsWith('\n') && number === text.split('\n').length
+  }
+  const body = findHunks(lines).flatMap(([from, to]) => {
+    const hunk = lines.slice(from, to)
+    return [
+      `@@ -${side(hunk, 'oldNumber')} +${side(hunk, 'newNumber')} @@`,
+      ...hunk.flatMap(line => [
+        MARKS[line.kind] + line.text,
+        ...(isLastWithoutEnd(line) ? ['\\ No newline at end of file'] : []),
+      ]),
+    ]
+  })
+  const names = [
+    `--- ${oldText === null ? '/dev/null' : `a/${path}`}`,
+    `+++ ${kind === 'deleted' ? '/dev/null' : `b/${path}`}`,
+  ]
+  return `${[...names, ...body].join('\n')}\n`
+}

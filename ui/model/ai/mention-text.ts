@@ -1,0 +1,18 @@
+import type { MentionTarget } from '@shared/ai/prompt-records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+
+/** What a mention leads to; null for anything else, such as what was stored by an older version. */
+export function normalizeMentionTarget(value: unknown): MentionTarget | null {
+  if (value === 'orvo') return value
+  if (!isPlainRecord(value)) return null
+  const { agentId, thread, file } = value
+  if (typeof agentId === 'string' && agentId) return { agentId }
+  if (typeof thread === 'string' && thread) return { thread }
+  return typeof file === 'string' && file ? { file } : null
+}
+export function formatMentionText(target: MentionTarget, label = ''): string {
+  if (target === 'orvo') return '@orvo'
+  if ('file' in target) return `@${target.file}`
+  const id = 'agentId' in target ? target.agentId : target.thread
+  return `@${(label || id).replace(/^@/, '')}`
+}

@@ -1,0 +1,115 @@
+import type { MentionTarget, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { formatMentionText, normalizeMentionTarget } from './mention-text.ts'
+
+/** The composer's text as its editor keeps it. */
+export interface PromptNode {
+  type?: string
+  text?: string
+  attrs?: Record<string, unknown>
+  content?: PromptNode[]
+  marks?: { type: string }[]
+}
+export interface PromptParts {
+  /** What the person sees: with the names of pills and mentions. */
+  text: string
+  /** What the agent receives as text: files stay in it, pills and other mentions go beside it. */
+  instructionText: string
+  displaySegments: PromptDisplaySegment[]
+  contexts: PaneContext[]
+}
+type ResolveContext = (contextId: string) => PaneContext | null | undefined
+
+function contextOf({ attrs = {} }: PromptNode, resolve: ResolveContext): PaneContext | null {
+  const { contextId, snapshot } = attrs
+  if (typeof contextId !== 'string' || !contextId) return null
+  return resolve(contextId) ?? (isPlainRecord(snapshot) ? (snapshot as unknown as PaneContext) : null)
+}
+export function mentionTargetOf({ attrs = {} }: PromptNode): MentionTarget | null {
+  const file = attrs.id ?? attrs.label
+  return normalizeMentionTarget(attrs.target) ?? (typeof file === 'string' && file ? { file } : null)
+}
+
+/**
+ * Takes a document apart for sending; null when it is nothing but text. Every blank and line that the person wrote stays
+ * as it is, code above all: only the blank beside what is left out goes with it.
+ */
+export function readPromptDocument(document: unknown, resolve: ResolveContext): PromptParts | null {
+  const contexts = new Map<string, PaneContext>()
+  const segments: PromptDisplaySegment[] = []
+  let [visible, instruction, isRich] = ['', '', false]
+  let wasLeftOut = false
+
+  function write(text: string): void {
+    const previous = segments.at(-1)
+    if (previous?.kind === 'text' && text !== '\n' && previous.text !== '\n') previous.text += text
+    else segments.push({ kind: 'text', text })
+    visible += text
+    const isGapDouble = wasLeftOut && /(^|\s)$/.test(instruction) && text.startsWith(' ')
+    instruction += isGapDouble ? text.slice(1) : text
+    wasLeftOut = false
+  }
+  function walk(node: PromptNode): void {
+    switch (node.type) {
+      case 'aiPaneContext': {
+        isRich = true
+        const context = contextOf(node, resolve)
+        if (!context) return
+        const { id: contextId, label, detail, origin, locator } = context
+        contexts.set(contextId, contexts.get(contextId) ?? context)
+        segments.push({
+          kind: 'paneContext',
+          contextId,
+          label,
+          contextKind: locator.kind,
+          detail,
+          origin,
+          locator,
+        })
+        visible += label
+        wasLeftOut = true
+        return
+      }
+      case 'mention': {
+        const target = mentionTargetOf(node)
+        if (!target) return
+        isRich = true
+        const text = formatMentionText(target, typeof node.attrs?.label === 'string' ? node.attrs.label : '')
+        segments.push({ kind: 'mention', target })
+        visible += text
+        if (typeof target === 'object' && 'file' in target) instruction += text
+        else wasLeftOut = true
+        return
+      }
+      case 'text':
+        write(node.text ?? '')
+        return
+      case 'hardBreak':
+        write('\n')
+        return
+      case 'paragraph':
+      case 'heading':
+        if (segments.length) write('\n')
+    }
+    node.content?.forEach(walk)
+  }
+  if (isPlainRecord(document)) walk(document as PromptNode)
+  if (!isRich) return null
+  const instructionText = instruction.trim()
+  return {
+    text: visible.trim() || instructionText,
+    instructionText,
+    displaySegments: segments,
+    contexts: [...contexts.values()],
+  }
+}
+
+/** Text as a document: read as such, never as markup. */
+export function plainTextDocument(text: string): PromptNode {
+  return {
+    type: 'doc',
+    content: text
+      .split(/\r?\n/)
+      .map(line => ({ type: 'paragraph', ...(line && { content: [{ type: 'text', text: line }] }) })),
+  }
+}

@@ -1,0 +1,31 @@
+// Paths as agents write them: relative to the folder they work in, from the root, or from home.
+
+export function isAbsolutePath(path: string): boolean {
+  return /^(?:\/|[a-z]:[/\\]|\\\\|~(?:$|[/\\]))/i.test(path)
+}
+/** Null when nothing says where a relative path begins. */
+export function resolveAgainstCwd(path: string, cwd: string | null | undefined): string | null {
+  if (!path) return null
+  if (isAbsolutePath(path)) return path
+  return cwd ? `${cwd.replace(/[/\\]+$/, '')}/${path.replace(/^\.\/+/, '')}` : null
+}
+
+/** Whether a path lies in a folder; null while that isn't known. */
+export type PathExists = (folder: string, path: string) => boolean | null
+
+export function findContainingRoot(
+  path: string,
+  roots: readonly string[],
+  exists: PathExists,
+): string | null {
+  return roots.find(root => exists(root, path) === true) ?? null
+}
+/** In the first root that is known to hold it, else in the first. */
+export function resolvePathInRoots(
+  path: string,
+  roots: readonly string[],
+  exists: PathExists,
+): string | null {
+  if (isAbsolutePath(path)) return path
+  return resolveAgainstCwd(path, findContainingRoot(path, roots, exists) ?? roots[0])
+}

@@ -1,0 +1,113 @@
+import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
+import { backgroundTaskTitle, MAX_LIST_ROWS, subagentEntryStatus } from './run-labels.ts'
+import { buildRunTree, type RunEntry, type RunTreeNode } from './run-tree.ts'
+
+export type RunListItem = { key: string; id: string; failed: boolean; depth?: number; branch?: boolean } & (
+  | { kind: 'task'; task: AiBackgroundTask }
+  | { kind: 'subagent'; child: RunEntry }
+)
+export interface RunListSection {
+  items: RunListItem[]
+  /** Also those that the filter hides. */
+  total: number
+  failed: number
+}
+export interface RunList {
+  running: RunListSection
+  done: RunListSection
+}
+
+/** What runs beside a thread, and what has ended, as the side list shows it. */
+export function buildRunList(options: {
+  tasks: readonly AiBackgroundTask[]
+  children: readonly RunEntry[]
+  needsYou: (sessionId: string) => boolean
+  query?: string
+  /** Entries whose children show. */
+  branches: ReadonlySet<string>
+}): RunList {
+  const { branches, children, needsYou, tasks } = options
+  const query = options.query?.trim().toLowerCase() ?? ''
+  const matches = (...texts: (string | null | undefined)[]) =>
+    !query || texts.some(text => text?.toLowerCase().includes(query))
+  const entryMatches = ({ description, title }: RunEntry) => matches(title, description)
+  const labelOf = (entry: RunEntry) => subagentEntryStatus(entry, needsYou(entry.sessionId)).label
+  const isFailed = (entry: RunEntry) => labelOf(entry) === 'failed'
+  const isOver = (entry: RunEntry) =>
+    isFailed(entry) || (entry.state?.kind === 'idle' && !needsYou(entry.sessionId))
+
+  const sections = {
+    running: { tasks: [] as RunListItem[], entries: [] as RunListItem[], total: 0 },
+    done: { tasks: [] as RunListItem[], entries: [] as RunListItem[], total: 0 },
+  }
+  for (const task of tasks) {
+    const section = sections[task.state === 'running' ? 'running' : 'done']
+    section.total++
+    if (matches(backgroundTaskTitle(task), task.description, task.name))
+      section.tasks.push({
+        key: `task:${task.id}`,
+        kind: 'task',
+        id: task.id,
+        task,
+        failed: task.state === 'failed',
+      })
+  }
+  const toItem = (child: RunEntry, more = {}): RunListItem => ({
+    key: `subagent:${child.sessionId}`,
+    kind: 'subagent',
+    id: child.sessionId,
+    child,
+    failed: isFailed(child),
+    ...more,
+  })
+
+  if (children.some(({ parentId }) => parentId)) {
+    const below = (entry: RunEntry) => children.filter(({ parentId }) => parentId === entry.sessionId)
+    const nodeItem = ({ children: inner, depth, entry }: RunTreeNode) =>
+      toItem(entry, { depth, branch: inner.length > 0 })
+    const all = (node: RunTreeNode): RunTreeNode[] => [node, ...node.children.flatMap(all)]
+    const found = (node: RunTreeNode): boolean => entryMatches(node.entry) || node.children.some(found)
+    const shown = (node: RunTreeNode): RunTreeNode[] => {
+      if (query) return all(node).filter(found)
+      return [node, ...(branches.has(node.entry.sessionId) ? node.children.flatMap(shown) : [])]
+    }
+    const roots = buildRunTree(
+      children.filter(({ parentId }) => !parentId),
+      below,
+    )
+    for (const key of ['running', 'done'] as const) {
+      const section = sections[key]
+      const own = roots.filter(({ entry }) => isOver(entry) === (key === 'done'))
+      const nodes = own.flatMap(all)
+      section.total += nodes.length
+      const matching = query ? nodes.filter(found) : nodes
+      const isGrid = section.tasks.length + matching.length > MAX_LIST_ROWS
+      section.entries = (isGrid ? matching : own.flatMap(shown)).map(nodeItem)
+    }
+  } else {
+    const waitingFirst = [...children].sort(
+      (a, b) => Number(needsYou(b.sessionId)) - Number(needsYou(a.sessionId)),
+    )
+    for (const key of ['running', 'done'] as const) {
+      const own = (key === 'running' ? waitingFirst : children).filter(
+        entry => isOver(entry) === (key === 'done'),
+      )
+      sections[key].total += own.length
+      sections[key].entries = own.filter(entryMatches).map(entry => toItem(entry))
+    }
+  }
+  const done = [...sections.done.tasks, ...sections.done.entries]
+  const failed = done.filter(item => item.failed)
+  return {
+    running: {
+      items: [...sections.running.tasks, ...sections.running.entries],
+      total: sections.running.total,
+      failed: 0,
+    },
+    done: {
+      items: [...failed, ...done.filter(item => !item.failed)],
+      total: sections.done.total,
+      failed: failed.length,
+    },
+  }
+}

@@ -1,0 +1,33 @@
+import { subagentEntryStatus } from './run-labels.ts'
+import type { RunEntry } from './run-tree.ts'
+
+export interface SubagentDigest {
+  total: number
+  done: RunEntry[]
+  unsuccessful: RunEntry[]
+  summary: string
+}
+const UNSUCCESSFUL = ['failed', 'stopped', 'timed out']
+
+/** What came of the subagents of a turn; null while any still runs or waits. */
+export function summarizeSubagentDigest(
+  entries: readonly RunEntry[],
+  needsYou: (sessionId: string) => boolean,
+): SubagentDigest | null {
+  const retried = new Set(entries.flatMap(({ run }) => run?.retryOf ?? []))
+  const kept = entries.filter(({ run }) => !run || !retried.has(run.runId))
+  if (kept.some(({ sessionId, state }) => needsYou(sessionId) || state?.kind !== 'idle')) return null
+  const labelOf = (entry: RunEntry) => {
+    const { label } = subagentEntryStatus(entry, false)
+    return UNSUCCESSFUL.includes(label) ? label : 'done'
+  }
+  const counts = ['done', ...UNSUCCESSFUL].map(
+    label => [kept.filter(entry => labelOf(entry) === label).length, label] as const,
+  )
+  return {
+    total: kept.length,
+    done: kept.filter(entry => labelOf(entry) === 'done'),
+    unsuccessful: kept.filter(entry => labelOf(entry) !== 'done'),
+    summary: counts.flatMap(([count, label]) => (count ? [`${count} ${label}`] : [])).join(' · '),
+  }
+}

@@ -1,0 +1,63 @@
+import type { AiSessionEvent } from '@shared/ai/session-events.ts'
+
+const UNAVAILABLE = /^agent-unavailable:([^:]*)/
+const REASONS: Readonly<Record<string, string>> = {
+  'registry-unreachable': 'The ACP registry could not be reached and no cached copy is available.',
+  'unknown-agent': 'No agent with this id is available. It may have been removed from the registry.',
+  'unsupported-platform': 'This agent has no build for your platform.',
+  'not-enabled': 'This agent is not enabled. Turn it on in Settings › AI.',
+  'binary-missing': 'This agent’s binary could not be installed.',
+}
+export function agentUnavailableMessage(reason: string | null | undefined): string {
+  return REASONS[reason ?? ''] ?? 'This agent is currently unavailable.'
+}
+
+/** An agent that asks for a sign-in, out of the text of an error. */
+export function parseSignInError(error: string): { agentId: string; detail: string } | null {
+  const [, agentId, detail] = /^agent-auth-required:([^:]+):([^]*)$/.exec(error) ?? []
+  return agentId ? { agentId, detail: detail! } : null
+}
+
+export type TurnFailureKind = 'provider' | 'deniedTools' | 'outOfTurns' | 'generic'
+export interface TurnFailure {
+  kind: TurnFailureKind
+  title: string
+  detail: string | null
+}
+
+/** What to tell when a run that nobody watched has failed. */
+export function classifyTurnFailure(
+  failure: { message?: string | null; deniedToolCalls?: number; doneReason?: string | null },
+  texts: { deniedToolsDetail: string; outOfTurnsDetail: string; genericTitle: string },
+): TurnFailure {
+  const message = failure.message?.trim() ?? ''
+  const reason = UNAVAILABLE.exec(message)?.[1]!.trim()
+  if (reason) {
+    const name = /Agent "([^"]+)"/.exec(message)?.[1] ?? 'The AI provider'
+    return { kind: 'provider', title: `${name} is unavailable`, detail: agentUnavailableMessage(reason) }
+  }
+  if ((failure.deniedToolCalls ?? 0) >= 2)
+    return {
+      kind: 'deniedTools',
+      title: 'The provider could not run read-only',
+      detail: texts.deniedToolsDetail,
+    }
+  if (failure.doneReason === 'max-turn-requests')
+    return { kind: 'outOfTurns', title: 'The run ran out of turns', detail: texts.outOfTurnsDetail }
+  return { kind: 'generic', title: texts.genericTitle, detail: message || null }
+}
+
+/** Kinds of tools that a run may not use while it only reads. */
+const WRITING_KINDS = ['edit', 'delete', 'move', 'execute', 'fetch', 'switch_mode']
+type ToolCompletion = Extract<AiSessionEvent, { kind: 'tool-complete' }>
+export function isDeniedToolFailure(
+  event: AiSessionEvent,
+  isExcluded: (event: ToolCompletion) => boolean,
+): boolean {
+  return (
+    event.kind === 'tool-complete' &&
+    event.success === false &&
+    WRITING_KINDS.includes(event.toolKind ?? '') &&
+    !isExcluded(event)
+  )
+}

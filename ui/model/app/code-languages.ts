@@ -1,0 +1,39 @@
+/** The highlighter's language of each file extension. */
+const LANGUAGES: Record<string, string> = {
+  ts: 'ts',
+  tsx: 'tsx',
+  js: 'js',
+  jsx: 'jsx',
+  mjs: 'js',
+  cjs: 'js',
+  vue: 'vue',
+  json: 'json',
+  jsonc: 'jsonc',
+  md: 'md',
+  mdx: 'mdx',
+  rs: 'rust',
+  toml: 'toml',
+  yml: 'yaml',
+  yaml: 'yaml',
+  html: 'html',
+  css: 'css',
+  scss: 'scss',
+  sh: 'bash',
+  bash: 'bash',
+  py: 'python',
+  go: 'go',
+  java: 'java',
+  sql: 'sql',
+  graphql: 'graphql',
+  gql: 'graphql',
+  dockerfile: 'docker',
+}
+
+/** The language in which a file is highlighted, by its name; null for plain text. */
+export function languageForPath(path: string): string | null {
+  const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+  if (name === 'dockerfile') return 'docker'
+  const dot = name.lastIndexOf('.')
+  const extension = name.slice(dot + 1)
+  return dot >= 0 && Object.hasOwn(LANGUAGES, extension) ? LANGUAGES[extension]! : null
+}

@@ -1,0 +1,67 @@
+/** What the highlighting worker is sent, and what it answers. */
+export interface HighlightRequest {
+  id: number
+  text: string
+  lang: string | null
+}
+export interface HighlightReply {
+  id: number
+  /** The text's lines in the page's markup; null when its language can't be highlighted. */
+  lines: string[] | null
+}
+
+export type Highlight = (text: string, lang: string) => Promise<string[] | null>
+type HighlightWorker = Pick<Worker, 'addEventListener' | 'postMessage' | 'terminate'>
+
+/** Highlights in a worker, which is started when first needed; without one in the page itself. */
+export function createHighlighterWorkerClient(options: {
+  spawn: () => HighlightWorker
+  fallback: Highlight
+}): {
+  highlight: Highlight
+} {
+  const { spawn, fallback } = options
+  const pending = new Map<number, { text: string; lang: string; resolve: (lines: string[] | null) => void }>()
+  let worker: HighlightWorker | null = null
+  let isBroken = false
+  let lastId = 0
+
+  function fail(): void {
+    isBroken = true
+    worker?.terminate()
+    worker = null
+    const open = [...pending.values()]
+    pending.clear()
+    for (const { text, lang, resolve } of open) fallback(text, lang).then(resolve, () => resolve(null))
+  }
+  function start(): HighlightWorker | null {
+    if (isBroken || worker) return worker
+    try {
+      worker = spawn()
+    } catch {
+      isBroken = true
+      return null
+    }
+    worker.addEventListener('message', event => {
+      const { id, lines } = (event as MessageEvent<HighlightReply>).data
+      pending.get(id)?.resolve(lines)
+      pending.delete(id)
+    })
+    worker.addEventListener('error', fail)
+    worker.addEventListener('messageerror', fail)
+    return worker
+  }
+
+  return {
+    highlight(text, lang) {
+      const running = start()
+      if (!running) return fallback(text, lang)
+      const id = ++lastId
+      const request: HighlightRequest = { id, text, lang }
+      return new Promise(resolve => {
+        pending.set(id, { text, lang, resolve })
+        running.postMessage(request)
+      })
+    },
+  }
+}

@@ -1,0 +1,26 @@
+import DOMPurify from 'dompurify'
+
+const DRAWING =
+  'svg g path circle ellipse rect line polyline polygon defs lineargradient radialgradient stop clippath mask title desc symbol use'
+const cleaned = new Map<string, string>()
+
+/** A drawing from outside that can be put into the page: shapes and nothing that runs or loads. */
+export function sanitizeSvg(markup: string): string {
+  const known = cleaned.get(markup)
+  if (known !== undefined) return known
+  const root = DOMPurify.sanitize(markup, {
+    USE_PROFILES: { svg: true },
+    ALLOWED_TAGS: DRAWING.split(' '),
+    ADD_ATTR: ['href'],
+    FORBID_ATTR: ['style'],
+    RETURN_DOM: true,
+  }) as HTMLElement
+  for (const element of root.querySelectorAll('*'))
+    for (const { name, value } of element.attributes) {
+      const isLink = /href$/i.test(name) && !value.startsWith('#')
+      if (isLink || /url\(\s*['"]?(?!#)/i.test(value)) element.removeAttribute(name)
+    }
+  const svg = root.querySelector('svg')?.outerHTML ?? ''
+  cleaned.set(markup, svg)
+  return svg
+}

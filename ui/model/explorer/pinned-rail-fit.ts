@@ -1,0 +1,44 @@
+/** The least and the usual width of the shelf, and what it has to leave to the workspace. */
+const MIN_PX = 260
+const USUAL_PX = 360
+const WORKSPACE_PX = 480
+/** The lines between the columns. */
+const DIVIDERS_PX = 2
+
+export interface PinnedRailRoom {
+  /** 0 until it is measured. */
+  shellPx: number
+  railPx: number
+  /** The explorer's share of what lies beside the rail, from 0 to 1. */
+  explorerShare: number
+  /** As the person left it. */
+  storedPx: number | undefined
+  narrowBehavior: 'squeeze' | 'autoHide'
+}
+export interface PinnedRailFit {
+  widthPx: number
+  maxPx: number
+  /** Without room the shelf isn't there, and what is pinned to it shows in the explorer's column when asked for. */
+  fits: boolean
+}
+
+export function fitPinnedRail({
+  shellPx,
+  railPx,
+  explorerShare,
+  storedPx,
+  narrowBehavior,
+}: PinnedRailRoom): PinnedRailFit {
+  const besideRail = shellPx > 0 ? Math.max(0, shellPx - railPx) : Infinity
+  const explorer = shellPx > 0 ? Math.round(besideRail * explorerShare) : 0
+  const room = Math.floor(besideRail - explorer - DIVIDERS_PX)
+  const half = shellPx > 0 ? shellPx * 0.5 : Infinity
+  const wanted = Math.min(Math.max(storedPx ?? USUAL_PX, MIN_PX), Math.max(MIN_PX, half))
+  const widthPx = Math.min(wanted, Math.max(MIN_PX, room))
+  const leavesWorkspace = shellPx <= 0 || besideRail - explorer - widthPx >= WORKSPACE_PX
+  return {
+    widthPx,
+    maxPx: Math.max(MIN_PX, Math.min(half, room)),
+    fits: narrowBehavior === 'squeeze' ? room >= MIN_PX : leavesWorkspace,
+  }
+}

@@ -1,0 +1,132 @@
+import type { GitWorktreeChange } from '@shared/contract/git.ts'
+import {
+  buildChangedFileTree,
+  type ChangedFileTreeRow,
+  listFolderIds,
+  visibleTreeRows,
+} from './changed-file-tree.ts'
+
+export type GitChangeSectionId = 'conflicts' | 'staged' | 'unstaged'
+
+/** A part of the list of changes, with what can be done in it. */
+export interface GitChangeSection {
+  id: GitChangeSectionId
+  title: string
+  emptyLabel: string
+  actionIcon: string
+  actionLabel: string
+  /** The kind of change that its rows show. */
+  changeKindKey: 'stagedKind' | 'unstagedKind'
+  changes: readonly GitWorktreeChange[]
+  enableActionAll: boolean
+  enableRevert: boolean
+}
+/** What the person opened and closed in a list. */
+export interface GitSectionExpansion {
+  collapsedSections: ReadonlySet<GitChangeSectionId>
+  /** The open folders of a section; absent while nobody has changed them, when all are open. */
+  expandedIds: Partial<Record<GitChangeSectionId, readonly string[]>>
+}
+
+export type GitChangeTreeRow = ChangedFileTreeRow<GitWorktreeChange>
+export interface GitChangeHeader {
+  section: GitChangeSection
+  collapsed: boolean
+  additions: number
+  deletions: number
+  folderIds: readonly string[]
+  isAllExpanded: boolean
+}
+export type GitChangeListItem =
+  | { kind: 'spacer'; rowId: string }
+  | ({ kind: 'header'; rowId: string } & GitChangeHeader)
+  | { kind: 'change'; rowId: string; section: GitChangeSection; row: GitChangeTreeRow }
+  | { kind: 'empty'; rowId: string; label: string }
+
+export const isConflictedChange = (change: GitWorktreeChange): boolean =>
+  change.conflictStatus !== null || change.stagedKind === 'unmerged' || change.unstagedKind === 'unmerged'
+
+/** Conflicted paths, each once. */
+export function listConflicts(
+  staged: readonly GitWorktreeChange[],
+  unstaged: readonly GitWorktreeChange[],
+): GitWorktreeChange[] {
+  const byPath = new Map<string, GitWorktreeChange>()
+  for (const change of [...staged, ...unstaged])
+    if (isConflictedChange(change) && !byPath.has(change.path)) byPath.set(change.path, change)
+  return [...byPath.values()]
+}
+
+export function buildGitChangeSections(
+  staged: readonly GitWorktreeChange[],
+  unstaged: readonly GitWorktreeChange[],
+): GitChangeSection[] {
+  const conflicts = listConflicts(staged, unstaged)
+  const sections: GitChangeSection[] = [
+    {
+      id: 'conflicts',
+      title: 'Conflicts',
+      emptyLabel: 'No conflicts.',
+      actionIcon: 'i-lucide-wrench',
+      actionLabel: 'Resolve',
+      changeKindKey: 'unstagedKind',
+      changes: conflicts,
+      enableActionAll: false,
+      enableRevert: false,
+    },
+    {
+      id: 'staged',
+      title: 'Staged Changes',
+      emptyLabel: 'Nothing staged.',
+      actionIcon: 'i-lucide-minus',
+      actionLabel: 'Unstage',
+      changeKindKey: 'stagedKind',
+      changes: staged.filter(change => !isConflictedChange(change)),
+      enableActionAll: true,
+      enableRevert: false,
+    },
+    {
+      id: 'unstaged',
+      title: 'Changes',
+      emptyLabel: 'Working tree clean.',
+      actionIcon: 'i-lucide-plus',
+      actionLabel: 'Stage',
+      changeKindKey: 'unstagedKind',
+      changes: unstaged.filter(change => !isConflictedChange(change)),
+      enableActionAll: true,
+      enableRevert: true,
+    },
+  ]
+  return sections.filter(({ id, changes }) => id !== 'conflicts' || changes.length)
+}
+
+/** All rows of the list, one height each. */
+export function buildChangeSectionItems(
+  sections: readonly GitChangeSection[],
+  { collapsedSections, expandedIds }: GitSectionExpansion,
+): GitChangeListItem[] {
+  return sections.flatMap((section, index) => {
+    const { id, changes } = section
+    const nodes = buildChangedFileTree(changes)
+    const folderIds = listFolderIds(nodes)
+    const open = new Set(expandedIds[id] ?? folderIds)
+    const collapsed = collapsedSections.has(id)
+    const sum = (key: 'additions' | 'deletions') => changes.reduce((total, change) => total + change[key], 0)
+    const items: GitChangeListItem[] = index ? [{ kind: 'spacer', rowId: `spacer:${id}` }] : []
+    items.push({
+      kind: 'header',
+      rowId: `header:${id}`,
+      section,
+      collapsed,
+      additions: sum('additions'),
+      deletions: sum('deletions'),
+      folderIds,
+      isAllExpanded: folderIds.length > 0 && folderIds.every(folder => open.has(folder)),
+    })
+    if (collapsed) return items
+    if (!changes.length) return [...items, { kind: 'empty', rowId: `empty:${id}`, label: section.emptyLabel }]
+    for (const row of visibleTreeRows(nodes, open))
+      items.push({ kind: 'change', rowId: `change:${id}:${row.rowId}`, section, row })
+    return items
+  })
+}

@@ -1,0 +1,59 @@
+import type { CompareReply, CompareRequest } from './compare-worker.ts'
+import { DiffLineTable, type FileTexts } from './diff-line-table.ts'
+
+/** Shorter texts are compared within a few milliseconds. */
+const LARGE = 150_000
+
+const tables = new WeakMap<FileTexts, DiffLineTable>()
+const waiting = new Map<number, (kinds: Uint8Array | null) => void>()
+let worker: Worker | null | undefined
+let lastId = 0
+
+function startWorker(): Worker | null {
+  if (worker !== undefined) return worker
+  try {
+    const started = new Worker(new URL('./compare-worker.ts', import.meta.url), { type: 'module' })
+    started.addEventListener('message', (event: MessageEvent<CompareReply>) => {
+      waiting.get(event.data.id)?.(event.data.kinds)
+      waiting.delete(event.data.id)
+    })
+    started.addEventListener('error', () => {
+      worker = null
+      for (const settle of waiting.values()) settle(null)
+      waiting.clear()
+    })
+    worker = started
+  } catch {
+    worker = null
+  }
+  return worker
+}
+
+export const isLargeDiff = ({ oldText, newText }: FileTexts): boolean =>
+  !!oldText && !!newText && oldText.length + newText.length > LARGE
+
+/** Compares long texts beforehand and elsewhere, so that the page never waits for it. */
+export async function prepareDiffLines(texts: FileTexts): Promise<void> {
+  const { oldText, newText } = texts
+  if (!oldText || !newText || !isLargeDiff(texts) || tables.has(texts)) return
+  const running = startWorker()
+  if (!running) return
+  const id = ++lastId
+  const kinds = await new Promise<Uint8Array | null>(resolve => {
+    waiting.set(id, resolve)
+    const request: CompareRequest = { id, oldText, newText }
+    running.postMessage(request)
+  })
+  if (kinds) tables.set(texts, new DiffLineTable(texts, kinds))
+}
+/** Gives a file the lines that its texts were compared to. */
+export function shareDiffLines(texts: FileTexts, file: FileTexts): void {
+  const lines = tables.get(texts)
+  if (lines) tables.set(file, lines)
+}
+
+export function diffLinesOf(file: FileTexts): DiffLineTable {
+  let table = tables.get(file)
+  if (!table) tables.set(file, (table = new DiffLineTable(file)))
+  return table
+}

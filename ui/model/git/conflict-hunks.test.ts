@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import {
+  hasConflictMarkers,
+  parseConflictHunks,
+  resolveAllConflictHunks,
+  resolveConflictHunk,
+} from './conflict-hunks.ts'
+
+const block = (ours: string, theirs: string) => `<<<<<<< HEAD\n${ours}=======\n${theirs}>>>>>>> fix/one\n`
+const text = `top\n${block('a\n', 'b\nc\n')}middle\n=======\n${block('', 'd\n')}end\n`
+
+test('finds whole conflicts only', () => {
+  const [first, second] = parseConflictHunks(text)
+  expect(first).toMatchObject({
+    startLine: 2,
+    endLine: 7,
+    ours: 'a',
+    theirs: 'b\nc',
+    oursLabel: 'HEAD',
+    theirsLabel: 'fix/one',
+  })
+  expect(second).toMatchObject({ index: 1, oursLineCount: 0, theirsLineCount: 1 })
+  expect(parseConflictHunks('<<<<<<< a\n=======\n')).toEqual([])
+})
+
+test('takes one side, the other or both, and leaves all else as it is', () => {
+  const once = resolveConflictHunk(text, 0, 'both')
+  expect(once.startsWith('top\na\nb\nc\nmiddle\n=======\n<<<<<<<')).toBe(true)
+  expect(resolveConflictHunk(text, 5, 'ours')).toBe(text)
+  expect(resolveAllConflictHunks(text, 'ours')).toBe('top\na\nmiddle\n=======\nend\n')
+  expect(resolveAllConflictHunks(text, 'theirs')).toBe('top\nb\nc\nmiddle\n=======\nd\nend\n')
+  expect([hasConflictMarkers('a\n=======\n'), hasConflictMarkers('a\n======== \n')]).toEqual([true, false])
+})

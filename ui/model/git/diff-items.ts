@@ -1,0 +1,55 @@
+import type { DiffLineTable } from './diff-line-table.ts'
+
+/** What stands in the rows of a file: single lines, or what was and what is beside each other. */
+export interface DiffItems {
+  kind: 'unified' | 'split'
+  count: number
+  isChanged: (item: number) => boolean
+  /** The line of the old side; −1 when it has none here. Single lines stand on both sides. */
+  leftAt: (item: number) => number
+  rightAt: (item: number) => number
+}
+
+export function listUnifiedItems({ count, isChanged }: DiffLineTable): DiffItems {
+  const same = (item: number) => item
+  return { kind: 'unified', count, isChanged, leftAt: same, rightAt: same }
+}
+
+/** Puts removed lines beside those that were added in their place. */
+export function pairSplitDiffRows(table: DiffLineTable): DiffItems {
+  const left = new Int32Array(table.count)
+  const right = new Int32Array(table.count)
+  let count = 0
+  for (let line = 0; line < table.count;) {
+    if (!table.isChanged(line)) {
+      left[count] = right[count] = line++
+      count++
+      continue
+    }
+    const removed = line
+    while (line < table.count && table.isRemoved(line)) line++
+    const added = line
+    while (line < table.count && table.isAdded(line)) line++
+    for (let i = 0; i < Math.max(added - removed, line - added); i++) {
+      left[count] = removed + i < added ? removed + i : -1
+      right[count] = added + i < line ? added + i : -1
+      count++
+    }
+  }
+  return {
+    kind: 'split',
+    count,
+    isChanged: item => left[item] !== right[item],
+    leftAt: item => left[item]!,
+    rightAt: item => right[item]!,
+  }
+}
+
+export const oldNumberOf = (table: DiffLineTable, items: DiffItems, item: number): number => {
+  const line = items.leftAt(item)
+  return line < 0 ? 0 : table.oldNumberAt(line)
+}
+export const newNumberOf = (table: DiffLineTable, items: DiffItems, item: number): number => {
+  const line = items.rightAt(item)
+  return line < 0 ? 0 : table.newNumberAt(line)
+}

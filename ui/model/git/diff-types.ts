@@ -1,0 +1,160 @@
+import type { GitDiffFile } from '@shared/contract/git.ts'
+import type { DiffLine } from '@shared/line-diff.ts'
+
+/** One file of a diff; its texts are null while they aren't loaded, and on a side that doesn't exist. */
+export interface DiffFile extends GitDiffFile {
+  oldText?: string | null
+  newText?: string | null
+}
+/** The usual key of a file among those of a diff. */
+export const fileChangeKey = (file: Pick<DiffFile, 'path' | 'previousPath'>): string =>
+  `${file.previousPath ?? ''}:${file.path}`
+
+export type DiffViewMode = 'unified' | 'split'
+export type DiffSide = 'old' | 'new'
+
+export interface LineRange {
+  /** Counted from 1. */
+  start: number
+  count: number
+}
+/** The part of a file that is shown. */
+export interface DiffVisibleRange {
+  oldRange?: LineRange
+  newRange?: LineRange
+}
+
+export interface DiffFileEntry {
+  kind?: undefined
+  key: string
+  file: DiffFile
+  /** Another one means that the texts must be loaded again. */
+  revision?: unknown
+  /** Entries with the same key share their texts. */
+  sourceKey?: string
+  visibleRanges?: readonly DiffVisibleRange[]
+  accentColor?: string
+}
+/** Introduces the files that follow it. */
+export interface DiffSeparatorEntry {
+  kind: 'separator'
+  key: string
+  label?: string
+  description?: string
+  action?: { label: string; icon: string; onSelect: () => unknown }
+  accentColor?: string
+}
+export type DiffViewerEntry = DiffFileEntry | DiffSeparatorEntry
+export const isFileEntry = (entry: DiffViewerEntry): entry is DiffFileEntry => entry.kind !== 'separator'
+
+export interface DiffFileLoadState {
+  status: 'pending' | 'loading' | 'ready' | 'error'
+  file: DiffFile
+  revision: unknown
+  /** Newer texts are on their way. */
+  refreshing?: boolean
+}
+
+/** The review threads at one line of one side. */
+export interface LineThreadSummary {
+  threadIds: readonly string[]
+  authorLogins: readonly string[]
+  commentCount: number
+  hasPendingDraft: boolean
+  resolvedThreadCount: number
+  bodyChars: number
+  bodyBreaks: number
+  draftCount: number
+  hasComposer: boolean
+}
+/** By file, then by `old:` or `new:` and the line's number. */
+export type ThreadsByFile = ReadonlyMap<string, ReadonlyMap<string, LineThreadSummary>>
+
+/** A line as a row shows it. Its colours are looked up when it is drawn. */
+export interface DiffLineView {
+  line: DiffLine
+  columns: number
+  commentable: boolean
+}
+export interface DiffSplitPair {
+  kind: DiffLine['kind']
+  left: DiffLine | null
+  right: DiffLine | null
+}
+/** First and last line, both included. */
+export interface HiddenRange {
+  start: number
+  end: number
+}
+
+interface Row {
+  /** Unique in the list. */
+  rowId: string
+  fileKey: string
+  /** Height in pixels. */
+  size: number
+}
+export type DiffFileStatus = 'binary' | 'rename' | 'deleted' | 'error' | 'large' | 'unavailable'
+
+export interface FileHeaderRow extends Row {
+  kind: 'fileHeader'
+  file: DiffFile
+  collapsed: boolean
+  loading: boolean
+  accentColor?: string
+}
+export interface StatusRow extends Row {
+  kind: 'status'
+  status: DiffFileStatus
+  label: string
+}
+export interface UnifiedRow extends Row, DiffLineView {
+  kind: 'unified'
+  path: string
+}
+export interface SplitRow extends Row {
+  kind: 'split'
+  path: string
+  left: DiffLineView | null
+  right: DiffLineView | null
+}
+export interface FoldRow extends Row {
+  kind: 'fold'
+  foldId: string
+  lineCount: number
+  expanded: boolean
+  hiddenThreadCount: number
+  hiddenOldRange: HiddenRange | null
+  hiddenNewRange: HiddenRange | null
+}
+export interface SeparatorRow extends Row, Omit<DiffSeparatorEntry, 'kind' | 'key'> {
+  kind: 'separator'
+  leadingSpace: number
+}
+export interface CommentThreadRow extends Row, LineThreadSummary {
+  kind: 'commentThread'
+  expanded: boolean
+  path: string
+  previousPath: string | null
+  lines: readonly { side: DiffSide; line: number }[]
+}
+export type DiffVirtualRow =
+  | FileHeaderRow
+  | StatusRow
+  | UnifiedRow
+  | SplitRow
+  | FoldRow
+  | SeparatorRow
+  | CommentThreadRow
+  | (Row & { kind: 'placeholder' })
+  | (Row & { kind: 'gap' })
+
+export const LINE_HEIGHT = 20
+export const HEADER_HEIGHT = 32
+export const FOLD_HEIGHT = 24
+export const GAP_HEIGHT = 12
+export const SEPARATOR_HEIGHT = 44
+export const CONTEXT_LINES = 3
+export const MIN_FOLDED_LINES = 4
+/** A diff of more changed lines waits until the person asks for it. */
+export const MAX_SHOWN_CHANGES = 20_000

@@ -1,0 +1,8 @@
+/** What is said of the comments at a line before they are opened. */
+export function describeThreadMarker(authorLogins: readonly string[], commentCount: number): string {
+  if (!commentCount) return 'Pending comment'
+  const count = commentCount === 1 ? '1 comment' : `${commentCount} comments`
+  const rest = authorLogins.length - 2
+  const authors = authorLogins.slice(0, 2).join(', ') + (rest > 0 ? ` +${rest}` : '')
+  return authors ? `${authors} · ${count}` : count
+}

@@ -1,0 +1,43 @@
+import type { TerminalLink } from '@shared/contract/terminals.ts'
+import { findLinksInText, type LinkOptions } from './terminal-links.ts'
+
+export interface TextLink {
+  link: TerminalLink
+  /** Of its first letter in the whole text. */
+  offset: number
+  length: number
+}
+export type LinkedTextSegment =
+  | { kind: 'text'; value: string }
+  | { kind: 'link'; text: string; link: TerminalLink }
+
+/** Links in a text of several lines; of two that overlap, the earlier one counts. */
+export function findTextLinks(text: string, cwd: string | null, options?: LinkOptions): TextLink[] {
+  const links: TextLink[] = []
+  let lineStart = 0
+  for (const line of text.split('\n')) {
+    // Most lines of prose have neither.
+    if (/[/\\:]/.test(line))
+      for (const { endOffset, link, startOffset } of findLinksInText(line, cwd, options))
+        links.push({ link, offset: lineStart + startOffset, length: endOffset - startOffset })
+    lineStart += line.length + 1
+  }
+  let end = 0
+  return links.filter(({ length, offset }) => offset >= end && ((end = offset + length), true))
+}
+
+export function segmentLinkedText(
+  text: string,
+  cwd: string | null,
+  options?: LinkOptions,
+): LinkedTextSegment[] {
+  const segments: LinkedTextSegment[] = []
+  let done = 0
+  for (const { length, link, offset } of findTextLinks(text, cwd, options)) {
+    if (offset > done) segments.push({ kind: 'text', value: text.slice(done, offset) })
+    done = offset + length
+    segments.push({ kind: 'link', text: text.slice(offset, done), link })
+  }
+  if (done < text.length || !segments.length) segments.push({ kind: 'text', value: text.slice(done) })
+  return segments
+}

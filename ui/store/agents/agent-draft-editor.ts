@@ -1,0 +1,26 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { shallowReactive } from 'vue'
+
+export interface AgentDraftEditor {
+  /** The agent that is open in the editor; "new" for the draft. */
+  editingAgentId: string | null
+  newDraft: AgentDefinition | null
+  /** Grows with each draft, also one like the last. */
+  draftVersion: number
+  openDraft: (definition: AgentDefinition) => void
+}
+const editor: AgentDraftEditor = shallowReactive<AgentDraftEditor>({
+  editingAgentId: null,
+  newDraft: null,
+  draftVersion: 0,
+  openDraft(definition) {
+    editor.newDraft = JSON.parse(JSON.stringify(definition)) as AgentDefinition
+    editor.draftVersion++
+    editor.editingAgentId = 'new'
+  },
+})
+
+/** Hands an agent to the editor in the settings. */
+export function useAgentDraftEditor(): AgentDraftEditor {
+  return editor
+}

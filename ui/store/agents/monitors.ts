@@ -1,0 +1,63 @@
+import type { AiMonitor } from '@shared/ai/monitors.ts'
+import { effectScope, shallowReactive } from 'vue'
+import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { createCoalescedRefresh } from '../app/coalesced-refresh.ts'
+
+export interface MonitorsStore {
+  readonly monitors: readonly AiMonitor[]
+  readonly loaded: boolean
+  /** From the first call on, the list is kept up to date. */
+  start: () => void
+  cancel: (id: string) => Promise<void>
+  cancelMany: (ids: readonly string[]) => Promise<void>
+}
+
+function createMonitors(): MonitorsStore {
+  const data = shallowReactive({ monitors: [] as readonly AiMonitor[], loaded: false })
+  const show = (monitors: readonly AiMonitor[] | null | undefined) =>
+    Object.assign(data, { monitors: monitors ?? [], loaded: true })
+  /** What is told meanwhile is newer than the answer to a question asked before. */
+  let told = 0
+  const { refresh } = createCoalescedRefresh({
+    async load() {
+      const before = told
+      const monitors = await invokeBackend('list_monitors')
+      return before === told ? monitors : null
+    },
+    apply: monitors => monitors && show(monitors),
+    fail: () => {},
+    clear: () => Object.assign(data, { monitors: [], loaded: false }),
+  })
+  let hasStarted = false
+  async function cancel(id: string): Promise<void> {
+    // It stays in the list until the backend says otherwise.
+    await invokeBackend('cancel_monitor', { id }).catch(() => {})
+  }
+  return {
+    get monitors() {
+      return data.monitors
+    },
+    get loaded() {
+      return data.loaded
+    },
+    start() {
+      if (hasStarted) return
+      hasStarted = true
+      void subscribeBackendEvent('monitors:changed', ({ monitors }) => {
+        told++
+        show(monitors)
+      }).catch(() => {})
+      void refresh().catch(() => {})
+    },
+    cancel,
+    async cancelMany(ids) {
+      await Promise.all(ids.map(cancel))
+    },
+  }
+}
+
+let store: MonitorsStore | undefined
+/** What wakes threads, one list for the whole page. */
+export function useMonitors(): MonitorsStore {
+  return (store ??= effectScope(true).run(createMonitors)!)
+}

@@ -1,0 +1,63 @@
+import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
+import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { findAiPaneForThread } from '@/model/ai/thread-panes.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import type { Velmora } from '../store-slices.ts'
+
+export interface ThreadOpener {
+  /** Shows the thread where it is open already, or else in a tab of its own, in the environment where it works. */
+  openAiThreadFromHistory: (
+    entry: Pick<AiSessionHistoryEntry, 'id' | 'provider' | 'cwd' | 'label' | 'projectRootPath'>,
+  ) => Promise<PaneAddress | null>
+}
+
+export function createThreadOpener(
+  state: AppState,
+  store: Pick<
+    Velmora,
+    | 'activateAiThreadTab'
+    | 'activateTab'
+    | 'focusPane'
+    | 'getProjectForCwd'
+    | 'openPane'
+    | 'refreshProjectEnvs'
+    | 'setActiveEnv'
+  >,
+): ThreadOpener {
+  const plain = (path: string) => path.replace(/[/\\]+$/, '')
+
+  async function findEnv(cwd: string, root: string | null) {
+    const project = store.getProjectForCwd(root ?? cwd)
+    if (!project) return null
+    if (plain(cwd) === plain(project.path)) return { projectId: project.id, envId: LOCAL_ENV_ID }
+    const find = () => state.git.linkedWorktrees[project.id]?.find(({ path }) => plain(path) === plain(cwd))
+    // It may have been made since the list was read.
+    if (!find()) await store.refreshProjectEnvs(project.id)
+    const worktree = find()
+    return worktree ? { projectId: project.id, envId: worktreeEnvId(worktree.path) } : null
+  }
+
+  return {
+    async openAiThreadFromHistory({ id, provider, cwd, label, projectRootPath }) {
+      const env = await findEnv(cwd, projectRootPath)
+      const shown = findAiPaneForThread(allTabs(state), id)
+      if (shown) {
+        const { tabId, paneId, isActiveThread } = shown
+        store.activateTab(tabId)
+        if (!isActiveThread) store.activateAiThreadTab(tabId, paneId, id)
+        else if (env) store.setActiveEnv(tabId, env.projectId, env.envId, { keepAiPanes: true })
+        store.focusPane(tabId, paneId)
+        return { tabId, paneId }
+      }
+      const opened = await store.openPane({
+        binding: createAiBinding(provider, cwd, label, id, { projectRootPath }),
+        placement: { mode: 'dedicated' },
+        callerThreadId: id,
+      })
+      return opened && { tabId: opened.tabId, paneId: opened.paneId }
+    },
+  }
+}

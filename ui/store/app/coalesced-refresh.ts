@@ -1,0 +1,71 @@
+import { type Ref, ref } from 'vue'
+import { onAppStateReset, rerunAfterReset } from './state-reset.ts'
+import { state } from './state.ts'
+
+export interface CoalescedRefresh {
+  /** Settles when what it asked for is there, also when others asked before. */
+  refresh: () => Promise<void>
+  loading: Ref<boolean>
+}
+
+/** Loads a list one time after the other, never twice for the same news, and never into a page that was reset. */
+export function createCoalescedRefresh<T>(options: {
+  load: () => Promise<T>
+  apply: (result: T) => void
+  fail: (error: unknown) => void
+  clear: () => void
+  disposed?: () => boolean
+}): CoalescedRefresh {
+  const { apply, clear, disposed = () => false, fail, load } = options
+  const loading = ref(false)
+  let generation = 0
+  let isDue = false
+  let wasAsked = false
+  let running: Promise<void> | null = null
+
+  async function loop(own: number): Promise<void> {
+    try {
+      while (isDue && own === generation && !disposed()) {
+        isDue = false
+        try {
+          const result = await load()
+          if (own === generation && !disposed()) apply(result)
+        } catch (error) {
+          if (own !== generation) return
+          if (!disposed()) fail(error)
+          throw error
+        }
+      }
+    } finally {
+      if (own === generation) {
+        loading.value = false
+        running = null
+      }
+    }
+  }
+  async function refresh(): Promise<void> {
+    isDue = wasAsked = true
+    if (!running) {
+      loading.value = true
+      running = loop(generation)
+    }
+    await running
+  }
+
+  onAppStateReset(
+    state,
+    () => {
+      generation++
+      isDue = loading.value = false
+      running = null
+      clear()
+    },
+    { detached: true },
+  )
+  rerunAfterReset(
+    state,
+    () => wasAsked,
+    () => void refresh().catch(() => {}),
+  )
+  return { refresh, loading }
+}

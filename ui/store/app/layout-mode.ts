@@ -1,0 +1,27 @@
+import { createSharedComposable, useMediaQuery } from '@vueuse/core'
+import { computed, type ComputedRef } from 'vue'
+import { state } from './state.ts'
+
+export interface LayoutMode {
+  /** So narrow that one thing has to follow the other, as on a phone. */
+  isMobile: ComputedRef<boolean>
+  isDesktop: ComputedRef<boolean>
+  /** The person tries the phone's layout on a wide screen. */
+  isMobilePreview: ComputedRef<boolean>
+  /** Fingers can't hover. */
+  hasTouchInput: ComputedRef<boolean>
+}
+
+/** The one answer to how much room there is, and to what points at it. */
+export const useLayoutMode = createSharedComposable((): LayoutMode => {
+  const isNarrow = useMediaQuery('(max-width: 1023px)')
+  const isCoarse = useMediaQuery('(pointer: coarse)')
+  const isMobilePreview = computed(() => state.settings.mobilePreview === true)
+  const isMobile = computed(() => isNarrow.value || isMobilePreview.value)
+  return {
+    isMobile,
+    isDesktop: computed(() => !isMobile.value),
+    isMobilePreview,
+    hasTouchInput: computed(() => isCoarse.value),
+  }
+})

@@ -1,0 +1,90 @@
+/** What came of a read: "superseded" when its answer was no longer wanted. */
+export type ReadOutcome<T> = { status: 'current'; value: T } | { status: 'superseded' }
+
+export interface ReadRequest<T> {
+  read: () => Promise<T>
+  /** Stores the answer; called only while it is wanted. */
+  publish?: (value: T) => void
+  /** Whether this caller still wants it. */
+  isActive?: () => boolean
+}
+interface Flight {
+  valid: boolean
+  consumers: Set<() => boolean>
+  publishers: Set<(value: never) => void>
+  promise: Promise<ReadOutcome<never>>
+}
+interface Entry {
+  flight?: Flight
+  tail?: Promise<unknown>
+}
+
+export interface SupersedingReader {
+  run: <T>(key: unknown, request: ReadRequest<T>) => Promise<ReadOutcome<T>>
+  /** What is pending under the key counts for nothing; the next read begins when it has ended. */
+  invalidate: (key: unknown) => void
+  forget: (key: unknown) => void
+  clear: () => void
+}
+
+/** Runs reads of one key one after the other; who asks while one is pending shares it. */
+export function createSupersedingReader(): SupersedingReader {
+  const entries = new Map<string, Entry>()
+  const always = () => true
+
+  function start<T>(id: string, entry: Entry, request: ReadRequest<T>): Promise<ReadOutcome<T>> {
+    const flight: Flight = {
+      valid: true,
+      consumers: new Set(),
+      publishers: new Set(),
+      promise: Promise.resolve({ status: 'superseded' }),
+    }
+    const isWanted = () => flight.valid && entries.get(id) === entry && entry.flight === flight
+    const step = async (): Promise<ReadOutcome<T>> => {
+      if (!isWanted() || ![...flight.consumers].some(isActive => isActive())) return { status: 'superseded' }
+      const value = await request.read()
+      if (!isWanted()) return { status: 'superseded' }
+      for (const publish of flight.publishers) if (isWanted()) publish(value as never)
+      return { status: 'current', value }
+    }
+    const promise = (entry.tail ?? Promise.resolve()).then(step, step)
+    flight.promise = promise as Flight['promise']
+    entry.flight = flight
+    entry.tail = promise
+    const settle = () => {
+      if (entry.flight === flight) delete entry.flight
+      if (entry.tail === promise) delete entry.tail
+      if (entries.get(id) === entry && !entry.flight && !entry.tail) entries.delete(id)
+    }
+    promise.then(settle, settle)
+    return promise
+  }
+  function detach(id: string): void {
+    const entry = entries.get(id)
+    if (!entry?.flight) return
+    entry.flight.valid = false
+    delete entry.flight
+  }
+
+  return {
+    run<T>(key: unknown, request: ReadRequest<T>) {
+      const id = JSON.stringify(key)
+      const entry = entries.get(id) ?? {}
+      entries.set(id, entry)
+      const promise = entry.flight?.promise ?? start(id, entry, request)
+      entry.flight!.consumers.add(request.isActive ?? always)
+      if (request.publish) entry.flight!.publishers.add(request.publish)
+      return promise as Promise<ReadOutcome<T>>
+    },
+    invalidate: key => detach(JSON.stringify(key)),
+    forget(key) {
+      const id = JSON.stringify(key)
+      detach(id)
+      entries.delete(id)
+    },
+    clear() {
+      for (const id of entries.keys()) detach(id)
+      entries.clear()
+    },
+  }
+}

@@ -1,0 +1,122 @@
+import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
+import { defaultBranchNameDialog } from '@/model/git/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { type GitMutations, isDone, valueOf } from './git-mutations.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+import { gitRecentCommitLimit } from './repository-reads.ts'
+
+export interface GitBranchOperations {
+  renameGitBranch: (projectId: string, oldName: string, newName: string) => Promise<boolean>
+  /** "notMerged" when it has commits that no other branch has, and `force` wasn't given. */
+  deleteGitBranch: (
+    projectId: string,
+    name: string,
+    options?: { force?: boolean },
+  ) => Promise<{ status: 'deleted' | 'notMerged'; message: string } | null>
+  deleteGitRemoteBranch: (projectId: string, remote: string, name: string) => Promise<boolean>
+  publishGitBranch: (projectId: string, name: string) => Promise<boolean>
+  mergeGitBranch: (
+    projectId: string,
+    name: string,
+    options?: { noFf?: boolean },
+  ) => Promise<GitOperationResult | null>
+  rebaseGitBranch: (projectId: string, onto: string) => Promise<GitOperationResult | null>
+  createGitBranchAt: (
+    projectId: string,
+    name: string,
+    startPoint: string | null,
+    options?: { checkout?: boolean },
+  ) => Promise<boolean>
+  openGitBranchCreateDialog: (projectId: string, startPoint: string | null) => void
+  openGitBranchRenameDialog: (projectId: string, branch: Pick<GitBranch, 'shortName'>) => void
+  closeGitBranchNameDialog: () => void
+  submitGitBranchNameDialog: (name: string) => Promise<boolean>
+  checkoutGitBranch: (
+    projectId: string,
+    branch: Pick<GitBranch, 'name'> & { kind: string },
+  ) => Promise<boolean>
+}
+
+export function createGitBranchOperations(
+  context: GitStoreContext,
+  { mutateProject }: GitMutations,
+): GitBranchOperations {
+  const busy = { busy: context.state.git.mutatingBranchProjectIds }
+  const withSnapshot = {
+    ...busy,
+    refresh: (repoSnapshot: GitOperationResult['repoSnapshot']) => ({ repoSnapshot, withWorktree: true }),
+  }
+  const withResult = {
+    ...busy,
+    refresh: ({ repoSnapshot }: GitOperationResult) => ({ repoSnapshot, withWorktree: true }),
+  }
+  const { git } = context.state
+  async function renameGitBranch(projectId: string, oldName: string, newName: string): Promise<boolean> {
+    const send = (cwd: string) => invokeBackend('rename_git_branch', { cwd, oldName, newName })
+    return isDone(await mutateProject(projectId, send, withSnapshot))
+  }
+  const createGitBranchAt: GitBranchOperations['createGitBranchAt'] = async (
+    projectId,
+    name,
+    startPoint,
+    { checkout = false } = {},
+  ) => {
+    const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
+    const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
+    return isDone(await mutateProject(projectId, send, withSnapshot))
+  }
+  const closeGitBranchNameDialog = () => void Object.assign(git.branchNameDialog, defaultBranchNameDialog())
+  const openNameDialog = (fields: Partial<typeof git.branchNameDialog>) =>
+    void Object.assign(git.branchNameDialog, defaultBranchNameDialog(), { open: true }, fields)
+
+  return {
+    renameGitBranch,
+    openGitBranchCreateDialog: (projectId, startPoint) =>
+      openNameDialog({ projectId, mode: 'create', startPoint }),
+    openGitBranchRenameDialog: (projectId, { shortName }) =>
+      openNameDialog({ projectId, mode: 'rename', initialName: shortName }),
+    closeGitBranchNameDialog,
+    async submitGitBranchNameDialog(given) {
+      const { projectId, mode, initialName, startPoint, submitting } = git.branchNameDialog
+      const name = given.trim()
+      if (!projectId || !name || submitting) return false
+      git.branchNameDialog.submitting = true
+      const isOver = await (mode === 'rename'
+        ? renameGitBranch(projectId, initialName, name)
+        : createGitBranchAt(projectId, name, startPoint))
+      if (isOver) closeGitBranchNameDialog()
+      git.branchNameDialog.submitting = false
+      return isOver
+    },
+    async deleteGitBranch(projectId, name, { force = false } = {}) {
+      return valueOf(
+        await mutateProject(projectId, cwd => invokeBackend('delete_git_branch', { cwd, name, force }), {
+          ...busy,
+          refresh: ({ status }) => (status === 'deleted' ? { withWorktree: true } : null),
+        }),
+      )
+    },
+    async deleteGitRemoteBranch(projectId, remote, name) {
+      const send = (cwd: string) => invokeBackend('delete_git_remote_branch', { cwd, remote, name })
+      return isDone(await mutateProject(projectId, send, busy))
+    },
+    async publishGitBranch(projectId, name) {
+      const send = (cwd: string) => invokeBackend('publish_git_branch', { cwd, name })
+      return isDone(await mutateProject(projectId, send, withSnapshot))
+    },
+    async mergeGitBranch(projectId, name, { noFf = false } = {}) {
+      const send = (cwd: string) => invokeBackend('merge_git_branch', { cwd, name, noFf })
+      return valueOf(await mutateProject(projectId, send, withResult))
+    },
+    async rebaseGitBranch(projectId, onto) {
+      const send = (cwd: string) => invokeBackend('rebase_git_branch', { cwd, onto })
+      return valueOf(await mutateProject(projectId, send, withResult))
+    },
+    createGitBranchAt,
+    async checkoutGitBranch(projectId, { name, kind }) {
+      const request = { name, kind, limit: gitRecentCommitLimit(context) }
+      const send = (cwd: string) => invokeBackend('checkout_git_reference', { cwd, ...request })
+      return isDone(await mutateProject(projectId, send, withSnapshot))
+    },
+  }
+}

@@ -1,0 +1,94 @@
+import type { GitOperationResult } from '@shared/contract/git.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { type GitMutations, type GitOutcome, isDone, valueOf } from './git-mutations.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+import type { RepositoryReads } from './repository-reads.ts'
+
+interface CommitOptions {
+  noVerify?: boolean
+  autoStageAll?: boolean
+  /** Hands the failure to the caller, who shows it. */
+  rethrow?: boolean
+}
+type HookOptions = Pick<CommitOptions, 'noVerify'>
+
+export interface GitCommits {
+  commitGitChanges: (projectId: string, message: string, options?: CommitOptions) => Promise<boolean>
+  commitGitChangesByCwd: (
+    projectId: string,
+    cwd: string,
+    message: string,
+    options?: CommitOptions,
+  ) => Promise<boolean>
+  cherryPickGitCommit: (projectId: string, sha: string) => Promise<GitOperationResult | null>
+  undoLastGitCommit: (projectId: string) => Promise<boolean>
+  amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
+  amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
+  pushGitWorktree: (projectId: string, cwd: string, options?: { rethrow?: boolean }) => Promise<boolean>
+}
+
+export function createGitCommits(
+  context: GitStoreContext,
+  reads: Pick<RepositoryReads, 'refreshGitLinkedWorktree' | 'refreshGitStatusAfterMutation'>,
+  { mutateProject }: GitMutations,
+): GitCommits {
+  const { fail } = context
+  const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
+    if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
+    return isDone(outcome)
+  }
+  async function inWorktree(
+    projectId: string,
+    cwd: string,
+    send: () => Promise<unknown>,
+    rethrow = false,
+  ): Promise<boolean> {
+    if (!hasBackend()) return false
+    const refresh = async () => {
+      await reads.refreshGitLinkedWorktree(projectId, cwd)
+      await reads.refreshGitStatusAfterMutation(projectId)
+    }
+    try {
+      await send()
+    } catch (error) {
+      fail(error, { silent: rethrow })
+      await refresh()
+      if (rethrow) throw error
+      return false
+    }
+    await refresh()
+    return true
+  }
+
+  return {
+    async commitGitChanges(projectId, message, options = {}) {
+      const { noVerify = false, autoStageAll = false, rethrow } = options
+      const request = { message, noVerify, autoStageAll }
+      const send = (cwd: string) => invokeBackend('commit_git_changes', { cwd, ...request })
+      return succeeds(await mutateProject(projectId, send, { silent: rethrow }), rethrow)
+    },
+    commitGitChangesByCwd(projectId, cwd, message, options = {}) {
+      const { noVerify = false, autoStageAll = false, rethrow } = options
+      const request = { cwd, message, noVerify, autoStageAll }
+      return inWorktree(projectId, cwd, () => invokeBackend('commit_git_changes', request), rethrow)
+    },
+    async cherryPickGitCommit(projectId, sha) {
+      return valueOf(
+        await mutateProject(projectId, cwd => invokeBackend('cherry_pick_git_commit', { cwd, sha })),
+      )
+    },
+    async undoLastGitCommit(projectId) {
+      return isDone(await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd })))
+    },
+    async amendLastGitCommit(projectId, { noVerify = false } = {}) {
+      const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify })
+      return isDone(await mutateProject(projectId, send))
+    },
+    async amendLastGitCommitMessage(projectId, message, { noVerify = false } = {}) {
+      const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, message, noVerify })
+      return isDone(await mutateProject(projectId, send))
+    },
+    pushGitWorktree: (projectId, cwd, { rethrow } = {}) =>
+      inWorktree(projectId, cwd, () => invokeBackend('push_git_worktree', { cwd }), rethrow),
+  }
+}

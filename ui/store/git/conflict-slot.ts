@@ -1,0 +1,66 @@
+import type { GitConflictFile, GitConflictResolution } from '@shared/contract/git.ts'
+import { markRaw } from 'vue'
+import { defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+import type { RepositoryReads } from './repository-reads.ts'
+
+/** The one conflict that is being settled. */
+export interface GitConflictSlot {
+  openGitConflictEditor: (projectId: string, cwd: string, path: string) => Promise<void>
+  closeGitConflictEditor: () => void
+  loadGitConflictFile: (cwd: string, path: string) => Promise<GitConflictFile | null>
+  resolveGitConflictFile: (resolution: GitConflictResolution) => Promise<boolean>
+}
+
+export function createGitConflictSlot(
+  { state, store, fail }: GitStoreContext,
+  reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation' | 'refreshGitLinkedWorktrees'>,
+): GitConflictSlot {
+  const { git } = state
+  const closeGitConflictEditor = () => void Object.assign(git.conflictEditor, defaultConflictEditor())
+
+  async function loadGitConflictFile(cwd: string, path: string): Promise<GitConflictFile | null> {
+    if (!hasBackend()) return null
+    return await invokeBackend('get_git_conflict_file', { cwd, path }).catch((error: unknown) => {
+      fail(error)
+      return null
+    })
+  }
+  return {
+    async openGitConflictEditor(projectId, cwd, path) {
+      const place = { projectId, cwd, path }
+      Object.assign(git.conflictEditor, defaultConflictEditor(), place, { open: true, loading: true })
+      const file = await loadGitConflictFile(cwd, path)
+      const { conflictEditor } = git
+      // Another file may have been opened meanwhile.
+      if (!conflictEditor.open || conflictEditor.cwd !== cwd || conflictEditor.path !== path) return
+      Object.assign(conflictEditor, { file: file && markRaw(file), loading: false })
+    },
+    closeGitConflictEditor,
+    loadGitConflictFile,
+    async resolveGitConflictFile(resolution) {
+      const { conflictEditor } = git
+      const { projectId, cwd, path, submitting } = conflictEditor
+      if (!projectId || !cwd || !path || submitting || !hasBackend()) return false
+      conflictEditor.submitting = true
+      try {
+        const worktree = markRaw(await invokeBackend('resolve_git_conflict_file', { cwd, path, resolution }))
+        closeGitConflictEditor()
+        if (store.getProjectById(projectId)?.path === cwd) {
+          git.worktrees[projectId] = worktree
+          await reads.refreshGitStatusAfterMutation(projectId)
+        } else {
+          git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = worktree
+          await reads.refreshGitLinkedWorktrees(projectId)
+        }
+        return true
+      } catch (error) {
+        fail(error)
+        return false
+      } finally {
+        conflictEditor.submitting = false
+      }
+    },
+  }
+}

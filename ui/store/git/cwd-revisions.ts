@@ -1,0 +1,42 @@
+import { createSupersedingReader, type ReadOutcome, type ReadRequest } from '../app/superseding-reader.ts'
+
+/** Counts the changes of each folder since the page was opened. */
+const revisions = new Map<string, number>()
+const revisionOf = (cwd: string) => revisions.get(cwd) ?? 0
+
+/** What was read there before counts as old. */
+export function markGitWorktreeChanged(cwd: string): void {
+  revisions.set(cwd, revisionOf(cwd) + 1)
+}
+
+export interface CwdRevisionReader {
+  run: <T>(key: unknown, cwd: string, request: ReadRequest<T>) => Promise<ReadOutcome<T>>
+}
+
+/** Reads as `createSupersedingReader` does; a read that began before a change in its folder is never published. */
+export function createCwdRevisionReader(): CwdRevisionReader {
+  const reader = createSupersedingReader()
+  /** The revision that the latest caller of a key saw. */
+  const seen = new Map<string, { revision: number }>()
+  return {
+    async run<T>(key: unknown, cwd: string, request: ReadRequest<T>): Promise<ReadOutcome<T>> {
+      const id = JSON.stringify(key)
+      const revision = revisionOf(cwd)
+      const isCurrent = () => revisionOf(cwd) === revision
+      let record = seen.get(id)
+      if (record && record.revision !== revision) {
+        reader.invalidate(key)
+        record = undefined
+      }
+      const own = record ?? { revision }
+      seen.set(id, own)
+      try {
+        const publish = (value: T) => isCurrent() && request.publish?.(value)
+        const outcome = await reader.run<T>(key, { ...request, publish })
+        return isCurrent() ? outcome : { status: 'superseded' }
+      } finally {
+        if (seen.get(id) === own) seen.delete(id)
+      }
+    },
+  }
+}

@@ -1,0 +1,53 @@
+import type { GitStoreContext } from './git-store-context.ts'
+import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
+
+/** What came of a command; "unsent" when there was nobody to send it to, or another one runs. */
+export type GitOutcome<T> =
+  | { status: 'done'; value: T }
+  | { status: 'failed'; message: string }
+  | { status: 'unsent' }
+
+export interface GitMutations {
+  /** Sends a command for a project and reads anew what it may have changed, also when it failed half way. */
+  mutateProject: <T>(
+    projectId: string,
+    send: (cwd: string) => Promise<T>,
+    options?: {
+      /** Names the project as busy, and keeps a second command out. */
+      busy?: Set<string>
+      refresh?: (value: T) => RefreshAfterMutation | null
+      silent?: boolean
+    },
+  ) => Promise<GitOutcome<T>>
+}
+
+export function createGitMutations(
+  context: GitStoreContext,
+  reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation'>,
+): GitMutations {
+  const { captureScope, fail } = context
+  return {
+    async mutateProject(projectId, send, options = {}) {
+      const { busy, refresh = () => ({ withWorktree: true }), silent } = options
+      const scope = captureScope(projectId)
+      if (!scope || busy?.has(projectId)) return { status: 'unsent' }
+      busy?.add(projectId)
+      try {
+        const value = await send(scope.path)
+        const wanted = refresh(value)
+        if (wanted) await reads.refreshGitStatusAfterMutation(projectId, wanted)
+        return { status: 'done', value }
+      } catch (error) {
+        fail(error, { silent })
+        await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
+        return { status: 'failed', message: error instanceof Error ? error.message : String(error) }
+      } finally {
+        busy?.delete(projectId)
+      }
+    },
+  }
+}
+
+export const valueOf = <T>(outcome: GitOutcome<T>): T | null =>
+  outcome.status === 'done' ? outcome.value : null
+export const isDone = (outcome: GitOutcome<unknown>): boolean => outcome.status === 'done'

@@ -1,0 +1,73 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { hasBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { Velmora } from '../store-slices.ts'
+
+/** What a read of a project belongs to. */
+export interface GitReadScope {
+  path: string
+  key: readonly unknown[]
+  /** False once the project changed, moved or went, or another backend answers. */
+  current: () => boolean
+  /** The same, but for changes: what a commit holds is the same after them. */
+  isSamePlace: () => boolean
+}
+
+/** What the parts of the git store share. */
+export interface GitStoreContext {
+  state: AppState
+  store: Pick<Velmora, 'getProjectById'>
+  /** Null when there is nothing to read from. */
+  captureScope: (projectId: string) => GitReadScope | null
+  /** Reads of the project that are running stop being current. */
+  invalidateGitProjectReads: (projectId: string) => void
+  fail: (error: unknown, options?: { silent?: boolean }) => void
+  /** Names a key as loading as long as the work runs, also when several run. */
+  whileLoading: <T>(set: Set<string>, key: string, work: () => Promise<T>) => Promise<T>
+}
+
+export function createGitStoreContext(
+  state: AppState,
+  store: Pick<Velmora, 'getProjectById'>,
+): GitStoreContext {
+  const invalidations = new Map<string, number>()
+  const loading = new WeakMap<Set<string>, Map<string, number>>()
+
+  return {
+    state,
+    store,
+    captureScope(projectId) {
+      const path = store.getProjectById(projectId)?.path
+      if (!path || !hasBackend()) return null
+      const { generation } = state.backendHealth
+      const count = invalidations.get(projectId) ?? 0
+      const isCurrent = createStaleResultGuard(state)
+      const isSamePlace = () => isCurrent() && store.getProjectById(projectId)?.path === path
+      return {
+        path,
+        key: [generation, projectId, count, path],
+        current: () => isSamePlace() && (invalidations.get(projectId) ?? 0) === count,
+        isSamePlace,
+      }
+    },
+    invalidateGitProjectReads: projectId =>
+      void invalidations.set(projectId, (invalidations.get(projectId) ?? 0) + 1),
+    fail: (error, options) => recordError(state, 'git', error, options),
+    async whileLoading(set, key, work) {
+      const counts = loading.get(set) ?? new Map<string, number>()
+      loading.set(set, counts.set(key, (counts.get(key) ?? 0) + 1))
+      set.add(key)
+      try {
+        return await work()
+      } finally {
+        const left = counts.get(key)! - 1
+        counts.set(key, left)
+        if (!left) {
+          counts.delete(key)
+          set.delete(key)
+        }
+      }
+    },
+  }
+}

@@ -1,0 +1,77 @@
+import type { GitLinkedWorktree, GitWorktreeMergePreview } from '@shared/contract/git.ts'
+import { markRaw } from 'vue'
+import { linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+import type { RepositoryReads } from './repository-reads.ts'
+
+type MergePlace = [projectId: string, worktreePath: string, targetBranch: string]
+
+export interface LinkedWorktrees {
+  getGitWorktreeMergePreview: (...place: MergePlace) => GitWorktreeMergePreview | null
+  refreshGitWorktreeMergePreview: (...place: MergePlace) => Promise<GitWorktreeMergePreview | null>
+  /** Brings the work of a worktree into a branch. A failure goes to the caller. */
+  mergeGitWorktree: (
+    ...merge: [...MergePlace, message: string, options?: { keepWorktree?: boolean }]
+  ) => Promise<{ kept: boolean }>
+}
+
+export function createLinkedWorktrees(
+  context: GitStoreContext,
+  reads: Pick<
+    RepositoryReads,
+    'refreshGitLinkedWorktree' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'
+  >,
+  publishWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void,
+): LinkedWorktrees {
+  const { state, captureScope, fail, whileLoading } = context
+  const { git } = state
+
+  function forgetPreviews(projectId: string, worktreePath: string): void {
+    const prefix = worktreeMergePreviewKey(projectId, worktreePath, '')
+    for (const key of Object.keys(git.linkedWorktreeMergePreviews))
+      if (key.startsWith(prefix)) delete git.linkedWorktreeMergePreviews[key]
+  }
+  return {
+    getGitWorktreeMergePreview: (...place) =>
+      git.linkedWorktreeMergePreviews[worktreeMergePreviewKey(...place)] ?? null,
+    async refreshGitWorktreeMergePreview(projectId, worktreePath, targetBranch) {
+      const key = worktreeMergePreviewKey(projectId, worktreePath, targetBranch)
+      const scope = captureScope(projectId)
+      const loading = git.loadingLinkedWorktreeMergePreviewKeys
+      if (!scope || !targetBranch.trim()) return null
+      if (loading.has(key)) return git.linkedWorktreeMergePreviews[key] ?? null
+      const request = { projectCwd: scope.path, worktreePath, targetBranch }
+      const preview = await whileLoading(loading, key, () =>
+        invokeBackend('get_git_worktree_merge_preview', request).catch((error: unknown) => {
+          // The worktree may have gone meanwhile; then there is nothing to show either.
+          fail(error, { silent: true })
+          return null
+        }),
+      )
+      if (scope.isSamePlace()) git.linkedWorktreeMergePreviews[key] = preview && markRaw(preview)
+      return preview
+    },
+    async mergeGitWorktree(projectId, worktreePath, targetBranch, message, { keepWorktree = false } = {}) {
+      const scope = captureScope(projectId)
+      if (!scope) throw new Error('The project is not available now.')
+      const request = { projectCwd: scope.path, worktreePath, targetBranch, message, keepWorktree }
+      try {
+        const reply = await invokeBackend('merge_git_worktree', { ...request, autoStageAll: true })
+        delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
+        forgetPreviews(projectId, worktreePath)
+        publishWorktrees(projectId, reply.worktrees)
+        const { repoSnapshot } = reply
+        await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
+        const kept = reply.worktrees.some(({ path }) => path === worktreePath)
+        if (kept) await reads.refreshGitLinkedWorktree(projectId, worktreePath)
+        return { kept }
+      } catch (error) {
+        fail(error, { silent: true })
+        await reads.refreshGitLinkedWorktrees(projectId)
+        await reads.refreshGitLinkedWorktree(projectId, worktreePath)
+        throw error
+      }
+    },
+  }
+}

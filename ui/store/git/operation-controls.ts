@@ -1,0 +1,76 @@
+import type { GitOperationResult } from '@shared/contract/git.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { type GitMutations, isDone, valueOf } from './git-mutations.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+import type { RepositoryReads } from './repository-reads.ts'
+
+type Control = (projectId: string, cwd: string) => Promise<GitOperationResult | null>
+
+export interface GitOperationControls {
+  continueGitOperation: Control
+  skipGitOperation: Control
+  abortGitOperation: Control
+  revertGitCommit: (projectId: string, sha: string) => Promise<GitOperationResult | null>
+  resetGitBranch: (
+    projectId: string,
+    sha: string,
+    mode: 'soft' | 'mixed' | 'hard',
+    options?: { stashFirst?: boolean },
+  ) => Promise<boolean>
+  checkoutGitCommit: (projectId: string, sha: string) => Promise<boolean>
+}
+
+export function createGitOperationControls(
+  context: GitStoreContext,
+  reads: Pick<
+    RepositoryReads,
+    'refreshGitLinkedWorktree' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'
+  >,
+  { mutateProject }: GitMutations,
+): GitOperationControls {
+  const { state, store, fail, whileLoading } = context
+  const { git } = state
+
+  /** The folder may be that of a worktree, or the top one of a project that lies further down. */
+  async function refreshFolder(projectId: string, cwd: string): Promise<void> {
+    const isLinked = git.linkedWorktrees[projectId]?.some(({ path }) => path === cwd)
+    if (!isLinked || store.getProjectById(projectId)?.path === cwd) {
+      await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
+      return
+    }
+    await reads.refreshGitLinkedWorktree(projectId, cwd)
+    await reads.refreshGitStatusAfterMutation(projectId)
+    await reads.refreshGitLinkedWorktrees(projectId)
+  }
+  const control =
+    (command: 'continue_git_operation' | 'skip_git_operation' | 'abort_git_operation'): Control =>
+    async (projectId, cwd) => {
+      if (!hasBackend()) return null
+      return await whileLoading(git.mutatingOperationProjectIds, projectId, async () => {
+        const result = await invokeBackend(command, { cwd }).catch((error: unknown) => {
+          fail(error)
+          return null
+        })
+        await refreshFolder(projectId, cwd)
+        return result
+      })
+    }
+
+  return {
+    continueGitOperation: control('continue_git_operation'),
+    skipGitOperation: control('skip_git_operation'),
+    abortGitOperation: control('abort_git_operation'),
+    async revertGitCommit(projectId, sha) {
+      return valueOf(await mutateProject(projectId, cwd => invokeBackend('revert_git_commit', { cwd, sha })))
+    },
+    async resetGitBranch(projectId, sha, mode, { stashFirst = false } = {}) {
+      const request = { sha, mode, stashFirst }
+      return isDone(
+        await mutateProject(projectId, cwd => invokeBackend('reset_git_branch', { cwd, ...request })),
+      )
+    },
+    async checkoutGitCommit(projectId, sha) {
+      return isDone(await mutateProject(projectId, cwd => invokeBackend('checkout_git_commit', { cwd, sha })))
+    },
+  }
+}

@@ -1,0 +1,73 @@
+import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { watch } from 'vue'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import type { GitMutations, GitOutcome } from './git-mutations.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.ts'
+
+type RemoteCommand = (
+  projectId: string,
+  options?: { silent?: boolean },
+) => Promise<GitOutcome<GitRepoSnapshot | null>>
+
+/** One of them runs at a time for a project; a second is not sent. */
+export interface GitRemoteCommands {
+  fetchGitProject: RemoteCommand
+  pullGitProject: RemoteCommand
+  pullGitProjectRebase: RemoteCommand
+  pushGitProject: RemoteCommand
+  syncGitProject: RemoteCommand
+}
+
+export function createGitRemoteCommands(
+  context: GitStoreContext,
+  reads: Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>,
+  { mutateProject }: GitMutations,
+): GitRemoteCommands {
+  const { state } = context
+  const { git } = state
+  type Name =
+    | 'fetch_git_repository'
+    | 'pull_git_repository'
+    | 'pull_git_repository_rebase'
+    | 'push_git_repository'
+    | 'sync_git_repository'
+  const command =
+    (name: Name, withWorktree: boolean): RemoteCommand =>
+    async (projectId, { silent } = {}) => {
+      const limit = gitRecentCommitLimit(context)
+      const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, limit }), {
+        busy: git.loadingRemoteProjectIds,
+        refresh: repoSnapshot => ({ repoSnapshot, withWorktree }),
+        silent,
+      })
+      if (outcome.status === 'done' && outcome.value) await reads.refreshGitLinkedWorktrees(projectId)
+      return outcome
+    }
+
+  const fetchGitProject = command('fetch_git_repository', false)
+  let timer: ReturnType<typeof setInterval> | undefined
+  watch(
+    () => {
+      const { gitAutoFetchEnabled, gitAutoFetchIntervalMinutes } = state.settings
+      return state.ready && gitAutoFetchEnabled ? gitAutoFetchIntervalMinutes : 0
+    },
+    minutes => {
+      clearInterval(timer)
+      if (!(minutes >= 1)) return
+      timer = setInterval(() => {
+        if (!hasBackend()) return
+        for (const { id } of state.data.projects)
+          if (git.repoSnapshots[id]) void fetchGitProject(id, { silent: true })
+      }, minutes * 60_000)
+    },
+    { immediate: true },
+  )
+  return {
+    fetchGitProject,
+    pullGitProject: command('pull_git_repository', true),
+    pullGitProjectRebase: command('pull_git_repository_rebase', true),
+    pushGitProject: command('push_git_repository', false),
+    syncGitProject: command('sync_git_repository', true),
+  }
+}

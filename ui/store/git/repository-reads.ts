@@ -1,0 +1,342 @@
+import type {
+  GitBranch,
+  GitCommitGraph,
+  GitGraphBranchMode,
+  GitLinkedWorktree,
+  GitRepoSnapshot,
+  GitWorktreeSnapshot,
+} from '@shared/contract/git.ts'
+import { markRaw, toRaw } from 'vue'
+import { defaultBranchPicker, gitCommitGraphKey, linkedWorktreeKey } from '@/model/git/state.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import type { ReadRequest } from '../app/superseding-reader.ts'
+import { refreshActiveGitResources } from './active-resources.ts'
+import { createCwdRevisionReader } from './cwd-revisions.ts'
+import type { GitReadScope, GitStoreContext } from './git-store-context.ts'
+
+const GRAPH_LIMIT = 300
+
+export interface RefreshGitProjectOptions {
+  /** For those who want to say so: every call reads. */
+  force?: boolean
+  withWorktree?: boolean
+  includeCommits?: boolean
+  includeBranches?: boolean
+  includeWorktrees?: boolean
+  /** A failure is only logged. */
+  silent?: boolean
+}
+export interface RefreshAfterMutation {
+  /** What the command answered, when it told where the repository stands now. */
+  repoSnapshot?: GitRepoSnapshot | null
+  withWorktree?: boolean
+}
+
+export interface RepositoryReads {
+  getGitRepoSnapshot: (projectId: string) => GitRepoSnapshot | null
+  getGitWorktree: (projectId: string) => GitWorktreeSnapshot | null
+  getGitLinkedWorktrees: (projectId: string) => GitLinkedWorktree[]
+  getGitLinkedWorktreeForPath: (path: string) => { projectId: string; worktree: GitLinkedWorktree } | null
+  getGitLinkedWorktreeSnapshot: (projectId: string, path: string) => GitWorktreeSnapshot | null
+  getGitCommitGraph: (
+    projectId: string,
+    mode: GitGraphBranchMode,
+    refs: readonly string[],
+  ) => GitCommitGraph | null
+  isGitCommitGraphLoading: (projectId: string, mode: GitGraphBranchMode, refs: readonly string[]) => boolean
+  refreshGitProject: (
+    projectId: string,
+    options?: RefreshGitProjectOptions,
+  ) => Promise<GitRepoSnapshot | null>
+  refreshGitProjectSummary: (
+    projectId: string,
+    options?: { silent?: boolean },
+  ) => Promise<GitRepoSnapshot | null>
+  refreshAllGitProjects: (options?: RefreshGitProjectOptions) => Promise<void>
+  refreshGitWorktree: (projectId: string) => Promise<GitWorktreeSnapshot | null>
+  refreshGitLinkedWorktrees: (
+    projectId: string,
+    options?: { rethrow?: boolean },
+  ) => Promise<GitLinkedWorktree[]>
+  refreshGitLinkedWorktreeSummary: (projectId: string, worktreePath: string) => Promise<void>
+  refreshGitLinkedWorktree: (
+    projectId: string,
+    worktreePath: string,
+    options?: { rethrow?: boolean },
+  ) => Promise<GitWorktreeSnapshot | null>
+  refreshGitCommitGraph: (
+    projectId: string,
+    mode: GitGraphBranchMode,
+    refs: readonly string[],
+    options?: { force?: boolean },
+  ) => Promise<GitCommitGraph | null>
+  listGitBranches: (cwd: string) => Promise<GitBranch[]>
+  invalidateGitProjectReads: (projectId: string) => void
+  /** Follows a change of ours: reads that began before it are worth nothing. */
+  refreshGitStatusAfterMutation: (
+    projectId: string,
+    options?: RefreshAfterMutation,
+  ) => Promise<GitRepoSnapshot | null>
+  forgetGitProject: (projectId: string) => void
+}
+
+/** The old object when the new one says the same, so that nothing is drawn again. */
+export function keepIfUnchanged<T>(previous: T, next: T): T {
+  return previous && JSON.stringify(previous) === JSON.stringify(next) ? toRaw(previous) : next
+}
+
+export const gitRecentCommitLimit = ({ state }: Pick<GitStoreContext, 'state'>): number =>
+  Math.max(1, Math.round(state.settings.gitMaxRecentCommits) || 1)
+
+export function createRepositoryReads(
+  context: GitStoreContext,
+  publishWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void,
+): RepositoryReads {
+  const { state, store, captureScope, fail, whileLoading, invalidateGitProjectReads } = context
+  const { git } = state
+  const reader = createCwdRevisionReader()
+
+  /** Reads under a key of the project; publishes only while the answer is wanted. */
+  async function read<T>(
+    scope: GitReadScope,
+    kind: readonly unknown[],
+    cwd: string,
+    { read: ask, publish }: Required<Pick<ReadRequest<T>, 'read' | 'publish'>>,
+  ): Promise<T | undefined> {
+    const request = { read: ask, publish: (value: T) => scope.current() && publish(value) }
+    const outcome = await reader.run<T>([scope.key, kind], cwd, request)
+    return outcome.status === 'current' && scope.current() ? outcome.value : undefined
+  }
+
+  function publishSnapshot(projectId: string, snapshot: GitRepoSnapshot | null): void {
+    const previous = git.repoSnapshots[projectId] ?? null
+    git.repoSnapshots[projectId] = keepIfUnchanged(previous, snapshot && markRaw(snapshot))
+    if (snapshot) return
+    git.worktrees[projectId] = null
+    if (git.linkedWorktrees[projectId]?.length) publishWorktrees(projectId, [])
+    else git.linkedWorktrees[projectId] ??= []
+  }
+
+  async function refreshGitProject(
+    projectId: string,
+    options: RefreshGitProjectOptions = {},
+  ): Promise<GitRepoSnapshot | null> {
+    const { withWorktree, includeCommits = true, includeBranches = true, includeWorktrees = true } = options
+    const scope = captureScope(projectId)
+    if (!scope) {
+      if (!store.getProjectById(projectId)) forgetGitProject(projectId)
+      return null
+    }
+    const limit = gitRecentCommitLimit(context)
+    const left = {
+      ...(!includeCommits && { includeCommits: false as const }),
+      ...(!includeBranches && { includeBranches: false as const }),
+    }
+    const publish = (reply: GitRepoSnapshot | null) => {
+      const previous = git.repoSnapshots[projectId]
+      if (!reply) return publishSnapshot(projectId, null)
+      const snapshot = { ...reply }
+      if (!includeCommits) snapshot.recentCommits = previous?.recentCommits ?? []
+      if (!includeBranches) {
+        delete snapshot.branches
+        if (previous?.branches) snapshot.branches = previous.branches
+      }
+      publishSnapshot(projectId, snapshot)
+    }
+    try {
+      return await whileLoading(git.loadingProjectIds, projectId, async () => {
+        const reply = await read(scope, ['repo', limit, includeCommits, includeBranches], scope.path, {
+          read: () => invokeBackend('get_git_repo_snapshot', { cwd: scope.path, limit, ...left }),
+          publish,
+        })
+        if (reply)
+          await Promise.all([
+            withWorktree && refreshGitWorktree(projectId),
+            includeWorktrees && refreshGitLinkedWorktrees(projectId),
+          ])
+        return git.repoSnapshots[projectId] ?? null
+      })
+    } catch (error) {
+      fail(error, { silent: options.silent })
+      return null
+    }
+  }
+
+  async function refreshGitWorktree(projectId: string): Promise<GitWorktreeSnapshot | null> {
+    const scope = captureScope(projectId)
+    if (!scope) return null
+    try {
+      const reply = await whileLoading(git.loadingWorktreeProjectIds, projectId, () =>
+        read(scope, ['worktree'], scope.path, {
+          read: () => invokeBackend('get_git_worktree', { cwd: scope.path }),
+          publish: worktree => (git.worktrees[projectId] = worktree && markRaw(worktree)),
+        }),
+      )
+      return reply ?? git.worktrees[projectId] ?? null
+    } catch (error) {
+      fail(error)
+      return null
+    }
+  }
+
+  async function refreshGitLinkedWorktrees(
+    projectId: string,
+    { rethrow = false } = {},
+  ): Promise<GitLinkedWorktree[]> {
+    const stored = () => git.linkedWorktrees[projectId] ?? []
+    const scope = captureScope(projectId)
+    if (!scope) return []
+    try {
+      const reply = await read(scope, ['linked-worktrees'], scope.path, {
+        read: () => invokeBackend('list_git_worktrees', { cwd: scope.path }),
+        publish: worktrees => {
+          const previous = git.linkedWorktrees[projectId]
+          if (!previous || keepIfUnchanged(previous, worktrees) === worktrees)
+            publishWorktrees(projectId, worktrees)
+        },
+      })
+      return reply ?? stored()
+    } catch (error) {
+      fail(error, { silent: rethrow })
+      if (rethrow) throw error
+      return stored()
+    }
+  }
+
+  function forgetGitProject(projectId: string): void {
+    invalidateGitProjectReads(projectId)
+    const byProject = [git.repoSnapshots, git.worktrees, git.linkedWorktrees, git.stashes, git.checkouts]
+    for (const records of byProject) delete records[projectId]
+    if (git.branchPicker.projectId === projectId) git.branchPicker = defaultBranchPicker()
+    const prefix = `${projectId}:`
+    const byKey = [
+      git.commitDiffs,
+      git.commitStats,
+      git.commitGraphs,
+      git.linkedWorktreeSnapshots,
+      git.linkedWorktreeMergePreviews,
+    ]
+    for (const records of byKey)
+      for (const key of Object.keys(records)) if (key.startsWith(prefix)) delete records[key]
+  }
+
+  return {
+    getGitRepoSnapshot: projectId => git.repoSnapshots[projectId] ?? null,
+    getGitWorktree: projectId => git.worktrees[projectId] ?? null,
+    getGitLinkedWorktrees: projectId => git.linkedWorktrees[projectId] ?? [],
+    getGitLinkedWorktreeForPath(path) {
+      for (const [projectId, worktrees] of Object.entries(git.linkedWorktrees)) {
+        const worktree = worktrees.find(known => known.path === path)
+        if (worktree) return { projectId, worktree }
+      }
+      return null
+    },
+    getGitLinkedWorktreeSnapshot: (projectId, path) =>
+      git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, path)] ?? null,
+    getGitCommitGraph: (...graph) => git.commitGraphs[gitCommitGraphKey(...graph)] ?? null,
+    isGitCommitGraphLoading: (...graph) => git.loadingCommitGraphKeys.has(gitCommitGraphKey(...graph)),
+    refreshGitProject,
+    refreshGitProjectSummary: (projectId, { silent } = {}) =>
+      refreshGitProject(projectId, {
+        force: true,
+        silent,
+        includeCommits: false,
+        includeBranches: false,
+        includeWorktrees: false,
+      }),
+    async refreshAllGitProjects(options) {
+      await Promise.all(state.data.projects.map(({ id }) => refreshGitProject(id, options)))
+    },
+    refreshGitWorktree,
+    refreshGitLinkedWorktrees,
+    async refreshGitLinkedWorktreeSummary(projectId, worktreePath) {
+      const scope = captureScope(projectId)
+      if (!scope) return
+      try {
+        await read(scope, ['linked-summary', worktreePath], worktreePath, {
+          read: () => invokeBackend('get_git_status', { cwd: worktreePath }),
+          publish: status => {
+            const worktree = git.linkedWorktrees[projectId]?.find(({ path }) => path === worktreePath)
+            if (status && worktree) worktree.dirty = status.dirty
+          },
+        })
+      } catch (error) {
+        fail(error)
+      }
+    },
+    async refreshGitLinkedWorktree(projectId, worktreePath, { rethrow = false } = {}) {
+      const key = linkedWorktreeKey(projectId, worktreePath)
+      const stored = () => git.linkedWorktreeSnapshots[key] ?? null
+      const scope = captureScope(projectId)
+      if (!scope) return null
+      try {
+        const reply = await whileLoading(git.loadingLinkedWorktreeKeys, key, () =>
+          read(scope, ['linked-worktree', worktreePath], worktreePath, {
+            read: () => invokeBackend('get_git_worktree', { cwd: worktreePath }),
+            publish: worktree => (git.linkedWorktreeSnapshots[key] = worktree && markRaw(worktree)),
+          }),
+        )
+        return reply ?? stored()
+      } catch (error) {
+        fail(error, { silent: rethrow })
+        if (rethrow) throw error
+        return null
+      }
+    },
+    async refreshGitCommitGraph(projectId, mode, refs) {
+      const key = gitCommitGraphKey(projectId, mode, refs)
+      const scope = captureScope(projectId)
+      if (!scope) return null
+      const branchRefs = [...refs]
+      try {
+        const reply = await whileLoading(git.loadingCommitGraphKeys, key, () =>
+          read(scope, ['graph', mode, branchRefs], scope.path, {
+            read: () =>
+              invokeBackend('get_git_commit_graph', {
+                cwd: scope.path,
+                mode,
+                branchRefs,
+                limit: GRAPH_LIMIT,
+              }),
+            publish: graph => (git.commitGraphs[key] = markRaw(graph)),
+          }),
+        )
+        return reply ?? git.commitGraphs[key] ?? null
+      } catch (error) {
+        fail(error)
+        return null
+      }
+    },
+    async listGitBranches(cwd) {
+      if (!hasBackend()) return []
+      return await invokeBackend('list_git_branches', { cwd }).catch((error: unknown) => {
+        fail(error)
+        return []
+      })
+    },
+    invalidateGitProjectReads,
+    async refreshGitStatusAfterMutation(projectId, options = {}) {
+      const { repoSnapshot, withWorktree = false } = options
+      invalidateGitProjectReads(projectId)
+      if (repoSnapshot === undefined) return await refreshGitProject(projectId, { force: true, withWorktree })
+      publishSnapshot(projectId, repoSnapshot)
+      if (repoSnapshot && withWorktree) await refreshGitWorktree(projectId)
+      return repoSnapshot
+    },
+    forgetGitProject,
+  }
+}
+
+/** At the start every project tells where it stands; later only what is shown is read again. */
+export function createGitStart(reads: RepositoryReads, { state }: GitStoreContext): () => Promise<void> {
+  let isStarted = false
+  return async () => {
+    if (!hasBackend()) return
+    if (!isStarted) {
+      isStarted = true
+      const there = state.data.projects.filter(({ id }) => !state.missingProjectIds.includes(id))
+      await Promise.all(there.map(({ id }) => reads.refreshGitProjectSummary(id, { silent: true })))
+    }
+    await refreshActiveGitResources()
+  }
+}

@@ -1,0 +1,100 @@
+import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { markRaw } from 'vue'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+import type { RepositoryReads } from './repository-reads.ts'
+
+type PathCommand = 'stage_git_path' | 'unstage_git_path' | 'revert_git_path'
+type AllCommand = 'stage_all_git_changes' | 'unstage_all_git_changes' | 'revert_all_git_changes'
+type InProject = (projectId: string) => Promise<void>
+type PathInProject = (projectId: string, path: string) => Promise<void>
+type InWorktree = (projectId: string, cwd: string) => Promise<void>
+type PathInWorktree = (projectId: string, cwd: string, path: string) => Promise<void>
+
+/** What goes into the next commit. The paths are those of files or of folders with all that is in them. */
+export interface GitStaging {
+  stageGitPath: PathInProject
+  unstageGitPath: PathInProject
+  revertGitPath: PathInProject
+  stageAllGitChanges: InProject
+  unstageAllGitChanges: InProject
+  revertAllGitChanges: InProject
+  stageGitPathByCwd: PathInWorktree
+  unstageGitPathByCwd: PathInWorktree
+  revertGitPathByCwd: PathInWorktree
+  stageAllGitChangesByCwd: InWorktree
+  unstageAllGitChangesByCwd: InWorktree
+  revertAllGitChangesByCwd: InWorktree
+}
+
+export function createGitStaging(
+  context: GitStoreContext,
+  reads: Pick<RepositoryReads, 'refreshGitProjectSummary' | 'refreshGitLinkedWorktrees'>,
+): GitStaging {
+  const { state, captureScope, fail, invalidateGitProjectReads } = context
+  const { git } = state
+
+  async function inProject(
+    projectId: string,
+    change: (cwd: string) => Promise<GitWorktreeSnapshot>,
+  ): Promise<void> {
+    const scope = captureScope(projectId)
+    if (!scope) return
+    try {
+      const worktree = await change(scope.path)
+      // The project may have moved or gone meanwhile.
+      if (context.store.getProjectById(projectId)?.path !== scope.path) return
+      invalidateGitProjectReads(projectId)
+      git.worktrees[projectId] = markRaw(worktree)
+      await reads.refreshGitProjectSummary(projectId)
+    } catch (error) {
+      fail(error)
+    }
+  }
+  async function inWorktree(
+    projectId: string,
+    cwd: string,
+    change: (cwd: string) => Promise<GitWorktreeSnapshot>,
+  ): Promise<void> {
+    if (!hasBackend()) return
+    try {
+      git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = markRaw(await change(cwd))
+      await reads.refreshGitLinkedWorktrees(projectId)
+    } catch (error) {
+      fail(error)
+    }
+  }
+
+  const changePath =
+    (command: PathCommand): PathInProject =>
+    (projectId, path) =>
+      inProject(projectId, cwd => invokeBackend(command, { cwd, path }))
+  const changeAll =
+    (command: AllCommand): InProject =>
+    projectId =>
+      inProject(projectId, cwd => invokeBackend(command, { cwd }))
+  const changePathIn =
+    (command: PathCommand): PathInWorktree =>
+    (projectId, folder, path) =>
+      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd, path }))
+  const changeAllIn =
+    (command: AllCommand): InWorktree =>
+    (projectId, folder) =>
+      inWorktree(projectId, folder, cwd => invokeBackend(command, { cwd }))
+
+  return {
+    stageGitPath: changePath('stage_git_path'),
+    unstageGitPath: changePath('unstage_git_path'),
+    revertGitPath: changePath('revert_git_path'),
+    stageAllGitChanges: changeAll('stage_all_git_changes'),
+    unstageAllGitChanges: changeAll('unstage_all_git_changes'),
+    revertAllGitChanges: changeAll('revert_all_git_changes'),
+    stageGitPathByCwd: changePathIn('stage_git_path'),
+    unstageGitPathByCwd: changePathIn('unstage_git_path'),
+    revertGitPathByCwd: changePathIn('revert_git_path'),
+    stageAllGitChangesByCwd: changeAllIn('stage_all_git_changes'),
+    unstageAllGitChangesByCwd: changeAllIn('unstage_all_git_changes'),
+    revertAllGitChangesByCwd: changeAllIn('revert_all_git_changes'),
+  }
+}
