@@ -60,11 +60,13 @@ test('a prompt with a file goes to the agent, which asks before it writes, and i
   expect(errors).toEqual([])
 })
 
+const said = (text: string) => page.locator('[data-ai-transcript]').getByText(text).first()
+
 test('what was said and what was being written are there again after a restart', async () => {
   await prompt().click()
   await page.keyboard.type('say hello to me')
   await page.keyboard.press('Enter')
-  await page.getByText('say hello to me').first().waitFor()
+  await said('say hello to me').waitFor()
   await page.getByRole('button', { name: 'Send message' }).waitFor()
   await prompt().click()
   await page.keyboard.type('next: if (a) {')
@@ -74,6 +76,6 @@ test('what was said and what was being written are there again after a restart',
   await app.quit()
   await open(app.folder)
   await expect.poll(() => prompt().innerText()).toContain('    b()')
-  await page.getByText('say hello to me').first().waitFor()
+  await said('say hello to me').waitFor()
   expect(errors).toEqual([])
 })
