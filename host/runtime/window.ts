@@ -62,6 +62,9 @@ export class BrowserWindow implements AppWindow {
       if (name === BINDING && this.pageContexts.has(executionContextId as number))
         this.take(JSON.parse(String(payload)) as PagePost)
     })
+    session.on('Page.lifecycleEvent', ({ name }) => {
+      if (name === 'firstContentfulPaint') this.events.emit('painted')
+    })
     session.on('Page.frameNavigated', ({ frame }) => {
       const { parentId, url } = frame as { parentId?: string; url: string }
       if (parentId) return
