@@ -27,7 +27,7 @@ export class Sidecar {
   private readonly options: Required<Omit<SidecarOptions, 'requiredVersion'>> & { requiredVersion?: string }
   private health = createInitialBackendHealthSnapshot()
   private readonly listeners = new Set<(health: BackendHealthSnapshot) => void>()
-  private relay: EventRelay | null = null
+  private readonly eventListeners = new Set<EventRelay>()
   private child: ChildProcess | null = null
   private client: SidecarRpcClient | null = null
   private exit: Promise<void> = Promise.resolve()
@@ -66,9 +66,10 @@ export class Sidecar {
     this.listeners.add(listener)
     return () => this.listeners.delete(listener)
   }
-  onEvent(relay: EventRelay): void {
-    this.relay = relay
-    this.client?.onEvent(relay)
+  /** Also from every later process of the backend; the answer ends it. */
+  onEvent(listener: EventRelay): () => void {
+    this.eventListeners.add(listener)
+    return () => this.eventListeners.delete(listener)
   }
 
   async invoke(command: string, payload?: unknown): Promise<unknown> {
@@ -115,7 +116,9 @@ export class Sidecar {
     }
     this.child = child
     this.client = new SidecarRpcClient(child)
-    this.client.onEvent(this.relay)
+    this.client.onEvent((...event) => {
+      for (const listener of this.eventListeners) listener(...event)
+    })
     this.generation++
     const status = this.health.status === 'restarting' ? 'restarting' : 'starting'
     this.setHealth(status, this.health.reason, null)

@@ -121,3 +121,44 @@ test('a sub-agent has a transcript of its own', async () => {
     { segment: { text: 'I found it.' } },
   ])
 })
+
+test('an agent calls another one when the person lets it, and hears what it reports', async () => {
+  const calling = { ...definition.calling, askFirst: true }
+  await backend.invoke('save_agent_definition', { definition: { ...definition, calling } })
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('use list_agents')
+  expect(textOfTurn(await thread.idle())).toContain('"handle":"reviewer"')
+  await thread.send('use call_agent {"handle": "reviewer", "message": "say too much"}')
+  const { pendingAgentCalls } = await thread.until(view => view.pendingAgentCalls.length > 0)
+  const [call] = pendingAgentCalls
+  expect(call).toMatchObject({ callee: { handle: 'reviewer' }, message: 'say too much' })
+  const decision = { decision: 'allow', message: 'say enough' } as const
+  await backend.invoke('respond_agent_call', { threadId, requestId: call!.requestId, ...decision })
+  const view = await thread.until(({ turns }) => turns.some(({ author }) => author?.kind === 'agent'))
+  const reported = view.turns.findIndex(({ author }) => author?.kind === 'agent')
+  expect(textOfTurn(view, reported)).toBe('Reviewer reported back:\n\nenough')
+})
+
+test('an agent is woken by what it waits for, and reaches only threads of its own project', async () => {
+  const open = (cwd: string) => ThreadClient.open(backend, { cwd, permissionMode: 'fullAccess' })
+  const [one, two, stranger] = [await open(project), await open(project), await open(folder)]
+  await Promise.all([one, two, stranger].map(thread => thread.send('say hello')))
+  await Promise.all([one, two, stranger].map(thread => thread.idle()))
+  const source = { type: 'threadTurn', threadId: two.threadId, kind: 'finished' }
+  await one.send(`use create_monitor ${JSON.stringify({ label: 'the other', source })}`)
+  await one.idle()
+  expect(await backend.invoke('list_monitors', null)).toMatchObject([
+    { label: 'the other', status: 'active' },
+  ])
+  const message = (thread: ThreadClient) => JSON.stringify({ threadId: thread.threadId, text: 'say heard' })
+  await one.send(`use message_thread ${message(stranger)}`)
+  expect(textOfTurn(await one.idle())).toContain('no other thread of that id')
+  await one.send(`use message_thread ${message(two)}`)
+  const woken = await one.until(({ turns }) => turns.some(({ author }) => author?.kind === 'monitor'))
+  expect(woken.turns.find(({ author }) => author?.kind === 'monitor')).toMatchObject({
+    author: { wakes: [{ kind: 'fired', payload: { lastAssistantText: 'heard' } }] },
+  })
+  expect((await two.idle()).turns[2]).toMatchObject({ author: { kind: 'thread', threadId: one.threadId } })
+  expect(await backend.invoke('list_monitors', null)).toMatchObject([{ status: 'fired', fires: 1 }])
+})

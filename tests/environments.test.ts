@@ -32,7 +32,7 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await page.reload()
 
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
-  const run = page.getByRole('button', { name: 'Run script' })
+  const run = page.getByRole('button', { name: 'Run script' }).last()
   const stop = page.getByRole('button', { name: 'Stop script' })
   await row('serve').click()
   await run.click()

@@ -105,7 +105,7 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   await page.keyboard.press('s')
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill('terminal')
-  await page.getByText('Nothing found').waitFor()
+  await page.getByText('No matches').waitFor()
   await search.fill('hello')
   await page.keyboard.press('Enter')
   await pane('hello').waitFor()
@@ -179,7 +179,7 @@ test('tabs are put in order, renamed, closed and brought back, in the title bar 
 
 test('a tab becomes a dashboard that keeps its changes, closed at once, opened again, deleted and brought back', async () => {
   await openTerminal()
-  await pane('shop').getByTitle('shop', { exact: true }).dblclick()
+  await pane('shop').getByText('shop', { exact: true }).dblclick()
   await page.getByLabel('Rename pane').fill('server')
   await page.keyboard.press('Enter')
   await pane('server').waitFor()

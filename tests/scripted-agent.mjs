@@ -187,6 +187,18 @@ const scenes = {
     })
     await say('It is there.')
   },
+  /** `use TOOL ARGUMENTS`: asks the application for something, and says what it answers. */
+  async use({ session, say }, name, ...json) {
+    const { url, headers } = session.mcpServers.find(server => server.name.startsWith('velmora-thread-'))
+    const params = { name, arguments: JSON.parse(json.join(' ') || '{}') }
+    const response = await fetch(url, {
+      method: 'POST',
+      headers: Object.fromEntries(headers.map(header => [header.name, header.value])),
+      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+    })
+    const { result } = await response.json()
+    await say(result.content[0].text)
+  },
   async picture({ tool }) {
     const content = { type: 'image', data: 'AQID', mimeType: 'image/png' }
     await tool('Take a screenshot', 'other', {}, () => ({ content: [{ type: 'content', content }] }))
@@ -331,22 +343,23 @@ void agent({ name: 'scripted-agent' })
       loadSession: true,
       promptCapabilities: { image: true, embeddedContext: true },
       sessionCapabilities: { list: {}, close: {} },
+      mcpCapabilities: { http: true },
     },
     authMethods: signIn ? [{ type: 'terminal', id: 'login', name: 'Sign in', args: ['--login'] }] : [],
   }))
   .onRequest('authenticate', () => requireSignIn())
-  .onRequest('session/new', ({ params: { cwd }, client }) => {
+  .onRequest('session/new', ({ params: { cwd, mcpServers }, client }) => {
     requireSignIn()
     const sessionId = randomUUID()
-    const session = { cwd, said: [], model: 'small', mode: 'ask' }
+    const session = { cwd, mcpServers, said: [], model: 'small', mode: 'ask' }
     sessions.set(sessionId, session)
     setTimeout(() => void client.notify('session/update', { sessionId, update: commands }), 0)
     return { sessionId, configOptions: options(session) }
   })
-  .onRequest('session/load', async ({ params: { sessionId, cwd }, client }) => {
+  .onRequest('session/load', async ({ params: { sessionId, cwd, mcpServers }, client }) => {
     requireSignIn()
     if (!existsSync(remembered(sessionId))) throw RequestError.resourceNotFound(sessionId)
-    const session = { ...JSON.parse(readFileSync(remembered(sessionId), 'utf8')), cwd }
+    const session = { ...JSON.parse(readFileSync(remembered(sessionId), 'utf8')), cwd, mcpServers }
     sessions.set(sessionId, session)
     for (const said of session.said) {
       const content = { type: 'text', text: said }

@@ -12,6 +12,9 @@ import {
   toolText,
 } from './tool-texts.ts'
 
+/** Some agents put what a tool printed between Markdown fences; it is shown as printed text anyway. */
+const unfence = (text: string): string => /^```\w*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
+
 /** What a tool call counts beside its texts. */
 const TOOL_LENGTH = 50
 const MAX_ENTRIES = 200
@@ -24,10 +27,12 @@ const LATE_MS = 250
 /** Some agents tell a change of their mode as a part of the answer. */
 const MODE_NOTE = /^\s*\[MODE_UPDATE\] \w+\s*$/
 
-function exitCodeOf({ rawOutput, _meta }: ToolCallUpdate): number | undefined {
+function exitCodeOf({ rawOutput, content, _meta }: ToolCallUpdate, kind: string | null): number | undefined {
   const { exitCode, exit_code: code = exitCode } = (rawOutput ?? {}) as Record<string, unknown>
   const exit = _meta?.terminal_exit as { exit_code?: unknown } | undefined
-  return [code, exit?.exit_code].find(found => typeof found === 'number')
+  const told = [code, exit?.exit_code].find(found => typeof found === 'number')
+  const [, inWords] = /^Exit code (\d+)$/m.exec(unfence(toolText(content)).slice(0, 30)) ?? []
+  return told ?? (kind === 'execute' && inWords ? Number(inWords) : undefined)
 }
 function printedIn({ _meta }: ToolCallUpdate): string {
   const { data } = (_meta?.terminal_output_delta ?? _meta?.terminal_output ?? {}) as { data?: unknown }
@@ -36,6 +41,8 @@ function printedIn({ _meta }: ToolCallUpdate): string {
 
 type Stream = 'text' | 'reasoning'
 interface Tool {
+  /** Later news of a call leave out what it is. */
+  kind: string | null
   isRunning: boolean
   /** How much of it counts as written. */
   length: number
@@ -180,12 +187,13 @@ export class UpdateTranslator {
     this.finishText()
     const { toolCallId: toolId, title, name } = update
     const known = this.tools.get(toolId)
-    const tool: Tool = known ?? { isRunning: true, length: 0, printed: '' }
+    const tool: Tool = known ?? { kind: null, isRunning: true, length: 0, printed: '' }
     this.tools.set(toolId, tool)
+    tool.kind = update.kind ?? tool.kind
     const printed = printedIn(update)
     if (printed) tool.printed = (tool.printed + printed).slice(-MAX_PRINTED)
     if (printed && known && !update.status && !title) return this.print(toolId, tool)
-    const details = detailsOf(update)
+    const details = detailsOf(update, tool.kind)
     const output = outputOf(update)
     const length = TOOL_LENGTH + output.length + (details.input?.length ?? 0)
     this.written += Math.max(0, length - tool.length)
@@ -209,7 +217,7 @@ export class UpdateTranslator {
     clearTimeout(tool?.printTimer)
     this.tell({
       kind: 'tool-complete',
-      ...detailsOf(update),
+      ...detailsOf(update, tool?.kind),
       output: outputOf(update) || shortenOutput(tool?.printed ?? '') || null,
       success: update.status === 'completed',
     })
@@ -225,12 +233,12 @@ export class UpdateTranslator {
 
 const isEnded = ({ status }: ToolCallUpdate) => status === 'completed' || status === 'failed'
 const outputOf = ({ content, rawOutput }: ToolCallUpdate): string =>
-  shortenOutput(toolText(content)) || toJsonText(rawOutput)
-function detailsOf(update: ToolCallUpdate) {
+  shortenOutput(unfence(toolText(content))) || toJsonText(rawOutput)
+function detailsOf(update: ToolCallUpdate, knownKind: string | null = null) {
   const { toolCallId: toolId, kind, content, locations, rawInput } = update
   const diffs = shownDiffs(content)
   const input = toJsonText(rawInput)
-  const exitCode = exitCodeOf(update)
+  const exitCode = exitCodeOf(update, knownKind)
   const images = toolImages(content)
   return {
     toolId,

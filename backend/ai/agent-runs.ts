@@ -14,8 +14,18 @@ import type { Threads } from './threads.ts'
 const MAX_REPORT = 20_000
 const MAX_TITLE = 80
 const MINUTE_MS = 60_000
+const ENDS: Record<AgentRunOutcome, string> = {
+  done: 'reported back',
+  failed: 'failed',
+  stopped: 'was stopped',
+  timedOut: 'ran out of time',
+}
 
-type Caller = { threadId: string; title: string; by: 'user'; outcome?: AgentRunOutcome }
+type Caller = { threadId: string; title: string; by: 'user' | 'agent'; outcome?: AgentRunOutcome }
+interface RunOrigin {
+  by: Caller['by']
+  retried?: AgentRun
+}
 
 /** Where the instructions may speak of the place and the day. */
 function fillIn(instructions: string, caller: Thread): string {
@@ -44,7 +54,13 @@ export class AgentRuns {
     private readonly definitions: AgentDefinitions,
   ) {}
 
-  async start(callerId: string, agentId: string, brief: string, retried?: AgentRun): Promise<void> {
+  /** Answers with the run's id. */
+  async start(
+    callerId: string,
+    agentId: string,
+    brief: string,
+    { by, retried }: RunOrigin = { by: 'user' },
+  ): Promise<string> {
     const caller = this.threads.get(callerId)
     const agent = this.definitions.find(agentId)
     if (!agent.enabled) throw new Error(`${agent.name} is turned off. Turn it on in Settings › Agents.`)
@@ -57,7 +73,7 @@ export class AgentRuns {
 
     const runId = randomUUID()
     const threadId = `run-${runId}`
-    const thread = await this.prepareThread(caller, agent, threadId)
+    const thread = await this.prepareThread(caller, agent, threadId, by)
     this.running.set(runId, { agentId, thread })
     const { id, name, handle, avatar } = agent
     const run: AgentRun = {
@@ -72,9 +88,15 @@ export class AgentRuns {
     }
     caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
     thread.send({ prompt: brief })
-    void this.follow(callerId, run, agent, thread)
+    void this.follow(callerId, run, agent, thread, by)
+    return runId
   }
-  private async prepareThread(caller: Thread, agent: AgentDefinition, threadId: string): Promise<Thread> {
+  private async prepareThread(
+    caller: Thread,
+    agent: AgentDefinition,
+    threadId: string,
+    by: Caller['by'],
+  ): Promise<Thread> {
     const { view, details } = caller.record
     const { tools, run, runtime, account } = agent
     const isFree = tools.edit === 'allow' && tools.execute === 'allow'
@@ -97,7 +119,7 @@ export class AgentRuns {
       false,
     )
     const { id, name, handle, avatar } = agent
-    const origin: Caller = { threadId: view.threadId, title: threadTitle(view, details), by: 'user' }
+    const origin: Caller = { threadId: view.threadId, title: threadTitle(view, details), by }
     thread.record.change(now => Object.assign(now, { agent: { id, name, handle, avatar }, origin }))
     return thread
   }
@@ -121,6 +143,7 @@ export class AgentRuns {
     run: AgentRun,
     agent: AgentDefinition,
     thread: Thread,
+    by: Caller['by'],
   ): Promise<void> {
     let isLate = false
     const timer = setTimeout(() => {
@@ -142,7 +165,13 @@ export class AgentRuns {
     caller.record.change(view => {
       view.agentRuns = view.agentRuns.map(known => (known.runId === run.runId ? { ...known, ...end } : known))
     })
-    if (outcome === 'done' && report)
+    if (by === 'agent') {
+      // The agent that called waits for it.
+      const { id: agentId, name, handle, avatar } = agent
+      const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
+      const author = { kind: 'agent', agentId, name, handle, avatar, runId: run.runId } as const
+      caller.send({ prompt: text, recordHistory: false }, author)
+    } else if (outcome === 'done' && report)
       caller.record.details.reports = [
         ...(caller.record.details.reports ?? []),
         { agent: agent.name, text: report },
@@ -163,7 +192,7 @@ export class AgentRuns {
     const run = this.find(callerId, runId)
     const brief = this.threads.find(run.threadId)?.record.details.firstPrompt
     if (!brief) throw new Error('The thread of this run was deleted, and with it what the agent was told.')
-    await this.start(callerId, run.agent.id, brief, run)
+    await this.start(callerId, run.agent.id, brief, { by: 'user', retried: run })
   }
   list(agentId: string, limit: number): AgentRunHistoryEntry[] {
     return this.threads

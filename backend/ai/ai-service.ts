@@ -9,15 +9,22 @@ import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { AgentCalls } from './agent-calls.ts'
 import { AgentRuns } from './agent-runs.ts'
 import { turnText } from './build-prompt.ts'
 import { createDefinitionHandlers } from './definition-handlers.ts'
+import { Monitors } from './monitors.ts'
 import { PageSessions } from './page-sessions.ts'
 import { preparePlanContinuation } from './plan-continuation.ts'
 import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
+import { createAgentTools } from './tools/agent-tools.ts'
+import { createMonitorTools } from './tools/monitor-tools.ts'
+import { createThreadTools } from './tools/thread-tools.ts'
+import { ToolServer } from './tools/tool-server.ts'
+import { wakeThread } from './wake-thread.ts'
 
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
@@ -36,6 +43,19 @@ export function createAiService(backend: Backend): Service {
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
+  const calls = new AgentCalls(threads, definitions, runs)
+  const monitors = new Monitors(backend, (threadId, wake) => wakeThread(threads, threadId, wake))
+  const tools = new ToolServer([
+    ...createThreadTools(threads),
+    ...createAgentTools(calls),
+    ...createMonitorTools(monitors),
+  ])
+  threads.describeTools = threadId => tools.describe(threadId)
+  threads.onSummary = summary => {
+    monitors.noteThread(summary)
+    // Whoever asked is gone with its turn.
+    if (!summary.busy) calls.drop(summary.threadId)
+  }
   const sessions = new PageSessions(threads.host)
   const promptStates = new Map<string, AiPromptState>()
   const settings = () => readSettings(backend.database.documents)
@@ -146,7 +166,10 @@ export function createAiService(backend: Backend): Service {
     stop_ai_subagent_thread: nothingThere('sub-agent'),
     stop_ai_background_task: nothingThere('background task'),
     get_ai_background_task_output: nothingThere('background task'),
-    respond_agent_call: nothingThere('request'),
+    respond_agent_call({ threadId, requestId, ...decision }) {
+      calls.respond(threadId, requestId, decision)
+      return null
+    },
   }
 
   const inputHandlers: Handlers = {
@@ -253,6 +276,7 @@ export function createAiService(backend: Backend): Service {
       return null
     },
     async delete_ai_session_history_entry({ threadId }) {
+      monitors.forget(threadId)
       await threads.delete(threadId)
       return null
     },
@@ -270,7 +294,7 @@ export function createAiService(backend: Backend): Service {
 
   return {
     handlers: {
-      ...createDefinitionHandlers(backend, definitions, runs),
+      ...createDefinitionHandlers(backend, definitions, runs, monitors),
       ...threadHandlers,
       ...inputHandlers,
       ...sessionHandlers,
@@ -278,6 +302,8 @@ export function createAiService(backend: Backend): Service {
     },
     listActivity: () => threads.listOpen().flatMap(thread => describeThread(thread) ?? []),
     async close() {
+      monitors.close()
+      tools.close()
       await Promise.all([sessions.closeAll(), threads.end()])
     },
   }

@@ -1,12 +1,14 @@
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import type { Backend, Handlers } from '../service.ts'
 import type { AgentRuns } from './agent-runs.ts'
+import type { Monitors } from './monitors.ts'
 
-/** Custom agents and their runs. */
+/** Custom agents, their runs, and monitors. */
 export function createDefinitionHandlers(
   backend: Backend,
   definitions: AgentDefinitions,
   runs: AgentRuns,
+  monitors: Monitors,
 ): Handlers {
   const changed = <T>(result: T): T => {
     setImmediate(() => backend.emit('agent-definitions:changed', {}))
@@ -36,10 +38,10 @@ export function createDefinitionHandlers(
       return null
     },
     list_agent_runs: ({ agentId, limit }) => runs.list(agentId, limit),
-    // Monitors are set by agents, which have no tool for it yet.
-    list_monitors: () => [],
-    cancel_monitor() {
-      throw new Error('This monitor no longer exists.')
+    list_monitors: () => monitors.list(),
+    cancel_monitor({ id }) {
+      monitors.cancel(id)
+      return null
     },
   }
 }

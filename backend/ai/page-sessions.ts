@@ -58,7 +58,7 @@ export class PageSessions {
     const { cwd, agentId, projectRootPath } = session.spec
     const launch = this.host.launch(agentId)
     const mcpServers =
-      session.spec.purpose === 'ephemeral' ? [] : this.host.mcpServers(projectRootPath ?? cwd)
+      session.spec.purpose === 'ephemeral' ? [] : await this.host.mcpServers(projectRootPath ?? cwd)
     try {
       session.agent = await AgentSession.open(
         launch,

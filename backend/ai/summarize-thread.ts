@@ -67,7 +67,15 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
         },
       ]
     : []
-  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans]
+  const calls = view.pendingAgentCalls.map(({ requestId, callerLabel, callee, message }): PendingSummary => ({
+    kind: 'agentCall',
+    key: JSON.stringify(['agentCall', requestId]),
+    requestId,
+    title: `${callerLabel} wants to call ${callee.name}`,
+    preview: message.slice(0, SNIPPET),
+    createdAtMs: 0,
+  }))
+  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans, ...calls]
 }
 
 function countSubagents({ subagents, agentRuns, ...view }: AiSessionView): AiThreadSummary['subagents'] {

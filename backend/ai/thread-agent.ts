@@ -13,7 +13,8 @@ const IDLE_MS = 15 * 60_000
 export interface AgentSource {
   /** Fails when the agent can't run. */
   launch(agentId: string): AgentLaunch
-  mcpServers(projectRootPath: string): McpServer[]
+  /** The tools of a project, and for a thread those of this program. */
+  mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
 }
 
 /** The agent of a thread: started when it is needed, ended when it isn't. */
@@ -45,11 +46,11 @@ export class ThreadAgent {
     return session
   }
   private async start(signal: AbortSignal): Promise<AgentSession> {
-    const { cwd, provider, projectRootPath, cliSessionId: resume, turns } = this.record.view
+    const { cwd, provider, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
     if (!existsSync(cwd))
       throw new Error(`The folder ${cwd} is gone. Put it back, or start a new thread in another folder.`)
     const launch = this.source.launch(provider)
-    const mcpServers = this.source.mcpServers(projectRootPath ?? cwd)
+    const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     this.isBriefed = turns.length === 0
     const request = { cwd, mcpServers, settings: this.record.view, resume, signal }
     const session = await AgentSession.open(launch, request, {

@@ -32,6 +32,8 @@ export interface ThreadDetails {
   lastTurnCompletedAtMs: number | null
   /** The operation that started the current goal. */
   goalOperationId?: string
+  /** Custom agents that this thread's agent may call without a question. */
+  allowedAgents?: string[]
   /** What agents that this thread called reported since its last prompt. */
   reports?: { agent: string; text: string }[]
   /** A turn that ended with the program, of which it isn't known yet what it changed. */

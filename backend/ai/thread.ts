@@ -6,6 +6,7 @@ import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-recor
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
@@ -118,8 +119,12 @@ export class Thread {
 
   // Prompts
 
-  send(request: AiPromptRequest): PromptReply {
-    const prompt = toQueuedPrompt(request, files => this.host.storeFiles(files))
+  /** Without an author the prompt is the person's. */
+  send(request: AiPromptRequest, author?: TurnAuthor): PromptReply {
+    const prompt = {
+      ...toQueuedPrompt(request, files => this.host.storeFiles(files)),
+      ...(author && { author }),
+    }
     if (!this.working) {
       this.dropPendingInput()
       this.begin(prompt, request)

@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
+import type { McpServer } from '@agentclientprotocol/sdk'
+import type { Project } from '@shared/contract/workspace.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -37,6 +39,10 @@ export class Threads {
   private readonly making = new Map<string, Promise<Thread>>()
   private readonly worktrees: LinkedWorktrees
   private shown = new Set<string>()
+  /** Hears of every change that a list would show. */
+  onSummary: ((summary: AiThreadSummary) => void) | undefined
+  /** Gives a thread's agent the tools of this program. */
+  describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** Threads that lists know. */
   private readonly listed = new Set<string>()
   private isRecovered = false
@@ -51,9 +57,10 @@ export class Threads {
 
   readonly host: ThreadHost = {
     launch: agentId => resolveAgent(this.settings, agentId),
-    mcpServers: root => {
-      const project = listProjects(this.backend.database.documents).find(({ path }) => path === root)
-      return toMcpServers(this.settings.mcpServers ?? [], project?.id)
+    mcpServers: async (root, threadId) => {
+      const servers = toMcpServers(this.settings.mcpServers ?? [], this.findProject(root)?.id)
+      const own = threadId && (await this.describeTools?.(threadId))
+      return own ? [...servers, own] : servers
     },
     database: () => this.backend.database,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
@@ -66,6 +73,13 @@ export class Threads {
     noteCost: (agentId, costUsd) => noteCost(this.backend.database.documents, agentId, costUsd, Date.now()),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
+  }
+  private findProject(root: string): Project | undefined {
+    return listProjects(this.backend.database.documents).find(({ path }) => path === root)
+  }
+  findProjectId(threadId: string): string | undefined {
+    const { projectRootPath, cwd } = this.get(threadId).record.view
+    return this.findProject(projectRootPath ?? cwd)?.id
   }
   private get settings(): ReturnType<typeof readSettings> {
     return readSettings(this.backend.database.documents)
@@ -88,6 +102,7 @@ export class Threads {
 
   /** Lists show only threads in which something was said. */
   private tellSummary(summary: AiThreadSummary): void {
+    this.onSummary?.(summary)
     const { threadId } = summary
     const isListed = summary.turnCount > 0
     if (isListed) this.backend.emit('ai-thread-summary:changed', { summary })

@@ -31,7 +31,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
   windowTexture: { settings: ['appearance.window-texture-opacity'] },
   pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
-  activePaneAnimation: { settings: ['appearance.active-pane-border-animation'] },
   aiAnimations: { settings: ['appearance.ai-animations'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
@@ -42,7 +41,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiThreads: { pages: ['threads', 'archived-threads', 'default-models'] },
-  agents: { pages: ['agents', 'runtimes', 'skills-mcp'] },
+  agents: { pages: ['agents', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {

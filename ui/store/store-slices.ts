@@ -45,7 +45,7 @@ const createAreas = (store: Velmora) =>
     createWorkbenchArea(state, store),
     createTerminalsArea(state),
     createAiArea(state, store),
-    createAgentsArea(state),
+    createAgentsArea(state, store),
     createGitArea(state, store),
     createTasksArea(),
     createAutomationsArea(),

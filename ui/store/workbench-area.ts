@@ -49,6 +49,7 @@ export function createWorkbenchArea(state: AppState, store: Velmora): StoreArea<
   const settings = createSettingsSlice(state)
   const panels = createProjectSettingsPanelsSlice(state, settings)
   const workspace = createWorkspaceSlice(state, store)
+  const projects = createProjectsSlice(state, store)
   onAppStateReset(state, settings.resetSettingsSession, { detached: true })
   return {
     operations: {
@@ -59,7 +60,7 @@ export function createWorkbenchArea(state: AppState, store: Velmora): StoreArea<
       ...createProjectSetupSlice(state),
       ...createSettingsDialogSlice(state, settings),
       ...createSidebarViewsSlice(state),
-      ...createProjectsSlice(state, store),
+      ...projects,
       ...createAddProjectSlice(state),
       ...createChecklistSlice(state),
       ...workspace,
@@ -80,6 +81,7 @@ export function createWorkbenchArea(state: AppState, store: Velmora): StoreArea<
         ui.flushUiState,
         () => void updates.checkForUpdates({ silent: true }),
       ],
+      refresh: [projects.saveRepairedDashboards],
     },
   }
 }

@@ -7,6 +7,7 @@ import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'
 import { runPaletteItem } from './run-item.ts'
 import {
   buildCreateItems,
+  buildPaneGitItems,
   buildPanePackageItems,
   buildPaneScriptItems,
   type PanePaletteSource,
@@ -20,6 +21,7 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-create', label: 'Create', build: buildCreateItems },
   { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },
   { id: 'empty-pane-packages', label: 'Packages', build: buildPanePackageItems },
+  { id: 'empty-pane-git', label: 'Git', build: buildPaneGitItems },
 ]
 
 /** A kind of pane that an empty one offers in its menu and on a key. */
@@ -55,6 +57,13 @@ export const quickPaneTypes: readonly QuickPaneType[] = [
     command: 'emptyPaneScript',
     prefix: 'empty-pane:script:',
     direct: false,
+  },
+  {
+    label: 'Git commit',
+    icon: 'i-lucide-git-commit-vertical',
+    command: 'emptyPaneGitCommit',
+    prefix: 'empty-pane:create:git-commit:',
+    direct: true,
   },
   {
     label: 'Custom script',

@@ -51,8 +51,8 @@ export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 /** Asked for by the full-screen command while no pane is in full screen. */
 export const windowFullscreenRequested = ref(false)
 
-/** Counts up to ask the tab strip to let the active tab's name be edited. */
-export const tabRenameRequest = ref(0)
+/** The list of tabs, which lets a tab's name be written where there is room for it. */
+export const tabRenameHandles = createKeyedRegistry<{ rename: (tabId: string) => boolean }>()
 
 export interface ExplorerTree {
   focus: () => void

@@ -28,6 +28,8 @@ export interface VirtualListFocus {
   restoreFocus: () => void
   focusedRowKey: () => string | null
   focusItem: (index: number) => Promise<void>
+  /** The next time that the keyboard comes to the list, it comes to this row. */
+  remember: (key: string) => void
 }
 
 /** Keeps the keyboard in a list that builds only the rows in sight: on the same row, or else on the list itself. */
@@ -79,6 +81,7 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
   return {
     rememberedKey: readonly(rememberedKey),
     focusItem,
+    remember: key => (rememberedKey.value = key),
     focusedRowKey: () => keyAround(document.activeElement),
     handleKeydown(event) {
       const key = keyAround(event.target) ?? (event.target === options.root() ? rememberedKey.value : null)

@@ -16,7 +16,7 @@ interface TreeOptions {
 }
 export interface TreeKeys extends Pick<
   VirtualListFocus,
-  'handleFocusin' | 'handleFocusout' | 'restoreFocus'
+  'handleFocusin' | 'handleFocusout' | 'restoreFocus' | 'remember'
 > {
   /** The row that has, or last had, the keyboard. */
   focusedId: Readonly<Ref<string | null>>

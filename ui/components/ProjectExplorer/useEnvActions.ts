@@ -44,9 +44,16 @@ export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => 
     const binding = placeBindingInEnv(shell, env, [project.path])
     attempt(store.openPane({ binding, placement: { mode: 'newTab' } }))
   }
-  function remove({ projectId, worktree }: WorktreeEnv): void {
-    if (worktree) attempt(store.deleteGitWorktree(projectId, worktree.path))
+  async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
+    if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path))) return
+    toasts.add({
+      title: 'Worktree deleted',
+      description: `${label} was at ${worktree.path}.`,
+      icon: 'i-lucide-check',
+      color: 'success',
+    })
   }
+  const remove = (env: WorktreeEnv) => attempt(removeWorktree(env))
 
   return {
     openTerminal,

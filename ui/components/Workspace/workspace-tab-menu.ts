@@ -172,6 +172,28 @@ export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
           icon: 'i-lucide-square-terminal',
           onSelect: () => store.createCustomScriptInActiveTab(),
         },
+        {
+          label: 'New AI agent',
+          icon: 'i-lucide-bot',
+          kbds: kbds('newAiPaneInActiveTab'),
+          class: 'pane-open-target',
+          disabled: !store.state.data.projects.length,
+          onSelect: () => void store.newAiPaneInActiveTab(),
+        },
+        {
+          label: 'New Git commit pane',
+          icon: 'i-lucide-git-commit-vertical',
+          class: 'pane-open-target',
+          disabled: !store.state.data.projects.length,
+          onSelect: () => void store.newGitCommitPaneInActiveTab(),
+        },
+        {
+          label: 'New Git tree pane',
+          icon: 'i-lucide-git-graph',
+          class: 'pane-open-target',
+          disabled: !store.state.data.projects.length,
+          onSelect: () => void store.newGitCommitGraphPaneInActiveTab(),
+        },
       ],
       runItems(store, kbds, tab),
       [

@@ -39,10 +39,10 @@ export function findAgent<R extends ListedAgent, A extends ListedAgent>(
     findBuiltinAgent(base)
   )
 }
-export function isAgentAvailable({ availability }: Pick<ListedAgent, 'availability'>): boolean {
+export function isAgentAvailable({ availability }: ListedAgent): boolean {
   return availability?.state !== 'unavailable'
 }
-export function agentUnavailableReason(agent: Pick<ListedAgent, 'availability'>): string | null {
+export function agentUnavailableReason(agent: ListedAgent): string | null {
   return isAgentAvailable(agent) ? null : (agent.availability?.reason ?? null)
 }
 

@@ -1,4 +1,4 @@
-import type { AgentInfo } from '@shared/contract/agents.ts'
+import type { AgentAuthStatus, AgentInfo, AgentRegistryStatus } from '@shared/contract/agents.ts'
 
 /** The agents that can be used, and their sign-ins. */
 export interface AgentsAreaState {
@@ -6,8 +6,16 @@ export interface AgentsAreaState {
   availableAgents: AgentInfo[]
   /** All that the catalogue knows. */
   registryAgents: AgentInfo[]
+  agentRegistryStatus: AgentRegistryStatus
+  /** By agent, whichever of its accounts was asked. */
+  agentAuthStatuses: Record<string, AgentAuthStatus>
 }
 
 export function defaultAgentsAreaState(): AgentsAreaState {
-  return { availableAgents: [], registryAgents: [] }
+  return {
+    availableAgents: [],
+    registryAgents: [],
+    agentRegistryStatus: { state: 'fresh' },
+    agentAuthStatuses: {},
+  }
 }

@@ -1,5 +1,6 @@
 import type {
   AppData,
+  Project,
   ProjectTemplateDefault,
   SavedDashboard,
   WorkspaceTab,
@@ -54,23 +55,42 @@ export function getDefaultTemplateId(
   return data.defaultTemplateId || null
 }
 
-/** Dashboards whose layout was lost from storage, with the one of a tab that still shows them; null when none was. */
+/** Dashboards of which something was lost from storage, with what a tab still shows of them; null when nothing was. */
 export function repairDashboardLayouts(
   dashboards: readonly SavedDashboard[],
   tabs: readonly WorkspaceTab[],
 ): SavedDashboard[] | null {
-  let repaired = false
   const result = dashboards.map(dashboard => {
     const open = tabs.findLast(
       ({ kind, dashboardId }) => kind === 'dashboard' && dashboardId === dashboard.id,
     )
-    if (!open || hasBoundPane(dashboard.root) || !hasBoundPane(open.root)) return dashboard
-    repaired = true
+    if (!open) return dashboard
+    const hasLostLayout = !hasBoundPane(dashboard.root) && hasBoundPane(open.root)
+    // Null is a choice: the dashboard shows every project in its own checkout.
+    const hasLostEnvs = dashboard.activeEnvByProject === undefined && !!open.activeEnvByProject
+    if (!hasLostLayout && !hasLostEnvs) return dashboard
     return {
       ...dashboard,
-      root: normalizeLayoutTree(open.root),
-      activeEnvByProject: dashboard.activeEnvByProject ?? open.activeEnvByProject,
+      ...(hasLostLayout && { root: normalizeLayoutTree(open.root) }),
+      ...(hasLostEnvs && { activeEnvByProject: open.activeEnvByProject }),
     }
   })
-  return repaired ? result : null
+  return result.some((dashboard, index) => dashboard !== dashboards[index]) ? result : null
+}
+
+/** Whether any new workspace starts from a template. */
+export function hasAnyTemplateDefault({
+  defaultTemplateId,
+  projectTemplateDefaults,
+}: Pick<AppData, 'defaultTemplateId' | 'projectTemplateDefaults'>): boolean {
+  return !!defaultTemplateId || Object.values(projectTemplateDefaults).some(({ kind }) => kind === 'template')
+}
+export function listProjectsDefaultingToTemplate(
+  { projects, projectTemplateDefaults }: Pick<AppData, 'projects' | 'projectTemplateDefaults'>,
+  templateId: string,
+): Project[] {
+  return projects.filter(({ id }) => {
+    const own = projectTemplateDefaults[id]
+    return own?.kind === 'template' && own.templateId === templateId
+  })
 }

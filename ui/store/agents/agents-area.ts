@@ -1,16 +1,26 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import type { Velmora } from '../store-slices.ts'
+import { type AgentAuthSlice, createAgentAuthSlice } from './agent-auth-slice.ts'
+import { type AgentRegistrySlice, createAgentRegistrySlice } from './agent-registry-slice.ts'
 
 /** The agents that can be used, and their sign-ins. */
-export interface AgentsOperations {
-  loadAvailableAgents: () => Promise<void>
-}
+export interface AgentsOperations extends AgentRegistrySlice, AgentAuthSlice {}
 
-export function createAgentsArea(state: AppState): StoreArea<AgentsOperations> {
-  async function loadAvailableAgents(): Promise<void> {
-    const { agents } = await invokeBackend('get_available_agents')
-    state.availableAgents = agents
+export function createAgentsArea(
+  state: AppState,
+  store: Pick<Velmora, 'probeAgentConfigOptions'>,
+): StoreArea<AgentsOperations> {
+  const registry = createAgentRegistrySlice(state, store)
+  const auth = createAgentAuthSlice(state)
+  return {
+    operations: { ...registry, ...auth },
+    events: {
+      'agent-auth:changed': auth.handleAgentAuthChanged,
+      'ai-agents:registry-refreshed': registry.applyRegistry,
+    },
+    loads: {
+      refresh: [registry.loadAvailableAgents, registry.loadRegistryAgents, auth.loadAgentAuthStatuses],
+    },
   }
-  return { operations: { loadAvailableAgents }, loads: { refresh: [loadAvailableAgents] } }
 }

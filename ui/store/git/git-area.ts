@@ -37,7 +37,10 @@ export interface GitOperations
 
 export function createGitArea(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'>,
+  store: Pick<
+    Velmora,
+    'closeDeletedGitWorktreeTabs' | 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'
+  >,
 ): StoreArea<GitOperations> {
   const { publishLinkedWorktrees, ...worktrees } = createWorktreeEnvsSlice(state, store)
   const context = createGitStoreContext(state, store)

@@ -31,7 +31,10 @@ const UNVERIFIED: ConfirmationOptions = {
 
 export function createWorktreeEnvsSlice(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'>,
+  store: Pick<
+    Velmora,
+    'closeDeletedGitWorktreeTabs' | 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'
+  >,
 ): WorktreeEnvsSlice & { publishLinkedWorktrees: typeof publish } {
   const { git } = state
   const fail = (error: unknown) => recordError(state, 'git', error)
@@ -144,6 +147,7 @@ export function createWorktreeEnvsSlice(
         await invokeBackend('release_env_terminal_runtimes', { envId })
         const { worktrees } = await invokeBackend('delete_git_worktree', request)
         publishChange(projectId, worktrees)
+        store.closeDeletedGitWorktreeTabs(worktreePath)
         return true
       } catch (error) {
         fail(error)

@@ -73,7 +73,8 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
       root,
     })
     // What was changed while it was being saved has a save of its own.
-    if (saved && tab.dashboardId === saved.id && tab.root === root)
+    const isCurrent = tab.root === root && tab.activeEnvByProject === activeEnvByProject
+    if (saved && tab.dashboardId === saved.id && isCurrent)
       Object.assign(tab, { name: saved.name, icon: saved.icon, dirty: false, readOnly: true })
   }
   const saveDirty = () => Promise.all(state.tabs.filter(({ dirty }) => dirty).map(saveTab))

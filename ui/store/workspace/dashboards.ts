@@ -2,11 +2,11 @@ import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts
 import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
 import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
-import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import { findTab, getTab } from '@/model/workspace/tab-lookup.ts'
 import { layoutValue } from '@/model/workspace/tabs.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { withShellLabels } from './layout-changes.ts'
+import { cancelRenameDashboard, cancelSaveDashboard } from './layout-dialogs.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 interface DashboardMeta {
@@ -21,6 +21,8 @@ export interface Dashboards {
   /** Saves the active tab: a dashboard at once, a workspace after asking for a name. */
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
+  /** Saves the active tab under a name; false when there is nothing to save or no name. */
+  saveDashboard: (name: string, icon?: string, attachedProjectId?: string | null) => Promise<boolean>
   cancelSaveDashboard: () => void
   saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<void>
   promptRenameDashboard: (tabId: string) => void
@@ -56,7 +58,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       })
       const open = findTab(state, id)
       if (!saved || !open) return
-      const isCurrent = open.root === root
+      const isCurrent = open.root === root && open.activeEnvByProject === activeEnvByProject
       Object.assign(open, {
         kind: 'dashboard',
         name: saved.name,
@@ -90,20 +92,17 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     return true
   }
 
-  function cancelSaveDashboard(): void {
-    state.saveDashboardOpen = false
-    state.saveDashboardName = ''
-    state.saveDashboardIcon = DEFAULT_DASHBOARD_ICON
-    state.saveDashboardAttachedProjectId = null
+  async function saveDashboard(
+    text: string,
+    icon?: string,
+    attachedProjectId: string | null = null,
+  ): Promise<boolean> {
+    const name = text.trim()
+    const tab = context.activeTab.value
+    if (!name || !tab?.root) return false
+    await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
+    return true
   }
-  function cancelRenameDashboard(): void {
-    state.renameDashboardOpen = false
-    state.renameDashboardId = null
-    state.renameDashboardName = ''
-    state.renameDashboardIcon = DEFAULT_DASHBOARD_ICON
-    state.renameDashboardAttachedProjectId = null
-  }
-
   async function deleteDashboard(dashboardId: string, name: string): Promise<void> {
     const removed = context.watchPaneRuntimes()
     const step = await commitHistoryMutationAsync(async () => {
@@ -138,8 +137,8 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
 
   return {
     saveWorkspaceAsDashboard,
-    cancelSaveDashboard,
-    cancelRenameDashboard,
+    cancelSaveDashboard: () => cancelSaveDashboard(state),
+    cancelRenameDashboard: () => cancelRenameDashboard(state),
     promptDeleteSavedDashboard,
     openDashboard(dashboardId, spaceProjectId = null) {
       const saved = findSaved(dashboardId)
@@ -174,17 +173,16 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         const attachedProjectId = findSaved(dashboardId)?.attachedProjectId
         return void saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
       }
-      cancelSaveDashboard()
-      state.saveDashboardName = `${context.getTabLabel(tab.id)} Dashboard`
+      cancelSaveDashboard(state)
+      const template = state.data.templates.find(({ id }) => id === tab.templateEdit?.templateId)
+      state.saveDashboardName = `${template?.name ?? context.getTabLabel(tab.id)} Dashboard`
       state.saveDashboardOpen = true
     },
+    saveDashboard,
     async confirmSaveDashboard() {
-      const name = state.saveDashboardName.trim()
-      const tab = context.activeTab.value
-      if (!name || !tab) return
       const { saveDashboardIcon: icon, saveDashboardAttachedProjectId: attachedProjectId } = state
-      await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
-      state.saveDashboardOpen = false
+      if (await saveDashboard(state.saveDashboardName, icon, attachedProjectId))
+        state.saveDashboardOpen = false
     },
     promptRenameDashboard(tabId) {
       const { dashboardId, name, icon } = getTab(state, tabId)
@@ -201,7 +199,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       if (!id || !name) return
       const { renameDashboardIcon: icon, renameDashboardAttachedProjectId: attachedProjectId } = state
       await commitHistoryMutationAsync(async () => {
-        if (await updateMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard()
+        if (await updateMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard(state)
       })
     },
     async renameDashboard(tabId, text) {

@@ -9,6 +9,7 @@ import { findPane } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
+import { closeLayoutDialogs } from './layout-dialogs.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
 import type { TabFocus } from './tab-focus.ts'
@@ -133,12 +134,7 @@ export function createLayoutHistory(
     state.recentTabIds = [...snapshot.recentTabIds]
     state.explorer.savedShellIds = [...snapshot.savedShellIds]
     state.explorer.shellLabels = { ...snapshot.shellLabels }
-    Object.assign(state, {
-      saveDashboardOpen: false,
-      renameDashboardOpen: false,
-      renameShellOpen: false,
-      customScriptModalOpen: false,
-    })
+    closeLayoutDialogs(state)
     focus.validateFullscreenPane()
     focus.normalizeRecentTabIds()
     navigation.pruneNavigationHistory()

@@ -8,7 +8,9 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findTabFolder } from '@shared/workspace/tab-answers.ts'
+import { findRoomBeside } from '@/model/workspace/pane-room.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -72,8 +74,19 @@ export function createNewPaneCommands(
     const binding = newPaneBindings[kind](resolveWorkspaceOpenContext(tab), store)
     return binding && openPane({ binding, placement, adoptProjectDraft: placement.mode === 'paneTarget' })
   }
-  const inActiveTab = (kind: NewPaneKind) => async () =>
-    context.activeTab.value && open(kind, context.activeTab.value, { mode: 'activeTab' })
+  /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
+  function placeInActiveTab(tab: WorkspaceTab): PanePlacement {
+    const { collapsed, size } = state.explorerPane
+    const { innerWidth, innerHeight } =
+      typeof window === 'undefined' ? { innerWidth: Infinity, innerHeight: Infinity } : window
+    const width = innerWidth * (collapsed ? 1 : 1 - size / 100)
+    const zone = findRoomBeside(tab.root, getPreferredPaneId(state, tab), { width, height: innerHeight })
+    return zone ? { mode: 'activeTab', fallbackZone: zone } : { mode: 'newTab' }
+  }
+  const inActiveTab = (kind: NewPaneKind) => async () => {
+    const tab = context.activeTab.value
+    return tab && open(kind, tab, placeInActiveTab(tab))
+  }
   const inDedicatedTab = (kind: NewPaneKind) => () =>
     open(kind, context.activeTab.value, { mode: 'dedicated' })
   const inPane = (kind: NewPaneKind) => async (tabId: string, paneId: string) =>

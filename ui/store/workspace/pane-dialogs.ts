@@ -7,6 +7,7 @@ import { findPaneFolder } from '@shared/workspace/tab-answers.ts'
 import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
 import { replaceLeaf, withShellLabels } from './layout-changes.ts'
+import { cancelCustomScript, cancelRenameShell } from './layout-dialogs.ts'
 import type { OpenPane, PaneTarget } from './open-pane.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -37,11 +38,6 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     const cwd = findPaneFolder(binding, context.listProjectsFor(tab))
     createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
   }
-  function cancelCustomScript(): void {
-    state.customScriptModalOpen = false
-    state.customScriptTarget = null
-    state.customScriptDraft = { name: '', command: '', cwd: '' }
-  }
   function changeCustomScript(paneId: string, binding: CustomScriptBinding): void {
     const found = findPane(state, paneId)
     if (!found) return
@@ -55,15 +51,9 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     context.queuePaneDetach(removed())
   }
 
-  function cancelRenameShell(): void {
-    state.renameShellOpen = false
-    state.renameShellName = ''
-    state.renameShellId = null
-  }
-
   return {
-    cancelCustomScript,
-    cancelRenameShell,
+    cancelCustomScript: () => cancelCustomScript(state),
+    cancelRenameShell: () => cancelRenameShell(state),
     createCustomScriptInActiveTab() {
       const tab = context.activeTab.value
       if (tab) createInPane(tab, getPreferredPaneId(state, tab) ?? undefined)
@@ -85,7 +75,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
       const [name, command, cwd] = [draft.name, draft.command, draft.cwd].map(text => text.trim())
       if (!tabId || !name || !command || !cwd) return
       const binding = createCustomScriptBinding({ name, command, cwd })
-      cancelCustomScript()
+      cancelCustomScript(state)
       if (mode === 'edit' && paneId && findLeaf(getTab(state, tabId).root, paneId))
         changeCustomScript(paneId, binding)
       else {
@@ -114,7 +104,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
           if (tab.kind === 'workspace') tab.name = workspaceTabTitle(state, tab)
         }
       })
-      cancelRenameShell()
+      cancelRenameShell(state)
     },
   }
 }

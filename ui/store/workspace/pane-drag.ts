@@ -35,6 +35,9 @@ export function startWorkspaceDrag(
     event.dataTransfer.effectAllowed = drag.kind === 'binding' ? 'copy' : 'move'
     // Without data some systems don't begin a drag.
     event.dataTransfer.setData('application/x-velmora-drag', drag.kind)
+    // The whole header of a pane would hide where it is dropped.
+    const image = (event.currentTarget as Element | null)?.querySelector('[data-drag-image]')
+    if (image) event.dataTransfer.setDragImage(image, -12, -12)
   }
   end()
   source = from

@@ -136,7 +136,9 @@ export function createPaneOperations(
       const focused = state.focusedPaneByTab[tabId]
       const next = change(tab.root!)
       if (next === tab.root) return
-      context.exitFullscreenBeforeTabMutation(tabId)
+      // A pane that is only emptied stays as it is shown.
+      if (listLayoutPanes(next).length < listLayoutPanes(tab.root).length)
+        context.exitFullscreenBeforeTabMutation(tabId)
       changeLayout(tab, next)
       if (focused && findLeaf(tab.root, focused)) return
       const paneId = resolveVisiblePaneId(tab.root)

@@ -33,6 +33,8 @@ export interface ProjectsSlice {
    * too late to be used.
    */
   refreshFromBackend: () => Promise<boolean>
+  /** Writes dashboards whose layout had been lost; a start doesn't wait for it. */
+  saveRepairedDashboards: () => Promise<void>
   isProjectFolderMissing: (projectId: string) => boolean
   /** `onRegistered` runs as soon as the folder is a project, before its scripts are read. */
   addProjectFromDialog: (onRegistered?: (projectId: string) => void) => Promise<AddProjectResult>
@@ -58,6 +60,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   const folders = createFolderWatch(state)
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
+  let hasRepairedDashboards = false
   const change = (answer: Promise<AppData>) => changeAppData(state, answer)
 
   async function keepSettings(stored: AppSettings): Promise<void> {
@@ -82,8 +85,9 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
     followAppData(state, state.data)
     void folders.check()
-    const dashboards = repairDashboardLayouts(state.data.dashboards, state.tabs)
-    if (dashboards) await change(invokeBackend('save_dashboards', { dashboards }))
+    const repaired = repairDashboardLayouts(state.data.dashboards, state.tabs)
+    if (repaired) state.data.dashboards = repaired
+    hasRepairedDashboards ||= repaired !== null
     others.syncDashboardTabs()
     return true
   }
@@ -138,6 +142,11 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
 
   return {
     refreshFromBackend,
+    async saveRepairedDashboards() {
+      if (!hasRepairedDashboards) return
+      hasRepairedDashboards = false
+      await change(invokeBackend('save_dashboards', { dashboards: state.data.dashboards }))
+    },
     isProjectFolderMissing: id => state.missingProjectIds.includes(id),
 
     async addProjectFromDialog(onRegistered) {

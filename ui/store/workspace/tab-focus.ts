@@ -37,6 +37,8 @@ export function createTabFocus(
   spaces: SpaceTabs,
 ): TabFocus {
   let focusCounter = 0
+  /** The pane that was focused last in what lies over the workspace. */
+  let transientPaneId = ''
 
   function normalizeRecentTabIds(): void {
     const ids = state.tabs.map(({ id }) => id)
@@ -66,8 +68,9 @@ export function createTabFocus(
   }
   function focusPane(tabId: string, paneId: string, options: FocusOptions = {}): void {
     if (isTransientTabId(tabId)) {
-      if (state.focusedTransientTabId !== tabId) requestPaneFocus(paneId)
+      if (state.focusedTransientTabId !== tabId || transientPaneId !== paneId) requestPaneFocus(paneId)
       state.focusedTransientTabId = tabId
+      transientPaneId = paneId
       return
     }
     state.focusedTransientTabId = null

@@ -28,6 +28,8 @@ export interface TabOperations {
   closeTab: (tabId: string) => Promise<void>
   closeCurrentTab: () => Promise<void>
   closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
+  /** Tabs that are there for nothing but a worktree that is gone; nobody can open them again. */
+  closeDeletedGitWorktreeTabs: (worktreePath: string) => void
   closeOtherTabs: (tabId: string) => Promise<void>
   closeTabsToTheRight: (tabId: string) => Promise<void>
   promptDeleteActiveTab: () => Promise<void>
@@ -87,26 +89,31 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
     if (!closing.length) return
     const removed = context.watchPaneRuntimes()
-    const step = commitHistoryMutation(() => {
+    commitHistoryMutation(() => {
       // An empty tab has nothing to come back for.
       recordClosed(closing.filter(({ root }) => root))
-      const ids = closing.map(({ id }) => id)
-      const activeIndex = state.tabs.findIndex(({ id }) => id === state.activeTabId)
-      const before = state.tabs.slice(0, activeIndex).filter(({ id }) => !ids.includes(id)).length
-      ids.forEach(context.exitFullscreenBeforeTabMutation)
-      state.tabs = state.tabs.filter(({ id }) => !ids.includes(id))
-      for (const id of ids) delete state.focusedPaneByTab[id]
-      context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
+      takeOut(closing.map(({ id }) => id))
     })
     context.queuePaneDetach(removed())
-    // One tab is closed with care, many by a slip.
-    if (step === null || closing.length < 2) return
-    context.showUndoToast({
-      title: `${closing.length} tabs closed`,
-      description: 'Anything running in them keeps running.',
-      finalize: () => {},
-      undo: () => (context.isLastStep(step) ? context.undo() : undefined),
+  }
+  function takeOut(ids: readonly string[]): void {
+    const activeIndex = state.tabs.findIndex(({ id }) => id === state.activeTabId)
+    const before = state.tabs.slice(0, activeIndex).filter(({ id }) => !ids.includes(id)).length
+    ids.forEach(context.exitFullscreenBeforeTabMutation)
+    state.tabs = state.tabs.filter(({ id }) => !ids.includes(id))
+    for (const id of ids) delete state.focusedPaneByTab[id]
+    context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
+  }
+  function closeDeletedGitWorktreeTabs(worktreePath: string): void {
+    const bare = (path: string) => path.replace(/[/\\]+$/, '')
+    const ids = state.tabs.flatMap(({ id, kind, root }) => {
+      const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
+      return binding?.kind === 'gitWorktree' && bare(binding.worktreePath) === bare(worktreePath) ? id : []
     })
+    if (!ids.length) return
+    const removed = context.watchPaneRuntimes()
+    commitHistoryMutation(() => takeOut(ids))
+    context.queuePaneDetach(removed())
   }
   async function closeTab(tabId: string): Promise<void> {
     const tab = findTab(state, tabId)
@@ -143,6 +150,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     newWorkspace,
     closeTab,
     closeTabsBatch,
+    closeDeletedGitWorktreeTabs,
     reopenClosedWorkspace,
     closeCurrentTab: async () => {
       if (context.activeTab.value) await closeTab(context.activeTab.value.id)

@@ -2,6 +2,9 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
   createAiBinding,
+  createGitCommitBinding,
+  createGitCommitDiffBinding,
+  createGitCommitGraphBinding,
   createPackageShellBinding,
   createProjectShellBinding,
   createShellBindingInstance,
@@ -48,6 +51,29 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
         show(source, createAiBinding(store.getPreferredAiPaneAgent(), project.path, `AI · ${project.name}`)),
     },
     {
+      id: `empty-pane:create:git-commit:${project.id}`,
+      kind: 'git',
+      label: 'Git commit pane',
+      description: `Stage and commit changes in ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-git-commit-vertical',
+      paneOpen: true,
+      search: searchProject(project, 'git commit stage changes'),
+      onSelect: () => show(source, createGitCommitBinding(project.id, project.path, `Git · ${project.name}`)),
+    },
+    {
+      id: `empty-pane:create:git-tree:${project.id}`,
+      kind: 'git',
+      label: 'Git tree pane',
+      description: `Browse commit history for ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-git-graph',
+      paneOpen: true,
+      search: searchProject(project, 'git tree graph history branches'),
+      onSelect: () =>
+        show(source, createGitCommitGraphBinding(project.id, project.path, `Git Tree · ${project.name}`)),
+    },
+    {
       id: `empty-pane:create:custom-script:${project.id}`,
       kind: 'script',
       label: 'Custom script',
@@ -86,5 +112,33 @@ export function buildPanePackageItems(source: PanePaletteSource): CommandPalette
         search: searchProject(project, `package terminal shell ${group.label}`),
         onSelect: () => show(source, createShellBindingInstance(createPackageShellBinding(project, group))),
       })),
+  )
+}
+/** The latest commits, whose changes a pane can show. */
+export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem[] {
+  const { store } = source
+  return listPresentProjects(store).flatMap(project =>
+    (store.state.git.repoSnapshots[project.id]?.recentCommits ?? []).map(
+      ({ sha, shortSha, subject, author }): CommandPaletteItem => ({
+        id: `empty-pane:git:commit-diff:${project.id}:${sha}`,
+        kind: 'git',
+        label: subject,
+        description: `Open commit diff for ${shortSha} by ${author}`,
+        suffix: `${project.name} · ${shortSha}`,
+        icon: 'i-lucide-git-commit-vertical',
+        paneOpen: true,
+        search: searchProject(project, `git commit diff history ${subject} ${author} ${sha}`),
+        onSelect: () =>
+          show(
+            source,
+            createGitCommitDiffBinding(
+              project.id,
+              project.path,
+              `Commit · ${project.name} · ${shortSha}`,
+              sha,
+            ),
+          ),
+      }),
+    ),
   )
 }

@@ -1,5 +1,5 @@
 import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
-import { tabRenameRequest } from '../registries.ts'
+import { tabRenameHandles } from '../registries.ts'
 import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './types.ts'
 
 export const tabHandlers: ShortcutHandlerGroup = store => {
@@ -43,10 +43,7 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
       state.data.projects.length > 0 && handled(store, store.newAiPaneInActiveTab)(),
     newAiPaneInDedicatedTab: () =>
       state.data.projects.length > 0 && handled(store, store.newAiPaneInDedicatedTab)(),
-    renameWorkspaceTab() {
-      tabRenameRequest.value++
-      return true
-    },
+    renameWorkspaceTab: () => tabRenameHandles.get('workspace')?.rename(state.activeTabId) ?? false,
     duplicateWorkspaceTab: () =>
       !!tabs.value[activeIndex()]?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
     closeOtherWorkspaceTabs: () =>

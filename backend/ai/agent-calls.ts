@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto'
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import type { AgentRuns } from './agent-runs.ts'
+import { threadTitle } from './summarize-thread.ts'
+import type { Thread } from './thread.ts'
+import type { Threads } from './threads.ts'
+
+type Decision = { decision: 'deny' | 'allow' | 'allowThread'; message?: string }
+
+const WORDS = { allow: 'allow', ask: 'ask', off: 'off' }
+const PLACES = {
+  caller: 'Works in the folder of this thread',
+  worktree: 'Works in a worktree of its own',
+  readonly: 'Reads only',
+}
+const summarizeAccess = ({ tools }: AgentDefinition) =>
+  [
+    `Read files: ${WORDS[tools.read]}`,
+    `Edit files: ${WORDS[tools.edit]}`,
+    `Run commands: ${WORDS[tools.execute]}`,
+    `Web: ${WORDS[tools.web]}`,
+    ...Object.entries(tools.mcp).map(([server, rule]) => `MCP ${server}: ${WORDS[rule]}`),
+  ].join('; ')
+
+/** Custom agents that an agent calls: by their rules, and with the person's word where these ask for it. */
+export class AgentCalls {
+  private readonly waiting = new Map<string, { threadId: string; decide: (decision: Decision) => void }>()
+
+  constructor(
+    private readonly threads: Threads,
+    private readonly definitions: AgentDefinitions,
+    private readonly runs: AgentRuns,
+  ) {}
+
+  /** The agents that a thread's agent may call; a project's own hides a global one of the same handle. */
+  listCallable(callerId: string): AgentDefinition[] {
+    const { agent: caller } = this.threads.get(callerId).record.view
+    const projectId = this.threads.findProjectId(callerId)
+    const { agents } = this.definitions.list()
+    const inScope = agents.filter(({ scope }) => scope.kind === 'global' || scope.projectId === projectId)
+    const own = caller && agents.find(({ id }) => id === caller.id)
+    return inScope.filter(({ handle, scope, enabled, calling }) => {
+      const isHidden =
+        scope.kind === 'global' &&
+        inScope.some(other => other.scope.kind === 'project' && other.handle === handle)
+      const { callableBy, callers } = calling
+      const isAllowed =
+        callableBy === 'any' || (callableBy === 'picked' && caller && callers.includes(caller.handle))
+      const rule = own ? (own.tools.agents[handle] ?? own.tools.agents['*'] ?? 'ask') : 'allow'
+      return enabled && !isHidden && isAllowed && rule !== 'off' && handle !== caller?.handle
+    })
+  }
+
+  async call(callerId: string, handle: string, message: string): Promise<{ runId: string }> {
+    const agent = this.listCallable(callerId).find(known => known.handle === handle.replace(/^@/, ''))
+    if (!agent) throw new Error(`There is no agent "${handle}" that you may call. Look at list_agents.`)
+    const brief = await this.ask(this.threads.get(callerId), agent, message)
+    return { runId: await this.runs.start(callerId, agent.id, brief, { by: 'agent' }) }
+  }
+  /** The message as the person lets it through. */
+  private async ask(caller: Thread, agent: AgentDefinition, message: string): Promise<string> {
+    const { record } = caller
+    const { view, details } = record
+    const own = view.agent && this.definitions.list().agents.find(({ id }) => id === view.agent!.id)
+    const rule = own ? (own.tools.agents[agent.handle] ?? own.tools.agents['*'] ?? 'ask') : 'allow'
+    const isAsked = agent.calling.askFirst || rule === 'ask'
+    if (!isAsked || details.allowedAgents?.includes(agent.id)) return message
+
+    const requestId = randomUUID()
+    const { id, name, handle, avatar } = agent
+    record.change(now => {
+      const call = {
+        requestId,
+        callerLabel: view.agent?.name ?? threadTitle(view, details),
+        callee: { id, name, handle, avatar },
+        message,
+        accessSummary: summarizeAccess(agent),
+        runtimeSummary: PLACES[agent.run.worksIn],
+      }
+      now.pendingAgentCalls = [...now.pendingAgentCalls, call]
+      now.unreadBadge = 'question'
+    })
+    record.tellSummary()
+    const { decision, message: changed } = await new Promise<Decision>(decide =>
+      this.waiting.set(requestId, { threadId: view.threadId, decide }),
+    )
+    record.change(now => {
+      now.pendingAgentCalls = now.pendingAgentCalls.filter(call => call.requestId !== requestId)
+    })
+    record.tellSummary()
+    if (decision === 'deny') throw new Error(`The person declined the call. ${changed ?? ''}`.trim())
+    if (decision === 'allowThread') details.allowedAgents = [...(details.allowedAgents ?? []), id]
+    return changed?.trim() ? changed : message
+  }
+  respond(threadId: string, requestId: string, decision: Decision): void {
+    const call = this.waiting.get(requestId)
+    if (call?.threadId !== threadId) throw new Error('This was answered already.')
+    this.waiting.delete(requestId)
+    call.decide(decision)
+  }
+  /** The turn that asked is over. */
+  drop(threadId: string): void {
+    for (const [requestId, call] of this.waiting)
+      if (call.threadId === threadId) this.respond(threadId, requestId, { decision: 'deny' })
+  }
+}

@@ -1,0 +1,200 @@
+import { randomUUID } from 'node:crypto'
+import type { AiMonitor, MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { validateCronExpression } from '@shared/automation-cron.ts'
+import type { Backend } from '../service.ts'
+import { matchesCron } from './cron-times.ts'
+
+const KIND = 'monitor'
+const TICK_MS = 1000
+const MINUTE_MS = 60_000
+const DAY_MS = 24 * 60 * MINUTE_MS
+const MAX_DAYS = 30
+const MAX_ACTIVE = 20
+/** Finished monitors are shown for so long. */
+const KEEP_MS = DAY_MS
+/** An agent that wakes itself again and again is stopped. */
+const MAX_WAKES = 10
+const WAKES_MS = 5 * MINUTE_MS
+
+/** A stored monitor, with the time at which it is due where that is known. */
+type Stored = AiMonitor & { dueAtMs?: number; wakesAtMs?: number[] }
+export interface NewMonitor {
+  label: string
+  source: MonitorSource
+  condition?: string | null
+  repeat: AiMonitor['repeat']
+  expiresInMs?: number
+  wakeOnExpiry: boolean
+}
+
+function dueTime(source: MonitorSource, now: number): number | undefined {
+  if (source.type !== 'time') return undefined
+  if (source.cron) {
+    const wrong = validateCronExpression(source.cron)
+    if (wrong) throw new Error(wrong)
+    return undefined
+  }
+  const due = source.atMs ?? (source.delayMs === undefined ? undefined : now + source.delayMs)
+  if (due === undefined) throw new Error('Say when: with atMs, delayMs or cron.')
+  return due
+}
+
+/** Conditions that agents set to be woken by. */
+export class Monitors {
+  private loaded: Map<string, Stored> | undefined
+  private readonly summaries = new Map<string, AiThreadSummary>()
+  private readonly timer: NodeJS.Timeout
+  private lastMinute = Math.floor(Date.now() / MINUTE_MS)
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly wake: (threadId: string, wake: MonitorWake) => void,
+  ) {
+    this.timer = setInterval(() => this.tick(Date.now()), TICK_MS).unref()
+  }
+  private get all(): Map<string, Stored> {
+    return (this.loaded ??= new Map(
+      this.backend.database.documents.list<Stored>(KIND).map(monitor => [monitor.id, monitor]),
+    ))
+  }
+  close(): void {
+    clearInterval(this.timer)
+  }
+
+  list(): AiMonitor[] {
+    return [...this.all.values()].map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
+  }
+  create(ownerThreadId: string, { expiresInMs = DAY_MS, ...given }: NewMonitor): AiMonitor {
+    const active = this.active().filter(known => known.ownerThreadId === ownerThreadId)
+    if (active.length >= MAX_ACTIVE) throw new Error('This thread has too many monitors. Cancel some first.')
+    const now = Date.now()
+    const dueAtMs = dueTime(given.source, now)
+    const monitor: Stored = {
+      ...given,
+      id: randomUUID(),
+      status: 'active',
+      ownerThreadId,
+      createdAtMs: now,
+      fires: 0,
+      expiresAtMs: Math.max(now + Math.min(expiresInMs, MAX_DAYS * DAY_MS), (dueAtMs ?? 0) + MINUTE_MS),
+      ...(dueAtMs !== undefined && { dueAtMs }),
+    }
+    this.put(monitor)
+    return monitor
+  }
+  cancel(id: string, ownerThreadId?: string): void {
+    const monitor = this.all.get(id)
+    if (!monitor || (ownerThreadId && monitor.ownerThreadId !== ownerThreadId))
+      throw new Error('This monitor no longer exists.')
+    if (monitor.status === 'active') this.put({ ...monitor, status: 'cancelled' })
+  }
+  /** With a thread its monitors go. */
+  forget(threadId: string): void {
+    for (const monitor of this.all.values()) if (monitor.ownerThreadId === threadId) this.drop(monitor.id)
+  }
+
+  private active(): Stored[] {
+    return [...this.all.values()].filter(({ status }) => status === 'active')
+  }
+  private put(monitor: Stored): void {
+    this.all.set(monitor.id, monitor)
+    this.backend.database.documents.put(KIND, monitor.id, monitor)
+    this.tell()
+  }
+  private drop(id: string): void {
+    this.all.delete(id)
+    this.backend.database.documents.delete(KIND, id)
+    this.tell()
+  }
+  private tell(): void {
+    this.backend.emit('monitors:changed', { monitors: this.list() })
+  }
+
+  private tick(now: number): void {
+    const minute = Math.floor(now / MINUTE_MS)
+    const isNewMinute = minute !== this.lastMinute
+    this.lastMinute = minute
+    for (const monitor of this.all.values()) {
+      const { source, dueAtMs, expiresAtMs, status } = monitor
+      if (status !== 'active') {
+        if (now > Math.max(expiresAtMs, monitor.lastFiredAtMs ?? 0) + KEEP_MS) this.drop(monitor.id)
+      } else if (dueAtMs !== undefined && now >= dueAtMs)
+        this.fire(monitor, { late: now - dueAtMs > MINUTE_MS }, now)
+      else if (
+        isNewMinute &&
+        source.type === 'time' &&
+        source.cron &&
+        matchesCron(source.cron, new Date(now))
+      )
+        this.fire(monitor, {}, now)
+      else if (now > expiresAtMs) {
+        this.put({ ...monitor, status: 'expired' })
+        if (monitor.wakeOnExpiry) this.tellOwner(monitor, 'expired', {})
+      }
+    }
+  }
+  private fire(monitor: Stored, payload: Record<string, unknown>, now: number): void {
+    const { repeat, source } = monitor
+    const fires = monitor.fires + 1
+    const wakesAtMs = [...(monitor.wakesAtMs ?? []).filter(at => at > now - WAKES_MS), now]
+    const isOver = repeat.type === 'once' || (repeat.maxFires !== undefined && fires >= repeat.maxFires)
+    const isTooMuch = !isOver && wakesAtMs.length > MAX_WAKES
+    const again = source.type === 'time' && source.delayMs !== undefined ? now + source.delayMs : undefined
+    const { dueAtMs: _, ...rest } = monitor
+    const next: Stored = {
+      ...rest,
+      fires,
+      wakesAtMs,
+      lastFiredAtMs: now,
+      status: isTooMuch ? 'paused' : isOver || (source.type === 'time' && source.atMs) ? 'fired' : 'active',
+      ...(again !== undefined && { dueAtMs: again }),
+    }
+    this.put(next)
+    if (isTooMuch) this.tellOwner(next, 'paused', { count: wakesAtMs.length })
+    else this.tellOwner(next, 'fired', payload)
+  }
+  private tellOwner(monitor: Stored, kind: MonitorWake['kind'], payload: Record<string, unknown>): void {
+    const { id: monitorId, label, source, status, fires, expiresAtMs, repeat, ownerThreadId } = monitor
+    const { maxFires } = repeat
+    const wake = { kind, monitorId, label, source, payload, status, fires, expiresAtMs }
+    this.wake(ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
+  }
+
+  /** What a thread's summary tells against the one before. */
+  noteThread(summary: AiThreadSummary): void {
+    const before = this.summaries.get(summary.threadId)
+    this.summaries.set(summary.threadId, summary)
+    for (const monitor of this.active()) {
+      const payload = before && this.fits(monitor.source, before, summary)
+      if (payload) this.fire(monitor, payload, Date.now())
+    }
+  }
+  private fits(
+    source: MonitorSource,
+    before: AiThreadSummary,
+    now: AiThreadSummary,
+  ): Record<string, unknown> | null {
+    if (!('threadId' in source) || source.threadId !== now.threadId) return null
+    switch (source.type) {
+      case 'threadTurn': {
+        const hasEnded = now.lastTurnCompletedAtMs !== before.lastTurnCompletedAtMs
+        const isWanted = (source.kind === 'failed') === (now.status === 'error')
+        return hasEnded && isWanted ? { lastAssistantText: now.headline, error: now.error } : null
+      }
+      case 'threadStatus': {
+        const isWanted = now.status !== before.status && (!source.to || source.to === now.status)
+        return isWanted ? { from: before.status, to: now.status } : null
+      }
+      case 'threadPending': {
+        const known = new Set(before.pending.map(({ key }) => key))
+        const found = now.pending.find(
+          ({ key, kind }) => !known.has(key) && (source.kind === 'any' || source.kind === kind),
+        )
+        return found ? { kind: found.kind } : null
+      }
+      default:
+        return null
+    }
+  }
+}

@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { turnText } from '../build-prompt.ts'
+import { threadTitle } from '../summarize-thread.ts'
+import type { Thread } from '../thread.ts'
+import type { Threads } from '../threads.ts'
+import type { AgentTool } from './tool-server.ts'
+
+const MAX_THREADS = 50
+const MAX_TURNS = 10
+const MAX_TEXT = 4000
+
+const TEXT = { type: 'string' }
+const THREAD = { threadId: { type: 'string', description: 'As list_threads gives it.' } }
+
+const rootOf = ({ projectRootPath, cwd }: { projectRootPath: string | null; cwd: string }) =>
+  projectRootPath ?? cwd
+const toSnapshot = (summary: AiThreadSummary) => ({
+  threadId: summary.threadId,
+  title: summary.title,
+  status: summary.status,
+  provider: summary.provider,
+  mode: summary.mode,
+  updatedAt: summary.updatedAt,
+  archived: summary.archived,
+  lastAssistantText: summary.headline,
+})
+
+/** Lets agents of one project look at each other's threads and talk with them. */
+export function createThreadTools(threads: Threads): AgentTool[] {
+  /** Another thread of the same project. */
+  function find(callerId: string, id: unknown): Thread {
+    const thread = typeof id === 'string' && id !== callerId ? threads.find(id) : null
+    const own = threads.get(callerId).record.view
+    if (!thread || rootOf(thread.record.view) !== rootOf(own))
+      throw new Error('This project has no other thread of that id.')
+    return thread
+  }
+  function describeCaller(callerId: string) {
+    const { view, details } = threads.get(callerId).record
+    const { threadId, projectRootPath, provider: agentId } = view
+    return { kind: 'thread', threadId, title: threadTitle(view, details), projectRootPath, agentId } as const
+  }
+  const deliver = (callerId: string, thread: Thread, text: string) => {
+    const { delivery } = thread.send({ prompt: text, recordHistory: false }, describeCaller(callerId))
+    return { delivered: delivery ?? 'newTurn' }
+  }
+
+  return [
+    {
+      name: 'list_threads',
+      description: 'Lists the other agent threads of this project, the newest first.',
+      properties: {},
+      run(callerId) {
+        const root = rootOf(threads.get(callerId).record.view)
+        const others = threads
+          .listSummaries()
+          .filter(summary => summary.threadId !== callerId && rootOf(summary) === root)
+          .toSorted((one, other) => other.updatedAt.localeCompare(one.updatedAt))
+        return { threads: others.slice(0, MAX_THREADS).map(toSnapshot) }
+      },
+    },
+    {
+      name: 'get_thread',
+      description: 'Reads how another thread stands, what was said last, and what it waits for.',
+      properties: THREAD,
+      required: ['threadId'],
+      run(callerId, { threadId }) {
+        const { view, details } = find(callerId, threadId).record
+        const turns = view.turns.filter(({ role }) => role !== 'system').slice(-MAX_TURNS)
+        return {
+          threadId: view.threadId,
+          title: threadTitle(view, details),
+          status: view.status,
+          turns: turns.map(turn => ({ role: turn.role, text: turnText(turn).slice(-MAX_TEXT) })),
+          pendingPermissions: view.pendingPermissions.map(({ requestId, toolTitle }) => ({
+            requestId,
+            toolTitle,
+          })),
+          queue: view.queuedPrompts.map(({ id, text }) => ({ id, text })),
+        }
+      },
+    },
+    {
+      name: 'message_thread',
+      description: 'Sends a message to the agent of another thread; it answers there.',
+      properties: { ...THREAD, text: TEXT },
+      required: ['threadId', 'text'],
+      run: (callerId, { threadId, text }) => deliver(callerId, find(callerId, threadId), String(text)),
+    },
+    {
+      name: 'create_thread',
+      description:
+        'Begins a new thread in this project, with the same agent, and gives it its first message.',
+      properties: { title: TEXT, message: TEXT },
+      required: ['message'],
+      async run(callerId, { title, message }) {
+        const { provider, projectRootPath, cwd, model, effort, mode } = threads.get(callerId).record.view
+        const label = typeof title === 'string' && title.trim() ? title.trim() : 'New thread'
+        const spec = {
+          agentId: provider,
+          cwd,
+          projectRootPath,
+          model,
+          effort,
+          mode,
+          label,
+          threadId: randomUUID(),
+        }
+        const thread = await threads.ensure(spec, false)
+        if (label !== 'New thread') thread.record.details.generatedTitle = label
+        deliver(callerId, thread, String(message))
+        return { threadId: spec.threadId }
+      },
+    },
+    {
+      name: 'stop_thread',
+      description: 'Stops what the agent of another thread is doing.',
+      properties: THREAD,
+      required: ['threadId'],
+      run(callerId, { threadId }) {
+        const thread = find(callerId, threadId)
+        const stopped = thread.isWorking
+        thread.stop(true)
+        return { stopped }
+      },
+    },
+  ]
+}

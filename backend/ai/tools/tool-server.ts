@@ -1,0 +1,142 @@
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { McpServer } from '@agentclientprotocol/sdk'
+import { toErrorMessage } from '@shared/errors.ts'
+import { APP_VERSION } from '@shared/version.ts'
+
+const MAX_BODY = 4 * 1024 * 1024
+const METHOD_NOT_FOUND = -32601
+const INVALID_PARAMS = -32602
+
+/** Something that an agent can ask of this program. */
+export interface AgentTool {
+  name: string
+  description: string
+  /** JSON Schema of each argument; those named in `required` must be there. */
+  properties: Record<string, object>
+  required?: readonly string[]
+  run(callerId: string, args: Record<string, unknown>): unknown
+}
+interface Message {
+  id?: string | number | null
+  method?: string
+  params?: Record<string, unknown>
+}
+
+const digest = (text: string) => createHash('sha256').update(text).digest()
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = []
+  let length = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    length += chunk.length
+    if (length > MAX_BODY) throw new Error('The request is too long.')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString()
+}
+
+/** Offers our tools to agents, over HTTP on this machine alone. Each thread has a key of its own. */
+export class ToolServer {
+  private readonly keys = new Map<string, string>()
+  private readonly tools: ReadonlyMap<string, AgentTool>
+  private server: Server | undefined
+  private ready: Promise<number> | undefined
+
+  constructor(tools: readonly AgentTool[]) {
+    this.tools = new Map(tools.map(tool => [tool.name, tool]))
+  }
+
+  /** How the agent of a thread reaches its tools. */
+  async describe(threadId: string): Promise<McpServer> {
+    const port = await (this.ready ??= this.start())
+    const key = this.keys.get(threadId) ?? randomBytes(24).toString('hex')
+    this.keys.set(threadId, key)
+    return {
+      type: 'http',
+      name: `velmora-thread-${digest(threadId).toString('hex').slice(0, 6)}`,
+      url: `http://127.0.0.1:${port}/mcp`,
+      headers: [{ name: 'Authorization', value: `Bearer ${key}` }],
+    }
+  }
+  private start(): Promise<number> {
+    return new Promise((done, reject) => {
+      const server = createServer((request, response) => void this.serve(request, response))
+      this.server = server
+      server.once('error', reject)
+      server.listen(0, '127.0.0.1', () => done((server.address() as AddressInfo).port))
+      server.unref()
+    })
+  }
+  close(): void {
+    this.server?.close()
+    this.server?.closeAllConnections()
+  }
+
+  private findCaller({ headers }: IncomingMessage): string | null {
+    const given = digest((headers.authorization ?? '').replace(/^Bearer /, ''))
+    return [...this.keys].find(([, key]) => timingSafeEqual(digest(key), given))?.[0] ?? null
+  }
+  private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const end = (status: number, body?: object) => {
+      response.writeHead(status, { 'content-type': 'application/json' })
+      response.end(body && JSON.stringify(body))
+    }
+    // Nothing here is meant for a web page, whatever it knows.
+    const callerId = request.headers.origin ? null : this.findCaller(request)
+    if (callerId === null) return end(401)
+    if (request.method !== 'POST') return end(405)
+    try {
+      const message = JSON.parse(await readBody(request)) as Message
+      if (message.id === undefined || message.id === null) return end(202)
+      end(200, { jsonrpc: '2.0', id: message.id, ...(await this.answer(callerId, message)) })
+    } catch (error) {
+      end(400, { jsonrpc: '2.0', id: null, error: { code: -32700, message: toErrorMessage(error) } })
+    }
+  }
+
+  private async answer(callerId: string, { method, params = {} }: Message): Promise<object> {
+    switch (method) {
+      case 'initialize':
+        return {
+          result: {
+            protocolVersion: params.protocolVersion ?? '2025-06-18',
+            capabilities: { tools: {} },
+            serverInfo: { name: 'orvo', version: APP_VERSION },
+          },
+        }
+      case 'ping':
+        return { result: {} }
+      case 'tools/list':
+        return {
+          result: {
+            tools: [...this.tools.values()].map(({ name, description, properties, required = [] }) => ({
+              name,
+              description,
+              inputSchema: { type: 'object', properties, required },
+            })),
+          },
+        }
+      case 'tools/call':
+        return await this.call(callerId, params)
+      default:
+        return { error: { code: METHOD_NOT_FOUND, message: `Method not found: ${method}` } }
+    }
+  }
+  private async call(callerId: string, params: Record<string, unknown>): Promise<object> {
+    const tool = this.tools.get(String(params.name))
+    if (!tool) return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
+    try {
+      const args = (params.arguments ?? {}) as Record<string, unknown>
+      const missing = tool.required?.find(name => args[name] === undefined)
+      if (missing) throw new Error(`"${missing}" is missing.`)
+      const result = (await tool.run(callerId, args)) ?? {}
+      return {
+        result: { content: [{ type: 'text', text: JSON.stringify(result) }], structuredContent: result },
+      }
+    } catch (error) {
+      return { result: { content: [{ type: 'text', text: toErrorMessage(error) }], isError: true } }
+    }
+  }
+}

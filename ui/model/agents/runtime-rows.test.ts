@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { buildRuntimeRows, listRegistryOffers, takeFreeId } from './runtime-rows.ts'
+
+const registry = [
+  { id: 'alpha', name: 'Alpha', version: '1.2.0' },
+  { id: 'beta', name: 'Beta', description: 'Writes tests' },
+]
+const custom = { id: 'beta', name: 'My Beta', command: 'node', args: ['beta.js'], env: {}, icon: null }
+
+test('a command of one’s own takes the place of the listed agent with its id', () => {
+  const settings = {
+    customAgents: [custom],
+    enabledRegistryAgents: [
+      { id: 'alpha', env: {} },
+      { id: 'beta', env: {} },
+    ],
+    ompExecutablePath: null,
+  }
+  const rows = buildRuntimeRows(settings, registry, [
+    { id: 'alpha', name: 'Alpha' },
+    { id: 'beta', name: 'Beta', availability: { state: 'unavailable' } },
+  ])
+  expect(rows.map(({ id, command, status }) => [id, command, status])).toEqual([
+    ['alpha', 'alpha 1.2.0', 'Installed'],
+    ['omp', 'omp', 'Not found'],
+    ['beta', 'node beta.js', 'Not found'],
+  ])
+  expect(listRegistryOffers(settings, registry, '')).toEqual([])
+  expect(
+    listRegistryOffers({ customAgents: [], enabledRegistryAgents: [] }, registry, ' TESTS').map(
+      ({ id }) => id,
+    ),
+  ).toEqual(['beta'])
+})
+
+test('a second thing of one name gets an id of its own', () => {
+  expect(takeFreeId('a#work', [{ id: 'a#work' }, { id: 'a#work-1' }])).toBe('a#work-2')
+})

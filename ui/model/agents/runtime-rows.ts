@@ -1,0 +1,92 @@
+import { BUILTIN_AGENTS, isBuiltinAgentId } from '@shared/agent-ids.ts'
+import type { AgentInfo, AgentRegistryStatus } from '@shared/contract/agents.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isAgentAvailable } from './agents.ts'
+
+/** A program that runs agents, as the settings list it. */
+export interface RuntimeRow {
+  id: string
+  name: string
+  icon: string | null
+  iconSvg: string | null
+  source: 'registry' | 'builtin' | 'custom'
+  command: string
+  status: 'Installed' | 'Found' | 'Not found'
+  env: Record<string, string>
+}
+
+export function buildRuntimeRows(
+  settings: Pick<AppSettings, 'customAgents' | 'enabledRegistryAgents' | 'ompExecutablePath'>,
+  registry: readonly AgentInfo[],
+  available: readonly AgentInfo[],
+): RuntimeRow[] {
+  const { customAgents, enabledRegistryAgents, ompExecutablePath } = settings
+  const isFound = (id: string) => available.some(agent => agent.id === id && isAgentAvailable(agent))
+  const found = (id: string) => (isFound(id) ? 'Found' : 'Not found')
+
+  const enabled = enabledRegistryAgents
+    .filter(({ id }) => !customAgents.some(agent => agent.id === id))
+    .map(({ id, env }): RuntimeRow => {
+      const known = registry.find(agent => agent.id === id)
+      return {
+        id,
+        name: known?.name ?? available.find(agent => agent.id === id)?.name ?? id,
+        icon: known?.icon ?? null,
+        iconSvg: known?.iconSvg ?? null,
+        source: 'registry',
+        command: known?.version ? `${id} ${known.version}` : id,
+        status: isFound(id) ? 'Installed' : 'Not found',
+        env,
+      }
+    })
+  const builtin = BUILTIN_AGENTS.map((agent): RuntimeRow => ({
+    ...agent,
+    source: 'builtin',
+    command: ompExecutablePath || 'omp',
+    status: found(agent.id),
+    env: {},
+  }))
+  const custom = customAgents.map((agent): RuntimeRow => ({
+    ...agent,
+    iconSvg: null,
+    source: 'custom',
+    command: [agent.command, ...agent.args].join(' '),
+    status: found(agent.id),
+  }))
+  return [...enabled, ...builtin, ...custom]
+}
+
+/** The agents that can still be added. */
+export function listRegistryOffers(
+  settings: Pick<AppSettings, 'customAgents' | 'enabledRegistryAgents'>,
+  registry: readonly AgentInfo[],
+  search: string,
+  exclude: readonly string[] = [],
+): AgentInfo[] {
+  const taken = new Set([
+    ...exclude,
+    ...[...settings.customAgents, ...settings.enabledRegistryAgents].map(({ id }) => id),
+  ])
+  const wanted = search.trim().toLowerCase()
+  return registry.filter(
+    ({ description = '', id, name }) =>
+      !taken.has(id) &&
+      !isBuiltinAgentId(id) &&
+      `${name} ${id} ${description}`.toLowerCase().includes(wanted),
+  )
+}
+
+/** The id itself when it is free, else the first free one of "id-1", "id-2" and so on. */
+export function takeFreeId(id: string, taken: readonly { id: string }[]): string {
+  const isFree = (candidate: string) => !taken.some(one => one.id === candidate)
+  let free = id
+  for (let n = 1; !isFree(free); n++) free = `${id}-${n}`
+  return free
+}
+
+export function agentRegistryNotice({ state }: AgentRegistryStatus): string | null {
+  if (state === 'stale') return 'Showing a cached agent catalog — the registry could not be reached.'
+  if (state === 'unavailable')
+    return 'The agent registry could not be reached and no cached copy is available.'
+  return null
+}

@@ -1,0 +1,89 @@
+import type { AgentCatalogReply } from '@shared/contract/agents.ts'
+import { watch } from 'vue'
+import { isAgentAvailable } from '@/model/agents/agents.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import { saveAgentAvailableCommands, saveAgentConfigOptions } from '../ai/ai-storage.ts'
+import type { Velmora } from '../store-slices.ts'
+
+export interface AgentRegistrySlice {
+  loadAvailableAgents: () => Promise<void>
+  loadRegistryAgents: () => Promise<void>
+  /** Reads the catalogue anew, and asks the agents in use once more what they offer. */
+  refreshRegistryAgents: (options?: { rethrow?: boolean }) => Promise<void>
+  applyRegistry: (reply: AgentCatalogReply | null) => void
+}
+
+/** The agents that somebody will ask next, with a folder in which they work. */
+export function listAgentProbeTargets(state: AppState): { agentId: string; cwd: string | undefined }[] {
+  const { defaultAiProvider, aiTitleProvider, gitCommitMessageProvider } = state.settings
+  const targets = new Map<string, string | undefined>()
+  for (const id of [defaultAiProvider, aiTitleProvider, gitCommitMessageProvider])
+    if (id) targets.set(id, undefined)
+  const sessions = Object.entries(state.aiSessions).flatMap(([key, session]) =>
+    key.startsWith('probe-') ? [] : session,
+  )
+  for (const { provider, cwd } of [...sessions, ...Object.values(state.aiThreadSummaries)])
+    if (provider) targets.set(provider, cwd)
+  const missing = state.availableAgents.filter(agent => !isAgentAvailable(agent)).map(({ id }) => id)
+  return [...targets].filter(([id]) => !missing.includes(id)).map(([agentId, cwd]) => ({ agentId, cwd }))
+}
+
+export function createAgentRegistrySlice(
+  state: AppState,
+  store: Pick<Velmora, 'probeAgentConfigOptions'>,
+): AgentRegistrySlice {
+  async function load(
+    command: 'get_available_agents' | 'get_registry_agents',
+    list: 'availableAgents' | 'registryAgents',
+    failure: string,
+  ): Promise<void> {
+    const isCurrent = createStaleResultGuard(state)
+    try {
+      const { agents, registry } = await invokeBackend(command)
+      if (isCurrent()) Object.assign(state, { [list]: agents, agentRegistryStatus: registry })
+    } catch (error) {
+      console.warn(failure, error)
+    }
+  }
+  const loadAvailableAgents = () =>
+    load('get_available_agents', 'availableAgents', '[ai-providers] Failed to fetch agents:')
+  const loadRegistryAgents = () =>
+    load('get_registry_agents', 'registryAgents', '[ai-providers] Failed to fetch registry agents:')
+
+  watch(
+    () => JSON.stringify([state.settings.enabledRegistryAgents, state.settings.customAgents]),
+    () => state.ready && void loadAvailableAgents(),
+  )
+  return {
+    loadAvailableAgents,
+    loadRegistryAgents,
+    async refreshRegistryAgents({ rethrow = false } = {}) {
+      const isCurrent = createStaleResultGuard(state)
+      try {
+        const { agents, registry } = await invokeBackend('refresh_registry')
+        if (isCurrent()) Object.assign(state, { registryAgents: agents, agentRegistryStatus: registry })
+      } catch (error) {
+        if (rethrow) throw error
+        console.warn('[ai-providers] Failed to refresh registry:', error)
+      }
+      if (!isCurrent()) return
+      await loadAvailableAgents()
+      if (!isCurrent()) return
+      Object.assign(state, { agentConfigOptions: {}, agentAvailableCommands: {} })
+      saveAgentConfigOptions(state)
+      saveAgentAvailableCommands(state)
+      await Promise.all(
+        listAgentProbeTargets(state).map(({ agentId, cwd }) =>
+          store.probeAgentConfigOptions(agentId, cwd, { force: true }),
+        ),
+      )
+    },
+    applyRegistry(reply) {
+      if (reply?.agents.length)
+        Object.assign(state, { registryAgents: reply.agents, agentRegistryStatus: reply.registry })
+      else void loadRegistryAgents()
+    },
+  }
+}

@@ -1,0 +1,35 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
+
+// The dialogs about what tabs hold, each left without a change.
+
+export function cancelSaveDashboard(state: AppState): void {
+  state.saveDashboardOpen = false
+  state.saveDashboardName = ''
+  state.saveDashboardIcon = DEFAULT_DASHBOARD_ICON
+  state.saveDashboardAttachedProjectId = null
+}
+export function cancelRenameDashboard(state: AppState): void {
+  state.renameDashboardOpen = false
+  state.renameDashboardId = null
+  state.renameDashboardName = ''
+  state.renameDashboardIcon = DEFAULT_DASHBOARD_ICON
+  state.renameDashboardAttachedProjectId = null
+}
+export function cancelRenameShell(state: AppState): void {
+  state.renameShellOpen = false
+  state.renameShellName = ''
+  state.renameShellId = null
+}
+export function cancelCustomScript(state: AppState): void {
+  state.customScriptModalOpen = false
+  state.customScriptTarget = null
+  state.customScriptDraft = { name: '', command: '', cwd: '' }
+}
+/** After a step back they would speak of what is no longer there. */
+export function closeLayoutDialogs(state: AppState): void {
+  cancelSaveDashboard(state)
+  cancelRenameDashboard(state)
+  cancelRenameShell(state)
+  cancelCustomScript(state)
+}
