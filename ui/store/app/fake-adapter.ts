@@ -35,6 +35,9 @@ export class FakeBackend {
     scan_project: () => this.stored.data,
     list_activity: () => [],
     get_available_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
+    get_registry_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
+    get_agent_auth_statuses: () => ({}),
+    get_available_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
     list_ai_thread_summaries: () => [],
     list_active_ai_prompt_states: () => [],
     remove_project: ({ projectId }: { projectId: string }) =>

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { mergeAiBindings } from './ai-binding-merge.ts'
+
+const stored = createAiBinding('a', '/p', 'Fix', 't1', { model: 'small' })
+test.each([
+  ['the same', { ...stored }, null],
+  ['another agent elsewhere', createAiBinding('b', '/w', '', 't9'), null],
+  [
+    'its thread with another model and a second one',
+    createAiBinding('b', '/w', 'New', 't1', { model: 'large', threadTabs: ['t1', 't2'] }),
+    { ...stored, provider: 'b', cwd: '/w', model: 'large', threadTabs: ['t1', 't2'] },
+  ],
+  [
+    'another thread at the same place',
+    createAiBinding('a', '/p', '', 't2'),
+    { threadId: 't2', label: 'Fix' },
+  ],
+])('a saved pane that is open with %s', (_, live, expected) => {
+  expect(mergeAiBindings(stored, live)).toEqual(expected && expect.objectContaining(expected))
+})
