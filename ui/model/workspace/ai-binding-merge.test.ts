@@ -4,8 +4,8 @@ import { mergeAiBindings } from './ai-binding-merge.ts'
 
 const stored = createAiBinding('a', '/p', 'Fix', 't1', { model: 'small' })
 test.each([
-  ['the same', { ...stored }, null],
-  ['another agent elsewhere', createAiBinding('b', '/w', '', 't9'), null],
+  ['the same', { ...stored }, {}],
+  ['another agent elsewhere', createAiBinding('b', '/w', '', 't9'), {}],
   [
     'its thread with another model and a second one',
     createAiBinding('b', '/w', 'New', 't1', { model: 'large', threadTabs: ['t1', 't2'] }),
@@ -17,5 +17,7 @@ test.each([
     { threadId: 't2', label: 'Fix' },
   ],
 ])('a saved pane that is open with %s', (_, live, expected) => {
-  expect(mergeAiBindings(stored, live)).toEqual(expected && expect.objectContaining(expected))
+  const isMerged = Object.keys(expected).length > 0
+  expect(mergeAiBindings(stored, live) ?? {}).toMatchObject(expected)
+  expect(mergeAiBindings(stored, live) !== null).toBe(isMerged)
 })
