@@ -34,9 +34,27 @@ export function parseAppLink(text: string): AppLink | null {
   }
 }
 
+/** Whether a text means to be one of our links, sound or not. */
+export function isAppLink(text: string): boolean {
+  return text.trim().toLowerCase().startsWith('orvo:')
+}
+export function buildAppLink(link: AppLink): string {
+  switch (link.kind) {
+    case 'settings':
+      return `orvo://settings/${link.field}`
+    case 'project':
+      return `orvo://project/${link.projectId}`
+    case 'thread':
+      return `orvo://thread/${link.threadId}`
+    case 'task':
+      return `orvo://task/${link.projectId}/${link.number}`
+    case 'automation':
+      return `orvo://automation/${link.automationId}`
+  }
+}
 /** The address that leads to one row of the settings. */
 export function buildSettingsLink(field: string): string {
-  return `orvo://settings/${field}`
+  return buildAppLink({ kind: 'settings', field })
 }
 
 /** Finds our links in a text; whether each really is one says `parseAppLink`. */

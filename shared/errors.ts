@@ -1,8 +1,9 @@
 /** What the window puts before the words of its host; it says nothing to a person. */
-const HOST_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/
+const HOST_PREFIX = /^Error invoking remote method (['"])[^'"]*\1: *(?:\w*Error: *)*/
 
 /** The words of any thrown thing. */
 export function toErrorMessage(error: unknown): string {
   if (error instanceof AggregateError && error.errors.length === 1) return toErrorMessage(error.errors[0])
-  return (error instanceof Error ? error.message : String(error)).replace(HOST_PREFIX, '')
+  const message = error instanceof Error ? error.message : String(error)
+  return message.replace(HOST_PREFIX, '') || message
 }

@@ -111,6 +111,15 @@ test('a flood reaches the page in few patches while the backend answers', async 
   expect(delay).toBeLessThan(200)
 })
 
+test('an agent that can not start says why, and that it never began', async () => {
+  const thread = await ThreadClient.open(backend, { agentId: 'lame', cwd: project })
+  await thread.send('hello')
+  const { error } = await thread.idle()
+  expect(error).toContain(
+    'lame could not be started: it ended unexpectedly (exit code 3). It said: "Error: no engine, key •••"',
+  )
+})
+
 test('an agent that never says a word can be stopped while it starts', async () => {
   const thread = await ThreadClient.open(backend, { agentId: 'mute', cwd: project })
   await thread.send('hello')

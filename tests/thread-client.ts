@@ -14,7 +14,11 @@ const custom = (id: string, command: string, ...args: string[]) => ({
   env: {},
   icon: null,
 })
-const CUSTOM_AGENTS = [custom('small', resolve('tests/small-agent.mjs')), custom('mute', 'sleep', '600')]
+const CUSTOM_AGENTS = [
+  custom('small', resolve('tests/small-agent.mjs')),
+  custom('mute', 'sleep', '600'),
+  custom('lame', 'sh', '-c', 'echo "Error: no engine, key $SCRIPTED_API_KEY" >&2; exit 3'),
+]
 
 /** A backend with the scripted agent installed, and the small one added by the person. */
 export async function startAgentBackend(folder: string, env: NodeJS.ProcessEnv = {}): Promise<BackendClient> {

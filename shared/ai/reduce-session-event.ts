@@ -109,7 +109,10 @@ function streamText(session: AiSession, kind: 'text' | 'reasoning', delta: strin
     const last = turn.items.at(-1)
     if (last?.kind === kind && last.segment.id === session[fields.id]) {
       const text = (session[fields.text] = join(session[fields.text], delta))
-      return { ...turn, items: turn.items.with(-1, { kind, segment: { ...last.segment, text } }) }
+      return {
+        ...turn,
+        items: putItem(turn.items, turn.items.length - 1, { kind, segment: { ...last.segment, text } }),
+      }
     }
     session[fields.text] = delta
     const id = (session[fields.id] = newSegmentId())
@@ -147,6 +150,14 @@ function mergeCall(call: AiToolCall, event: ToolEvent): AiToolCall {
     ...(event.images?.length && { images: event.images }),
   }
 }
+/** Copies in one piece: in lists of thousands a spread or `with` takes many times as long. */
+function putItem(items: readonly AiTurnItem[], index: number, item: AiTurnItem): AiTurnItem[] {
+  if (index === items.length) return items.concat([item])
+  const copy = items.slice()
+  copy[index] = item
+  return copy
+}
+
 /** Where each call of the running turn stands: a turn may hold many thousands, and nearly every event names one. */
 const callPlaces = new WeakMap<AiSession, { turnId: string; read: number; places: Map<string, number> }>()
 function findCall(session: AiSession, { id, items }: AiTurn, callId: string): number {
@@ -194,7 +205,7 @@ function startTool(
     ...(event.output !== undefined && { output: event.output }),
   }
   const item: AiTurnItem = { kind: 'tool', call }
-  return { ...turn, items: known ? turn.items.with(index, item) : [...turn.items, item] }
+  return { ...turn, items: putItem(turn.items, known ? index : turn.items.length, item) }
 }
 function completeTool(session: AiSession, event: Extract<AiSessionEvent, { kind: 'tool-complete' }>): void {
   withLastAssistantTurn(session, turn => {
@@ -209,7 +220,7 @@ function completeTool(session: AiSession, event: Extract<AiSessionEvent, { kind:
       ...(event.outcome && { outcome: event.outcome }),
       ...(event.atMs !== undefined && { completedAtMs: event.atMs }),
     }
-    return { ...turn, items: turn.items.with(index, { kind: 'tool', call }) }
+    return { ...turn, items: putItem(turn.items, index, { kind: 'tool', call }) }
   })
   dropQuestions(session, ({ toolId }) => toolId === event.toolId)
 }

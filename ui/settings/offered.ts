@@ -31,7 +31,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
   windowTexture: { settings: ['appearance.window-texture-opacity'] },
   pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
-  aiAnimations: { settings: ['appearance.ai-animations'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },

@@ -3,6 +3,7 @@ import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { aiHandlers } from './handlers/ai.ts'
 import { emptyPaneHandlers } from './handlers/empty-pane.ts'
 import { environmentHandlers } from './handlers/environments.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
@@ -36,6 +37,7 @@ const GROUPS = [
   environmentHandlers,
   spaceHandlers,
   gitHandlers,
+  aiHandlers,
   emptyPaneHandlers,
 ]
 

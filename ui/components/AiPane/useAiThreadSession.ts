@@ -1,12 +1,12 @@
-import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
+import { computed, type ComputedRef, type Ref, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
-import { type MessageCache, threadToChatMessages } from '@/model/ai/chat-messages.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { aiSessionViewInterest } from '@/store/ai/view-interest.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
+import { useThreadMessages } from './useThreadMessages.ts'
 import type { WorktreeMergeTarget } from './worktree-merge-target.ts'
 
 const MAX_ROOTS = 8
@@ -20,7 +20,7 @@ export interface AiThreadSession {
   threadCwd: ComputedRef<string>
   /** Folders in which the transcript's relative paths are looked for. */
   resolutionRoots: ComputedRef<string[]>
-  messages: ComputedRef<UiMessage[]>
+  messages: Readonly<Ref<readonly UiMessage[]>>
   mergeWorktree: ComputedRef<WorktreeMergeTarget | null>
 }
 
@@ -55,8 +55,6 @@ export function useAiThreadSession(options: {
     { immediate: true },
   )
 
-  const cache: MessageCache = new Map()
-  onScopeDispose(() => cache.clear())
   return {
     dataVisible,
     sessionKey,
@@ -75,7 +73,7 @@ export function useAiThreadSession(options: {
         .map(root => root.replace(/[/\\]+$/, '') || root)
       return [...new Set(roots)].slice(0, MAX_ROOTS)
     }),
-    messages: computed(() => (session.value ? threadToChatMessages(session.value, cache) : [])),
+    messages: useThreadMessages(() => session.value),
     mergeWorktree: computed(() => {
       if (session.value?.status !== 'ready' || !projectRoot.value) return null
       const project = store.getProjectForCwd(projectRoot.value)

@@ -92,7 +92,8 @@ export function useTurnToc(options: {
     const scroller = scrollRef.value
     const turn = contentRef.value?.querySelector(`[data-turn-id="${CSS.escape(turnId)}"]`)
     if (!scroller || !turn) return
-    scrollToOffset(Math.max(0, offsetOf(scroller, turn) - MARGIN_PX), true)
+    // At once: on a longer way, earlier turns would be drawn and move the goal.
+    scrollToOffset(Math.max(0, offsetOf(scroller, turn) - MARGIN_PX), false)
     activeTurnId.value = turnId
   }
   return {

@@ -47,7 +47,10 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Workspace/CustomScriptDialog.vue'),
   },
   {
-    isOpen: ({ state: { git } }) => git.conflictEditor.open || git.branchNameDialog.open,
+    isOpen: ({ state: { git } }) =>
+      [git.conflictEditor, git.branchNameDialog, git.branchPicker, git.pathPalette, git.stashPalette].some(
+        ({ open }) => open,
+      ),
     load: () => import('@/components/Git/GitDialogs.vue'),
   },
 ]

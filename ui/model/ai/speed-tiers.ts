@@ -5,69 +5,65 @@ export interface SpeedTier {
   id: string | null
   name: string
   description: string | null
-  /** What the agent is told. */
+  /** What the agent is sent for it. */
   value: string
 }
 export interface SpeedTierChoice {
   configId: string
   description: string | null
   current: string | null
-  /** The agent knows only on and off. */
+  /** The agent only knows fast or not. */
   boolean: boolean
   tiers: SpeedTier[]
 }
 
+type TierValue = string | boolean | null | undefined
 const SPEED_OPTIONS = ['fast', 'fast-mode', 'service_tier', 'service-tier']
 const STANDARD = ['', 'off', 'false', 'default', 'none', 'standard']
-const FAST = ['on', 'true']
+const FAST = ['on', 'true', 'fast']
 
-export function normalizeSpeedTier(value: unknown): string | null {
-  const text = typeof value === 'string' || typeof value === 'boolean' ? String(value).trim() : ''
-  const known = text.toLowerCase()
-  if (STANDARD.includes(known)) return null
-  return FAST.includes(known) ? 'fast' : text
+/** Agents have many words for the same; null is the standard one. */
+export function normalizeSpeedTier(value: TierValue): string | null {
+  const text = String(value ?? '').trim()
+  if (STANDARD.includes(text.toLowerCase())) return null
+  return FAST.includes(text.toLowerCase()) ? 'fast' : text
+}
+export function formatSpeedTierLabel(value: TierValue): string {
+  const tier = normalizeSpeedTier(value)
+  if (tier === null) return 'Standard'
+  return tier.charAt(0).toUpperCase() + tier.slice(1).replace(/[-_]+/g, ' ')
 }
 
-export function getSpeedTierOptions(
-  options: readonly AgentConfigOption[] | null | undefined,
-): SpeedTierChoice | null {
-  const option = options?.find(({ id }) => SPEED_OPTIONS.includes(id.toLowerCase()))
+/** Null when the agent offers no choice of speed. */
+export function getSpeedTierOptions(options: readonly AgentConfigOption[]): SpeedTierChoice | null {
+  const option = options.find(({ id }) => SPEED_OPTIONS.includes(id.toLowerCase()))
   if (!option) return null
-  const { id: configId, currentValue } = option
-  const description = option.description ?? null
-  const current = normalizeSpeedTier(currentValue)
+  const { id: configId, currentValue, description = null } = option
+  const choice = { configId, description, current: normalizeSpeedTier(currentValue) }
   if (!option.selectOptions) {
-    if (currentValue === undefined || currentValue === null) return null
-    const tiers = [
-      { id: null, name: 'Standard', description: null, value: 'false' },
-      { id: 'fast', name: 'Fast', description, value: 'true' },
-    ]
-    return { configId, description, current, boolean: true, tiers }
+    if (currentValue === null || currentValue === undefined) return null
+    const standard = { id: null, name: 'Standard', description: null, value: 'false' }
+    const tiers = [standard, { id: 'fast', name: 'Fast', description, value: 'true' }]
+    return { ...choice, boolean: true, tiers }
   }
   const tiers = new Map<string | null, SpeedTier>()
-  for (const { value, name, description: about } of listSelectOptions(option)) {
+  for (const { value, name, description = null } of listSelectOptions(option)) {
     const id = normalizeSpeedTier(value)
-    const shown = id === null ? 'Standard' : id === 'fast' ? 'Fast' : name
-    if (!tiers.has(id)) tiers.set(id, { id, name: shown, description: about ?? null, value })
+    const label = id === null || id === 'fast' ? formatSpeedTierLabel(id) : name
+    if (!tiers.has(id)) tiers.set(id, { id, name: label, description, value })
   }
   const ordered = [...tiers.values()].toSorted((a, b) => Number(b.id === null) - Number(a.id === null))
-  return { configId, description, current, boolean: false, tiers: ordered }
+  return { ...choice, boolean: false, tiers: ordered }
 }
-
-export function formatSpeedTierLabel(value: unknown): string {
-  const id = normalizeSpeedTier(value)
-  if (id === null) return 'Standard'
-  return id === 'fast' ? 'Fast' : id.charAt(0).toUpperCase() + id.slice(1).replace(/[-_]+/g, ' ')
-}
-/** The tier after the chosen one, around the end. */
+/** The one after `value`, the first after the last; null when there is nothing to choose. */
 export function nextSpeedTier(
-  value: unknown,
-  choice: SpeedTierChoice | null | undefined,
+  value: TierValue,
+  choice: SpeedTierChoice | null,
 ): { next: string | null } | null {
-  const tiers = choice?.tiers ?? []
-  if (tiers.length < 2) return null
-  const at = tiers.findIndex(({ id }) => id === normalizeSpeedTier(value))
-  return { next: tiers[(at + 1) % tiers.length]!.id }
+  if (!choice || choice.tiers.length < 2) return null
+  const index = choice.tiers.findIndex(({ id }) => id === normalizeSpeedTier(value))
+  return { next: choice.tiers[(index + 1) % choice.tiers.length]!.id }
 }
-export const hasOnlyStandardSpeed = (choice: SpeedTierChoice | null | undefined): boolean =>
-  !!choice && choice.tiers.every(({ id }) => id === null)
+export function hasOnlyStandardSpeed({ tiers }: SpeedTierChoice): boolean {
+  return tiers.every(({ id }) => id === null)
+}

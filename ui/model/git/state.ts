@@ -52,6 +52,7 @@ export interface GitDialogState {
     loading: boolean
     submitting: boolean
   }
+  stashPalette: { open: boolean; projectId: string | null }
   pathPalette: {
     open: boolean
     projectId: string | null
@@ -124,6 +125,7 @@ export function defaultGitAreaState(): GitAreaState {
       branchPicker: defaultBranchPicker(),
       branchNameDialog: defaultBranchNameDialog(),
       conflictEditor: defaultConflictEditor(),
+      stashPalette: { open: false, projectId: null },
       pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
       repoSnapshots: {},
       worktrees: {},

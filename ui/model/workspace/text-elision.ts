@@ -1,19 +1,22 @@
-const [MAX, HEAD, TAIL] = [8000, 6000, 2000]
+const THRESHOLD = 8000
+const HEAD = 6000
+const TAIL = 2000
+/** How much captured text one prompt carries at most. */
+export const PROMPT_CONTEXT_LIMIT = 24_000
 
-export interface ElidedText {
+/** A long text with its middle left out; a character outside the basic plane counts once and stays whole. */
+export function elideLongText(text: string): {
   text: string
   truncated: boolean
   originalCharCount: number
-}
-
-/** Keeps the beginning and the end of a long text, and says between them how much is missing. */
-export function elideLongText(text: string): ElidedText {
+} {
   const characters = [...text]
   const originalCharCount = characters.length
-  if (originalCharCount <= MAX) return { text, truncated: false, originalCharCount }
-  const [head, tail] = [characters.slice(0, HEAD).join(''), characters.slice(-TAIL).join('')]
-  const marker = `…[${originalCharCount - MAX} characters elided]…`
-  return { text: `${head}\n${marker}\n${tail}`, truncated: true, originalCharCount }
+  if (originalCharCount <= THRESHOLD) return { text, truncated: false, originalCharCount }
+  const [head, tail] = [characters.slice(0, HEAD), characters.slice(-TAIL)].map(part => part.join(''))
+  const elided = `\n…[${originalCharCount - THRESHOLD} characters elided]…\n`
+  return { text: head + elided + tail, truncated: true, originalCharCount }
 }
-export const totalContextTextLength = (contexts: readonly { text: string }[]): number =>
-  contexts.reduce((sum, { text }) => sum + text.length, 0)
+export function totalContextTextLength(contexts: readonly { text: string }[]): number {
+  return contexts.reduce((sum, { text }) => sum + text.length, 0)
+}

@@ -1,3 +1,5 @@
+import { toErrorMessage } from '@shared/errors.ts'
+
 export interface ConfirmationOptions {
   title: string
   description?: string
@@ -19,4 +21,19 @@ export function setConfirmationPresenter(presenter: Presenter): void {
 /** True for confirm, false for cancel or any other way out. */
 export function askConfirmation(options: ConfirmationOptions): Promise<ConfirmationAnswer> {
   return present(options)
+}
+
+/** What a dialog takes of a question that the backend asks, whatever else stands in its record. */
+export function pickConfirmationProps({
+  title,
+  description,
+  confirmLabel,
+  cancelLabel,
+  confirmColor,
+}: ConfirmationOptions): ConfirmationOptions {
+  return { title, description, confirmLabel, cancelLabel, confirmColor }
+}
+export function formatRefusalMessage(error: unknown, kind: string): string {
+  const message = error === null || error === undefined ? '' : toErrorMessage(error).trim()
+  return message || `This ${kind} request was refused.`
 }

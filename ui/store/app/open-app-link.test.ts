@@ -1,22 +1,16 @@
 import { expect, test } from 'vitest'
 import { FakeBackend } from './fake-adapter.ts'
-import { openAppLink } from './open-app-link.ts'
 
-test('a link to a project shows the tab last used for it, or else a terminal in its folder', async () => {
+test('a link to a project opens its space, and one to a project that is gone changes nothing', async () => {
   const backend = new FakeBackend()
-  backend.addProject('/shop')
-  backend.addProject('/blog')
   const store = await backend.openPage()
   await store.init()
-  const open = (projectId: string) => openAppLink(store, { kind: 'project', projectId })
-  const shown = () => store.getProjectForBinding(store.getPaneBinding(store.activePaneId.value!))?.id
-
-  await open('id:/shop')
-  expect(shown()).toBe('id:/shop')
-  await open('id:/blog')
-  expect(shown()).toBe('id:/blog')
-  const tabs = store.state.tabs.length
-  await open('id:/shop')
-  await open('unknown')
-  expect([shown(), store.state.tabs.length]).toEqual(['id:/shop', tabs])
+  const { handleAppLinkUrl } = await import('../open-link.ts')
+  backend.setProjects([{ id: 'shop', name: 'Shop', path: '/shop', scriptGroups: [] }])
+  await store.refreshFromBackend()
+  expect(await handleAppLinkUrl('orvo://project/shop')).toBe(true)
+  expect(store.activeSpace.value).toBe('shop')
+  expect(await handleAppLinkUrl('orvo://project/gone')).toBe(true)
+  expect(store.activeSpace.value).toBe('shop')
+  expect(await handleAppLinkUrl('orvo://project/shop/')).toBe(false)
 })

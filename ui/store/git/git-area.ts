@@ -1,6 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { Velmora } from '../store-slices.ts'
+import { createGitBranchPicker, type GitBranchPicker } from './branch-picker.ts'
 import { createGitBranchOperations, type GitBranchOperations } from './branches.ts'
 import { createGitCommits, type GitCommits } from './commits.ts'
 import { createGitConflictSlot, type GitConflictSlot } from './conflict-slot.ts'
@@ -28,6 +29,7 @@ export interface GitOperations
     GitStaging,
     GitCommits,
     GitBranchOperations,
+    GitBranchPicker,
     GitRemoteCommands,
     GitStashesAndTags,
     GitOperationControls,
@@ -46,6 +48,7 @@ export function createGitArea(
   const context = createGitStoreContext(state, store)
   const reads = createRepositoryReads(context, publishLinkedWorktrees)
   const mutations = createGitMutations(context, reads)
+  const branches = createGitBranchOperations(context, mutations)
   return {
     operations: {
       ...worktrees,
@@ -54,7 +57,8 @@ export function createGitArea(
       ...createGitHistoryReads(context),
       ...createGitStaging(context, reads),
       ...createGitCommits(context, reads, mutations),
-      ...createGitBranchOperations(context, mutations),
+      ...branches,
+      ...createGitBranchPicker(context),
       ...createGitRemoteCommands(context, reads, mutations),
       ...createGitStashesAndTags(context, mutations),
       ...createGitOperationControls(context, reads, mutations),

@@ -1,4 +1,4 @@
-import type { GitRepoSnapshot, GitRepoSummary, GitStash } from '@shared/contract/git.ts'
+import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import type { GitOutcome } from './git-mutations.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -19,11 +19,6 @@ export interface GitActions {
   push: (projectId: string) => Promise<boolean>
   sync: (projectId: string) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
-  popLatestStash: (projectId: string) => Promise<GitStash[] | null>
-  createStash: (
-    projectId: string,
-    options: { message?: string; includeUntracked?: boolean },
-  ) => Promise<GitStash[] | null>
 }
 
 export function useGitActions(): GitActions {
@@ -60,25 +55,6 @@ export function useGitActions(): GitActions {
   }
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const branchOf = (summary?: GitRepoSummary) => summary?.branch ?? 'HEAD'
-
-  async function changeStash(
-    projectId: string,
-    change: () => Promise<GitStash[] | null>,
-    [title, description]: [string, string],
-  ): Promise<GitStash[] | null> {
-    const stashes = await change()
-    if (stashes) tell('success', 'archive', title, description)
-    return stashes
-  }
-  function withLatestStash(change: (id: string, stash: GitStash) => Promise<GitStash[] | null>) {
-    return async (projectId: string) => {
-      const [latest] = await store.refreshGitStashes(projectId)
-      if (latest) return await change(projectId, latest)
-      tell('info', 'archive', 'No stashes', `${nameOf(projectId)} has no stashed changes.`)
-      return null
-    }
-  }
-  const labelOf = ({ message, shortSha, id }: GitStash) => message.trim() || shortSha || id
 
   return {
     async initRepository(projectId: string): Promise<void> {
@@ -213,16 +189,5 @@ export function useGitActions(): GitActions {
             : null
         },
       }),
-    popLatestStash: withLatestStash((projectId, stash) =>
-      changeStash(projectId, () => store.popGitStash(projectId, stash.id), [
-        'Popped stash',
-        `${labelOf(stash)} was applied and removed from the list.`,
-      ]),
-    ),
-    createStash: (projectId: string, options: { message?: string; includeUntracked?: boolean }) =>
-      changeStash(projectId, () => store.createGitStash(projectId, options), [
-        'Stashed changes',
-        `The changes of ${nameOf(projectId)} are in the stash list.`,
-      ]),
   }
 }

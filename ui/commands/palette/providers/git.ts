@@ -21,6 +21,14 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
   const actions = useGitActions()
   const operations = useGitCommitActions()
 
+  const pickFor = (mode: 'merge' | 'rebase' | 'compare') => (id: string) =>
+    store.openGitBranchPicker(id, { mode })
+  const pathFor = (mode: 'history' | 'blame') => (id: string) => store.openGitPathPalette(id, mode)
+  function openGraph(id: string): unknown {
+    const { name, path } = store.getProjectById(id)!
+    return store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`)
+  }
+
   function listOf(project: Project, snapshot: GitRepoSnapshot): GitItem[] {
     const { id, name, path } = project
     const { operation, rootPath } = snapshot.summary
@@ -62,6 +70,54 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
         suffix: name,
         onSelect: () => operations[`${step}Operation`](id, rootPath),
       })),
+      ...(
+        [
+          ['commit-graph', 'Open commit tree', `Browse commit history for ${name}`, 'git-graph', openGraph],
+          [
+            'branch-picker',
+            'Open branch picker',
+            `Switch branches in ${name}`,
+            'split',
+            store.openGitBranchPicker,
+          ],
+          ['merge-branch', 'Merge branch…', `Merge another branch in ${name}`, 'git-merge', pickFor('merge')],
+          [
+            'rebase-branch',
+            'Rebase onto…',
+            'Replay the branch on top of another one',
+            'git-pull-request-arrow',
+            pickFor('rebase'),
+          ],
+          [
+            'compare-branch',
+            'Compare branch…',
+            'Diff another branch against the current one',
+            'git-compare',
+            pickFor('compare'),
+          ],
+          [
+            'file-history',
+            'File history…',
+            `Commits that touched one file in ${name}`,
+            'history',
+            pathFor('history'),
+          ],
+          [
+            'blame-file',
+            'Blame file…',
+            `Who wrote each line of one file in ${name}`,
+            'user-search',
+            pathFor('blame'),
+          ],
+          [
+            'stashes',
+            'Manage stashes…',
+            `Apply or drop stashes of ${name}`,
+            'layers',
+            store.openGitStashPalette,
+          ],
+        ] as const
+      ).map(([key, label, description, icon, run]) => command(key, label, description, icon, run)),
       command('sync', 'Sync repository', `Pull then push ${name}`, 'refresh-cw', actions.sync),
       command('pull', 'Pull repository', `Pull remote changes into ${name}`, 'download', actions.pull),
       command(

@@ -1,6 +1,7 @@
-import { createGitCommitBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { Project } from '@shared/contract/workspace.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
+import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import {
   diffPaneHandles,
   type GitChangeListHandle,
@@ -16,7 +17,17 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
   const { git } = store.state
   const actions = useGitActions()
   const operations = useGitCommitActions()
+  const stashes = useGitStashActions()
 
+  /** The repository of where the person is, or else the only one that there is. */
+  const onRepository = (act: (project: Project) => unknown) => () => {
+    const known = store.state.data.projects.filter(({ id }) => git.repoSnapshots[id])
+    const projectId = target.getActivePaneProjectId() ?? store.activeSpace.value
+    const project = known.find(({ id }) => id === projectId) ?? (known.length === 1 ? known[0] : null)
+    if (!project) return false
+    void act(project)
+    return true
+  }
   const inProject = (act: (projectId: string) => unknown) => () => {
     const binding = target.getActiveBinding()
     if (binding?.kind !== 'gitCommit' && binding?.kind !== 'gitCommitGraph') return false
@@ -48,18 +59,10 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     target.withActivePane(paneId => gitHistoryPaneHandles.get(paneId)?.[verb]?.() ?? false)
 
   return {
-    openGitCommitPane() {
-      const known = store.state.data.projects.filter(({ id }) => git.repoSnapshots[id])
-      const projectId = target.getActivePaneProjectId() ?? store.activeSpace.value
-      const project = known.find(({ id }) => id === projectId) ?? (known.length === 1 ? known[0] : null)
-      if (!project) return false
-      void store.openPane({
-        binding: createGitCommitBinding(project.id, project.path, `Git · ${project.name}`),
-        placement: { mode: 'dedicated' },
-        reuse: { dedicated: true, git: true },
-      })
-      return true
-    },
+    openGitCommitPane: onRepository(({ id, path, name }) =>
+      store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
+    ),
+    openGitBranchPicker: onRepository(({ id }) => store.openGitBranchPicker(id)),
     syncGitRepository: withRemote(actions.sync),
     fetchGitRepository: withRemote(actions.fetch),
     pullGitRepository: withRemote(actions.pull),
@@ -67,7 +70,7 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     pushGitRepository: withRemote(actions.push),
     undoLastGitCommit: inProject(actions.undoLastCommit),
     amendLastGitCommit: inProject(actions.amendLastCommit),
-    popLatestGitStash: inProject(actions.popLatestStash),
+    popLatestGitStash: inProject(stashes.popLatestStash),
     continueGitOperation: onOperation('continueOperation'),
     abortGitOperation: onOperation('abortOperation'),
 

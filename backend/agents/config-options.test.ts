@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { type AgentSettings, findOptionChanges, toConfigOptions } from './config-options.ts'
+
+const select = (id: string, category: string | null, currentValue: string, ...values: string[]) => ({
+  id,
+  name: id,
+  category,
+  type: 'select' as const,
+  currentValue,
+  options: values.map(value => ({ value, name: value })),
+})
+const modes = {
+  currentModeId: 'plan',
+  availableModes: ['default', 'yolo', 'plan'].map(id => ({ id, name: id })),
+}
+const models = {
+  currentModelId: 'a',
+  availableModels: ['a', 'b'].map(modelId => ({ modelId, name: modelId })),
+}
+const apart = toConfigOptions(undefined, modes, models)
+const ownPlan = toConfigOptions([
+  select('mode', 'mode', 'agent', 'read-only', 'agent'),
+  select('collaboration_mode', null, 'default', 'default', 'plan'),
+])
+
+test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<string, string>]>([
+  ['a model that is listed apart', apart, { model: 'b', mode: 'plan' }, null, { 'session-model': 'b' }],
+  ['back from planning to what was before', apart, {}, 'yolo', { 'session-mode': 'yolo' }],
+  ['back from planning without a memory', apart, {}, null, { 'session-mode': 'default' }],
+  [
+    'back from planning to what was chosen',
+    apart,
+    { permissionMode: 'yolo' },
+    'default',
+    { 'session-mode': 'yolo' },
+  ],
+  ['a plan mode of its own', ownPlan, { mode: 'plan' }, null, { collaboration_mode: 'plan' }],
+  ['nothing', ownPlan, { model: 'x', effort: 'high' }, null, {}],
+])('changes %s', (_, options, settings, beforePlan, expected) => {
+  const usual = { model: null, effort: null, speed: null, mode: 'agent', permissionMode: null } as const
+  const changes = findOptionChanges(options, { ...usual, ...settings }, beforePlan)
+  expect(Object.fromEntries(changes.map(({ option, value }) => [option.id, value]))).toEqual(expected)
+})

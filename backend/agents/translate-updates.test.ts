@@ -1,0 +1,57 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
+import { SecretFilter } from './hide-secrets.ts'
+import { UpdateTranslator } from './translate-updates.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** What a transcript shows after an agent's updates. */
+function showTurn(...updates: object[]) {
+  const session = createAiSession('agent', '/p', 'Thread', 't')
+  reduceSessionEvent(session, { kind: 'user-prompt', text: 'go', attachments: [] })
+  const tell = (event: Parameters<typeof reduceSessionEvent>[1]) => reduceSessionEvent(session, event)
+  const translator = new UpdateTranslator(tell, new SecretFilter([]), 1_000_000)
+  for (const update of updates) {
+    translator.translate(update as SessionUpdate)
+    vi.advanceTimersByTime(200)
+  }
+  const running = translator.runningTools
+  translator.reset()
+  return { items: session.turns[1]!.items, running }
+}
+const news = (more: object) => ({ sessionUpdate: 'tool_call_update', toolCallId: '1', ...more })
+const call = {
+  ...news({ title: 'make', kind: 'execute', status: 'in_progress' }),
+  sessionUpdate: 'tool_call',
+}
+
+test('a command whose output comes beside the protocol shows it, with its exit code', () => {
+  const printed = (data: string) => news({ _meta: { terminal_output_delta: { data, terminal_id: '1' } } })
+  const end = news({ status: 'failed', _meta: { terminal_exit: { exit_code: 2, terminal_id: '1' } } })
+  expect(showTurn(call, printed('one\n'), printed('two\n')).items).toMatchObject([
+    { call: { output: 'one\ntwo\n', streaming: true } },
+  ])
+  expect(showTurn(call, printed('one\n'), printed('two\n'), end).items).toMatchObject([
+    { call: { output: 'one\ntwo\n', terminalExitCode: 2, success: false, name: 'make' } },
+  ])
+})
+
+test('an exit code in words counts, fences around the output do not', () => {
+  const content = [{ type: 'content', content: { type: 'text', text: '```\nExit code 3\nno\n```' } }]
+  expect(showTurn(call, news({ status: 'failed', content })).items).toMatchObject([
+    { call: { output: 'Exit code 3\nno', terminalExitCode: 3 } },
+  ])
+})
+
+test('news after the end of a call belong to it', () => {
+  const { items, running } = showTurn(
+    call,
+    news({ status: 'failed' }),
+    news({ rawInput: { command: 'make' } }),
+  )
+  expect([items.length, running]).toEqual([1, 0])
+  expect(items).toMatchObject([{ call: { name: 'make', success: false, streaming: false } }])
+})

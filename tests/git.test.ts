@@ -1,0 +1,104 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
+import { removeFolder } from './remove-folder.ts'
+
+let app: OpenApp
+let page: Page
+let shop: string
+
+const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' }).trim()
+const write = (name: string, text: string) => writeFileSync(join(shop, name), text)
+const read = (name: string) => readFileSync(join(shop, name), 'utf8')
+
+beforeEach(async () => {
+  const folder = makeTestFolder()
+  shop = join(folder, 'home', 'shop')
+  mkdirSync(shop, { recursive: true })
+  git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'Ada')
+  git('config', 'user.email', 'ada@example.org')
+  write('price.txt', 'apples 1\npears 2\n')
+  git('add', '.')
+  git('commit', '-qm', 'First prices')
+  app = await openApp({ folder })
+  page = app.page
+  // Wide enough for the texts beside the list.
+  await page.setViewportSize({ width: 1400, height: 800 })
+  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), shop)
+  await page.reload()
+  await find('Open commit pane')
+})
+afterEach(async () => {
+  await app.quit()
+  await removeFolder(app.folder)
+})
+
+/** Runs a command by its name. */
+async function find(name: string): Promise<void> {
+  await page.getByRole('treeitem', { name: 'shop' }).waitFor()
+  await page.keyboard.press('Control+k')
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await search.fill(name)
+  await page.getByRole('option', { name }).first().click()
+  await search.waitFor({ state: 'detached' })
+}
+const message = () => page.getByLabel('Commit message')
+const file = (name: string) => page.getByRole('option', { name })
+
+test('a change from outside shows, is committed by a key, and the commit can be taken back', async () => {
+  await page.getByText('No changes').waitFor()
+  write('price.txt', 'apples 1\npears 3\n')
+  write('new "plum".txt', 'plums 4\n')
+  await page.getByText('plums 4').waitFor()
+  await file('price.txt').hover()
+  await file('price.txt').getByRole('button', { name: 'Stage file' }).click()
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('price.txt')
+
+  await message().fill('Raise the pears')
+  await message().press('Control+Enter')
+  await expect.poll(() => git('log', '-1', '--format=%s', '--name-only')).toBe('Raise the pears\n\nprice.txt')
+  expect(git('status', '--short')).toBe('?? "new \\"plum\\".txt"')
+
+  await page.getByRole('region', { name: 'Git · shop' }).getByRole('button', { name: 'Pane actions' }).click()
+  await page.getByRole('menuitem', { name: 'Undo last commit' }).click()
+  await expect.poll(() => git('log', '--format=%s')).toBe('First prices')
+  expect(read('price.txt')).toBe('apples 1\npears 3\n')
+  await expect.poll(() => message().inputValue()).toBe('Raise the pears')
+})
+
+test('changes are discarded only when confirmed', async () => {
+  write('price.txt', 'apples 9\n')
+  write('notes.txt', 'mine\n')
+  await file('notes.txt').waitFor()
+  const revert = page.getByRole('button', { name: 'Revert all changes', exact: true })
+  await revert.click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(read('notes.txt')).toBe('mine\n')
+  await revert.click()
+  await page.getByRole('button', { name: 'Discard all', exact: true }).click()
+  await page.getByText('No changes').waitFor()
+  expect([read('price.txt'), existsSync(join(shop, 'notes.txt'))]).toEqual(['apples 1\npears 2\n', false])
+})
+
+test('a conflict is settled in the editor, and the merge is completed', async () => {
+  git('checkout', '-qb', 'sale')
+  write('price.txt', 'apples 1\npears 1\n')
+  git('commit', '-qam', 'Sale')
+  git('checkout', '-q', 'main')
+  write('price.txt', 'apples 1\npears 5\n')
+  git('commit', '-qam', 'Dearer pears')
+
+  await find('Merge branch…')
+  await page.getByRole('option', { name: 'sale' }).click()
+  await page.getByRole('button', { name: 'Resolve conflicts' }).click()
+  await page.getByRole('button', { name: 'Use Theirs' }).click()
+  await page.getByRole('button', { name: 'Save and Stage' }).click()
+  await expect.poll(() => read('price.txt')).toBe('apples 1\npears 1\n')
+  await page.getByRole('button', { name: 'Continue', exact: true }).click()
+  await expect.poll(() => git('log', '-1', '--format=%P').split(' ').length).toBe(2)
+  await page.getByText('No changes').waitFor()
+})

@@ -1,0 +1,21 @@
+import { createKeyedRegistry } from './registries.ts'
+
+export const AI_PANE_COMMANDS = [
+  'acceptAiNextStep',
+  'copyLastAiResponse',
+  'focusAiPendingInput',
+  'focusAiPrompt',
+  'jumpToLatestAiOutput',
+  'nextAiSubagent',
+  'nextAiTurn',
+  'previousAiSubagent',
+  'previousAiTurn',
+  'retryAiTurn',
+  'revertAiLastTurnFiles',
+  'stopSelectedAiSubagent',
+  'toggleAiSubagentPane',
+] as const
+
+/** What the thread in a pane does for a command. Each answers whether there was anything to do. */
+export type AiPaneHandle = Record<(typeof AI_PANE_COMMANDS)[number], () => boolean>
+export const aiPaneHandles = createKeyedRegistry<AiPaneHandle>()

@@ -1,0 +1,64 @@
+import type { AiTurn } from '@shared/ai/session-records.ts'
+import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { threadToChatMessages } from '@/model/ai/chat-messages.ts'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+// What the scripted agent made of "run", "edit notes.md hello there" and "say <b>bold</b> **words** in `notes.md`".
+import recorded from './recorded-turns.json'
+
+const turns = recorded as unknown as AiTurn[]
+let list: VueWrapper
+beforeEach(async () => {
+  await new FakeBackend().openPage()
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  const { default: AiPaneMessageList } = await import('./AiPaneMessageList.vue')
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
+  const session: Parameters<typeof threadToChatMessages>[0] = {
+    turns,
+    queuedPrompts: [],
+    status: 'ready',
+    mode: 'agent',
+    threadId: 't1',
+  }
+  list = mount(AiPaneMessageList, {
+    props: { messages: threadToChatMessages(session), status: 'ready', cwd: '/code/shop' },
+    global: { plugins: [router, { install: installToastQueue }] },
+    attachTo: document.body,
+  })
+  await flushPromises()
+})
+afterEach(() => list.unmount())
+
+test('a thread is read as prompts, steps and answers', async () => {
+  const text = list.text()
+  const order = [
+    'run',
+    'failed',
+    'The check found 2 problems.',
+    'hello there',
+    'I looked after notes.md',
+    'Undo',
+  ]
+  expect(order.map(part => text.indexOf(part)).every((at, i, all) => at > (all[i - 1] ?? -1))).toBe(true)
+
+  const ran = list.findAll('button[aria-expanded=false]').find(button => button.text().includes('Ran'))!
+  await ran.trigger('click')
+  expect(list.text()).toContain('2 problems')
+  expect(list.find('[data-context-tool-step]').exists()).toBe(true)
+})
+
+test('what an agent writes is text, never a part of the page', () => {
+  const answer = list.findAll('[data-turn-id]').at(-1)!
+  expect(answer.find('b').exists()).toBe(false)
+  expect(answer.text()).toContain('<b>bold</b> words')
+  expect(answer.find('strong').text()).toBe('words')
+})
+
+test('undoing asks for the turn whose files it puts back', async () => {
+  await list
+    .findAll('button')
+    .find(button => button.text() === 'Undo')!
+    .trigger('click')
+  expect(list.emitted('revertTurnFiles')).toEqual([[turns[3]!.id]])
+})

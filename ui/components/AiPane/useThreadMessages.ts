@@ -1,0 +1,46 @@
+import { useThrottleFn } from '@vueuse/core'
+import { type ShallowRef, shallowRef, watch } from 'vue'
+import { type MessageCache, threadToChatMessages } from '@/model/ai/chat-messages.ts'
+import type { PageAiSession } from '@/model/ai/page-session.ts'
+import type { UiMessage } from '@/model/ai/ui-message.ts'
+
+const STREAM_MS = 100
+
+/**
+ * What the transcript of a session shows. While an answer is being written it follows ten times a second: a long thread is
+ * looked through for every change, and the words come far more often than anyone reads.
+ */
+export function useThreadMessages(
+  session: () => PageAiSession | undefined,
+): Readonly<ShallowRef<readonly UiMessage[]>> {
+  const cache: MessageCache = new Map()
+  const messages = shallowRef<readonly UiMessage[]>([])
+  function update(): void {
+    const shown = session()
+    messages.value = shown ? threadToChatMessages(shown, cache) : []
+  }
+  const updateSoon = useThrottleFn(update, STREAM_MS, true)
+  watch(
+    () => {
+      const { dispatchingPrompts, mode, optimisticSubmittedTurn, queuedPrompts, status, threadId, turns } =
+        session() ?? {}
+      return [
+        threadId,
+        status,
+        turns?.length,
+        turns,
+        queuedPrompts,
+        mode,
+        dispatchingPrompts,
+        optimisticSubmittedTurn,
+      ]
+    },
+    (now, before) => {
+      const isOnlyWritten = now[1] === 'streaming' && [0, 1, 2].every(i => now[i] === before?.[i])
+      if (isOnlyWritten) void updateSoon()
+      else update()
+    },
+    { immediate: true },
+  )
+  return messages
+}

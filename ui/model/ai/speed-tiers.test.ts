@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import {
+  formatSpeedTierLabel,
+  getSpeedTierOptions,
+  nextSpeedTier,
+  normalizeSpeedTier,
+} from './speed-tiers.ts'
+
+test('agents that call their speeds differently offer the same choice', () => {
+  expect([' Standard ', 'ON', 'Flex', null].map(normalizeSpeedTier)).toEqual([null, 'fast', 'Flex', null])
+  expect(formatSpeedTierLabel('priority_high')).toBe('Priority high')
+  const options = ['priority', 'fast', 'default', 'none'].map(value => ({ value, name: value.toUpperCase() }))
+  const option = { id: 'service_tier', name: 'Tier', category: null, currentValue: 'fast' }
+  const choice = getSpeedTierOptions([{ ...option, selectOptions: { type: 'ungrouped', options } }])!
+  expect(choice.tiers.map(({ name }) => name)).toEqual(['Standard', 'PRIORITY', 'Fast'])
+  expect(nextSpeedTier('on', choice)).toEqual({ next: null })
+  expect(nextSpeedTier('unknown', choice)).toEqual({ next: null })
+})

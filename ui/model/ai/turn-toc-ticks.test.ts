@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest'
+import { shownTicks, tickOpacity, tickWidth } from './turn-toc-ticks.ts'
+
+it('shows the newest turns that fit, and fades where older ones are cut off', () => {
+  const turns = Array.from({ length: 12 }, (_, i) => i)
+  expect(shownTicks(turns, 95)).toEqual(turns.slice(-9))
+  expect(shownTicks(turns, 0)).toEqual(turns)
+  expect([0, 1, 2, 3, 4].map(i => tickOpacity(i, true))).toEqual([0.2, 0.4, 0.6, 0.8, 1])
+  expect(tickOpacity(0, false)).toBe(1)
+})
+
+it('grows the ticks near the pointer', () => {
+  expect([2, 3, 6].map(i => tickWidth(i, false, 2.5))).toEqual([18, 13, 8])
+  expect(tickWidth(0, true, null)).toBe(13)
+})

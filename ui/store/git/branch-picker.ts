@@ -1,0 +1,52 @@
+import { markRaw } from 'vue'
+import { defaultBranchPicker, type GitDialogState, type GitStartPoint } from '@/model/git/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { GitStoreContext } from './git-store-context.ts'
+
+type Picker = GitDialogState['branchPicker']
+
+/** The list from which a branch is chosen, for whatever is to be done with it. */
+export interface GitBranchPicker {
+  openGitBranchPicker: (
+    projectId: string,
+    options?: { mode?: Picker['mode']; startPoint?: GitStartPoint | null },
+  ) => Promise<void>
+  closeGitBranchPicker: () => void
+  openGitStashPalette: (projectId: string) => void
+  closeGitStashPalette: () => void
+}
+
+export function createGitBranchPicker({ state, captureScope, fail }: GitStoreContext): GitBranchPicker {
+  const { git } = state
+
+  /** Reads the lists anew and leaves all else as it is. */
+  async function readLists(projectId: string): Promise<void> {
+    const scope = captureScope(projectId)
+    if (!scope) return
+    git.branchPicker.loading = true
+    try {
+      const [branches, tags] = await Promise.all([
+        invokeBackend('list_git_branches', { cwd: scope.path }),
+        invokeBackend('list_git_tags', { cwd: scope.path }),
+      ])
+      git.tags[projectId] = tags
+      if (git.branchPicker.projectId !== projectId) return
+      git.branchPicker.branches = markRaw(branches)
+      git.branchPicker.tags = markRaw(tags)
+    } catch (error) {
+      fail(error)
+    } finally {
+      git.branchPicker.loading = false
+    }
+  }
+  return {
+    async openGitBranchPicker(projectId, { mode = 'checkout', startPoint = null } = {}) {
+      if (!captureScope(projectId)) return
+      Object.assign(git.branchPicker, defaultBranchPicker(), { open: true, projectId, mode, startPoint })
+      await readLists(projectId)
+    },
+    closeGitBranchPicker: () => void Object.assign(git.branchPicker, defaultBranchPicker()),
+    openGitStashPalette: projectId => void Object.assign(git.stashPalette, { open: true, projectId }),
+    closeGitStashPalette: () => void Object.assign(git.stashPalette, { open: false, projectId: null }),
+  }
+}

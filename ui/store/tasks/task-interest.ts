@@ -1,0 +1,26 @@
+import { updateBackendInterest } from '@/platform/backend-bridge.ts'
+
+const counts = new Map<string, number>()
+
+/** The projects whose tasks something on the page shows. */
+export function listTaskInterestProjects(): string[] {
+  return [...counts.keys()].toSorted()
+}
+export function syncTaskInterest(): void {
+  void updateBackendInterest('tasks:changed', { projectIds: listTaskInterestProjects() })
+}
+function count(projectId: string, change: 1 | -1): void {
+  const next = (counts.get(projectId) ?? 0) + change
+  if (next) counts.set(projectId, next)
+  else counts.delete(projectId)
+  syncTaskInterest()
+}
+/** Wants to hear of a project's tasks until the answer is called. */
+export function registerTaskInterest(projectId: string): () => void {
+  let isReleased = false
+  count(projectId, 1)
+  return () => {
+    if (!isReleased) count(projectId, -1)
+    isReleased = true
+  }
+}
