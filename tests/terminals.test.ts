@@ -214,3 +214,16 @@ test('after a normal end a script counts as stopped, and a shell goes on below i
   const { seedBase64 } = await show('s', here)
   expect(Buffer.from(seedBase64, 'base64').toString()).toMatch(/1000hbefore.*\x1b\[\?1000l/s)
 })
+
+test('a shell in which nothing was run has one prompt, however often the application is started', async () => {
+  writeFileSync(join(folder, '.bashrc'), `PS1='ready> '\n`)
+  for (let n = 0; n < 3; n++) {
+    const { epoch, seedBase64 } = await show('s', { ...shell, cwd: folder })
+    const prompts = () =>
+      `${Buffer.from(seedBase64, 'base64').toString()}${received(epoch).toString()}`.split('ready> ').length -
+      1
+    await expect.poll(prompts).toBe(1)
+    await backend.end()
+    start()
+  }
+})

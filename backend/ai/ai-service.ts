@@ -119,7 +119,7 @@ export function createAiService(backend: Backend): Service {
     mark_ai_session_unread: ({ threadId }) => change(threadId, view => (view.unreadBadge = 'completion')),
     async revert_turn_files({ threadId, turnId }) {
       const thread = threads.get(threadId)
-      await thread.revertFiles(turnId)
+      await thread.files.revert(turnId)
       thread.record.answer()
       return null
     },

@@ -1,11 +1,10 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiSessionView, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
@@ -21,8 +20,9 @@ import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.t
 import { answerRecovered } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, ThreadAgent } from './thread-agent.ts'
+import { ThreadFiles } from './thread-files.ts'
 import type { ThreadRecord } from './thread-record.ts'
-import { TurnFiles } from './turn-files.ts'
+import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { beginTurn, finishTurn, recordHistory, type TurnStart } from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
@@ -53,28 +53,17 @@ const ENDINGS: Record<string, string> = {
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
-/** What a turn changed usually is known at once; after more than this the turn ends without, and hears of it later. */
-const SUMMARY_MS = 400
 const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
 const NOT_SENT = 'The turn before it failed.'
-/** Drops what waits for the next turn and holds already, such as the mode after an approved plan. */
-function dropReachedSettings(view: AiSessionView): void {
-  const { pendingSettings } = view
-  if (!pendingSettings || pendingSettings.error) return
-  const { appliesAt, ...wanted } = pendingSettings
-  const open = Object.entries(wanted).filter(([key, value]) => view[key as keyof typeof wanted] !== value)
-  if (open.length === Object.keys(wanted).length) return
-  view.pendingSettings = open.length ? { ...Object.fromEntries(open), ...(appliesAt && { appliesAt }) } : null
-}
-
 /** A thread at work: the running turn, the prompts that wait, and what waits for the person. */
 export class Thread {
   readonly record: ThreadRecord
   readonly agent: ThreadAgent
   readonly goal: GoalKeeper
-  private readonly files: TurnFiles
+  readonly files: ThreadFiles
+  private readonly settings: ThreadSettings
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private working: Promise<void> | undefined
@@ -88,15 +77,12 @@ export class Thread {
     this.record = record
     this.host = host
     this.subagents = new Subagents(record)
-    this.files = new TurnFiles(
-      () => host.database(),
-      record.view.threadId,
-      () => record.view.cwd,
-    )
+    this.files = new ThreadFiles(record, () => host.database())
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
-      files: files => void this.keep(() => this.files.note(files)),
+      files: files => this.files.note(files),
     })
+    this.settings = new ThreadSettings(record, this.agent)
     this.goal = new GoalKeeper(
       record,
       () => host.maxGoalRetries(),
@@ -203,8 +189,7 @@ export class Thread {
   }
   /** Lets the agent work on a prompt; answers how its turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
-    const { pendingSettings } = this.view
-    if (pendingSettings) await this.applySettings(pendingSettings)
+    await this.settings.applyPending()
     const place = await this.host.prepareFolder(this.view)
     if (place.cwd !== this.view.cwd) await this.moveTo(place)
     const session = await this.agent.open()
@@ -233,10 +218,9 @@ export class Thread {
   private async finish(turnId: string, { reason, usage }: TurnEnd, failure: string | null): Promise<void> {
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isStopped = reason === 'cancelled' && this.cut !== 'steer' && !failure
-    const summary = this.keep(() => this.files.summarize(turnId))
-    const fileChanges = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
+    const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isStopped)
-    finishTurn(this.record, event, { usage, fileChanges: fileChanges ?? null, isStopped })
+    finishTurn(this.record, event, { usage, fileChanges, isStopped })
     const { costUsd } = this.view.turns.find(({ id }) => id === turnId)?.completionStats ?? { costUsd: 0 }
     this.host.noteCost(this.view.provider, costUsd)
     if (failure && this.view.queuedPrompts.length)
@@ -244,19 +228,7 @@ export class Thread {
     this.notify(event)
     this.record.save()
     this.agent.closeWhenIdle()
-    if (fileChanges === undefined) this.noteFileChanges(turnId, await summary)
-  }
-  private noteFileChanges(turnId: string, fileChanges: TurnFileChanges | null): void {
-    const index = this.view.turns.findIndex(({ id }) => id === turnId)
-    const turn = this.view.turns[index]
-    if (turn && fileChanges) this.record.change(view => (view.turns[index] = { ...turn, fileChanges }))
-  }
-  /** What a turn changed that an earlier program didn't end. */
-  async summarizeInterrupted(turnId: string): Promise<void> {
-    this.noteFileChanges(turnId, await this.keep(() => this.files.summarize(turnId)))
-    delete this.record.details.openFilesTurn
-    this.record.answer()
-    this.record.save()
+    await late?.()
   }
 
   /** `pausesGoal` is false where the person only stops what is being done for it now. */
@@ -371,35 +343,6 @@ export class Thread {
     this.record.restart({ ...fresh, configOptions, availableCommands, promptHistory, agent, link, origin })
   }
 
-  // Files
-
-  /** Work goes on without an undo when what it needs can't be kept. */
-  private async keep<T>(work: () => T | Promise<T>): Promise<T | null> {
-    try {
-      return await work()
-    } catch (error) {
-      console.error('[ai] files of a turn could not be kept:', error)
-      return null
-    }
-  }
-  async revertFiles(turnId: string): Promise<void> {
-    const turn = this.view.turns.find(({ id }) => id === turnId)
-    if (!turn?.fileChanges || turn.fileChanges.reverted) return
-    const { restored, left } = await this.files.revert(turn.fileChanges.id.replace(/^fc-/, ''))
-    if (restored || !left.length)
-      this.record.change(view => {
-        view.turns = view.turns.map(now =>
-          now.id === turnId && now.fileChanges
-            ? { ...now, fileChanges: { ...now.fileChanges, reverted: true } }
-            : now,
-        )
-      })
-    if (!left.length) return
-    this.record.answer()
-    const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
-    throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)
-  }
-
   // What waits for the person
 
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
@@ -420,7 +363,7 @@ export class Thread {
     const permission = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const toolId = permission?.toolCallId
     const isAllowed = reason === 'accepted'
-    if (isAllowed && toolId) void this.keep(() => this.files.allow(toolId))
+    if (isAllowed && toolId) this.files.allow(toolId)
     this.record.change(view => {
       const resolvedAtMs = Date.now()
       view.lastPendingInputResolution = { inputKind, requestId, reason, resolvedBy, resolvedAtMs }
@@ -448,34 +391,7 @@ export class Thread {
     })
   }
 
-  // Settings
-
-  async changeSettings({ extendedContext, ...update }: AiSessionSettingsUpdate): Promise<void> {
-    if (extendedContext !== undefined) this.record.change(view => (view.extendedContext = extendedContext))
-    const { error: _, ...waiting } = this.view.pendingSettings ?? {}
-    const wanted = { ...waiting, ...update }
-    if (!this.working) return await this.applySettings(wanted)
-    const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
-    this.record.change(view => (view.pendingSettings = { ...wanted, appliesAt }))
-  }
-  private async applySettings(wanted: NonNullable<AiSessionView['pendingSettings']>): Promise<void> {
-    const { provider, appliesAt: _, error: __, ...settings } = wanted
-    if (provider && provider !== this.view.provider) {
-      void this.agent.close()
-      const unknown = { cliSessionId: null, configOptions: [], availableCommands: [] }
-      this.record.change(view => Object.assign(view, { provider, ...unknown }))
-    }
-    this.record.change(view => {
-      Object.assign(view, settings)
-      if (view.permissionMode === 'agent-default') view.permissionMode = null
-      view.pendingSettings = null
-    })
-    if (!this.agent.isRunning) return
-    try {
-      await this.agent.session?.options.apply(this.view)
-    } catch (error) {
-      const pendingSettings = { ...settings, appliesAt: 'restart' as const, error: (error as Error).message }
-      this.record.change(view => (view.pendingSettings = pendingSettings))
-    }
+  changeSettings(update: AiSessionSettingsUpdate): Promise<void> {
+    return this.settings.change(update, this.isWorking)
   }
 }

@@ -133,7 +133,7 @@ export class Threads {
     for (const id of this.store.listUnsummarized()) {
       const thread = this.find(id)
       const turnId = thread?.record.details.openFilesTurn
-      if (turnId) await thread.summarizeInterrupted(turnId)
+      if (turnId) await thread.files.summarizeInterrupted(turnId)
     }
   }
 

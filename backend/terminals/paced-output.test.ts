@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import xterm from '@xterm/headless'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { OutputRing } from './output-ring.ts'
 import { PacedOutput } from './paced-output.ts'
 
@@ -27,9 +28,9 @@ function open() {
 
 test('a view that draws slowly gets every byte once and in order, never far ahead of it', () => {
   const { stream, sent, pace, print, end } = open()
-  print(3 * MB)
+  print(2 * MB)
   for (let drawn = 0; drawn < stream.ring.endOffset; drawn = end(), pace.confirm(stream, 1, drawn))
-    expect(end() - drawn).toBeLessThan(2.1 * MB)
+    expect(end() - drawn).toBeLessThan(0.6 * MB)
   const lines = sent
     .map(({ text }) => text)
     .join('')
@@ -63,4 +64,44 @@ test('panes that are busy at the same time share what may be under way', () => {
     pace.confirm(stream, 1, before)
     expect(end()).toBeGreaterThan(before)
   }
+})
+
+test('a view that falls far behind is spared lines that run through, and ends up the same', async () => {
+  // However slow this machine is, the view counts as one that draws.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  onTestFinished(() => clock.mockRestore())
+  const stream = { epoch: 1, ring: new OutputRing() }
+  const shown = new xterm.Terminal({ scrollback: 50, allowProposedApi: true })
+  let received = 0
+  let behind = 0
+  const waiting: [Buffer, number][] = []
+  const pace = new PacedOutput((_, offset, bytes, covered) => {
+    expect(offset).toBe(behind)
+    behind += covered
+    received += bytes.length
+    waiting.push([bytes, behind])
+  })
+  pace.join(1, 0, { lines: 100, seed: Buffer.alloc(0) })
+  const draw = async () => {
+    const [bytes, end] = waiting.shift()!
+    await new Promise<void>(done => shown.write(bytes, done))
+    pace.confirm(stream, 1, end)
+  }
+  const whole = new xterm.Terminal({ scrollback: 50, allowProposedApi: true })
+  for (let n = 0; n < 3000; n++) {
+    // A title can't be left out, nor what a full-screen program draws.
+    const mark = n === 1500 ? '\x1b]0;half\x07' : n === 2000 ? '\x1b[?1049h' : n === 2400 ? '\x1b[?1049l' : ''
+    const printed = Buffer.from(`${mark}\x1b[3${n % 8}m${n} ${'x'.repeat(2000)}\r\n`)
+    const offset = stream.ring.endOffset
+    stream.ring.push(printed)
+    pace.push(stream, offset, printed)
+    await new Promise<void>(done => whole.write(printed, done))
+    if (n % 10 === 0 && waiting.length) await draw()
+    if (n > 1300 && n % 50 === 0) while (waiting.length) await draw()
+  }
+  while (waiting.length) await draw()
+  expect(received).toBeLessThan(stream.ring.endOffset)
+  const read = ({ buffer }: typeof shown) =>
+    Array.from({ length: buffer.active.length }, (_, row) => buffer.active.getLine(row)!.translateToString())
+  expect(read(shown)).toEqual(read(whole))
 })

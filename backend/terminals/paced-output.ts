@@ -1,15 +1,28 @@
+import { shortenOutput } from '@shared/terminals/shorten-output.ts'
 import type { OutputRing } from './output-ring.ts'
+import { ViewScreen } from './view-screen.ts'
 
-/** How much of all panes may have been sent that the page has not drawn yet; a lone pane may have all of it. */
+/** How much of all panes may have been sent that the page has not drawn yet, and of one. */
 const WINDOW = 2 * 1024 * 1024
+const MAX_WINDOW = 512 * 1024
 /** More than the page draws before it says so. */
 const MIN_WINDOW = 64 * 1024
 const MAX_CHUNK = 64 * 1024
 /** Who has more than this under way shares the window with the others that do. */
 const BUSY = 32 * 1024
+/** A view that is further behind than this is spared lines that would only run through it. */
+const FAR_BEHIND = 256 * 1024
+/** A program waits for a view that is so far behind. */
+const TOO_FAR = 512 * 1024
 /** A view that has drawn nothing for so long is hidden or hangs. */
 const DRAWING_MS = 250
 
+export interface ViewContent {
+  /** As many lines as the view holds, or more. */
+  lines: number
+  /** What it was filled with. */
+  seed: Buffer
+}
 interface Stream {
   readonly epoch: number
   readonly ring: OutputRing
@@ -31,34 +44,48 @@ export class PacedOutput {
   private epoch = -1
   private sent = 0
   private drawn = 0
+  private printed = 0
   private missed = false
   private lastDrawn = -Infinity
 
-  constructor(private readonly send: (epoch: number, offset: number, bytes: Buffer) => void) {}
+  private lines: number | null = null
+  private screen = new ViewScreen()
+  /** Before this place of the stream is passed, nothing can be left out. */
+  private lookFrom = 0
+
+  /** `covered` is how many bytes of the stream the sent ones stand for. */
+  constructor(
+    private readonly send: (epoch: number, offset: number, bytes: Buffer, covered: number) => void,
+  ) {}
 
   /** Whether the view must attach again to go on. */
   get hasMissedOutput(): boolean {
     return this.missed
   }
 
-  /** Whether the view still draws what it was sent, so that more would only pile up. */
+  /** Whether the view still draws what came before, so that more would only pile up. */
   get isDrawing(): boolean {
-    return this.isAwake && !this.hasRoom()
+    return this.isAwake && !this.missed && this.printed - this.sent > TOO_FAR
   }
   private get isAwake(): boolean {
     return performance.now() - this.lastDrawn < DRAWING_MS
   }
 
-  /** A view holds everything up to here. */
-  join(epoch: number, offset: number): void {
+  /** A view holds everything up to here. Without its content it is sent every byte. */
+  join(epoch: number, offset: number, content?: ViewContent): void {
+    this.lines = content?.lines ?? null
+    this.screen = new ViewScreen()
+    if (content) this.screen.note(content.seed)
+    this.lookFrom = 0
     this.epoch = epoch
-    this.sent = this.drawn = offset
+    this.sent = this.drawn = this.printed = offset
     this.missed = false
     this.lastDrawn = performance.now()
   }
   /** Something new has been printed. */
   push(stream: Stream, offset: number, bytes: Buffer): void {
     if (stream.epoch !== this.epoch) this.join(stream.epoch, offset)
+    this.printed = offset + bytes.length
     if (this.sent !== offset || !this.hasRoom()) return this.fill(stream)
     this.pass(offset, bytes)
   }
@@ -74,25 +101,41 @@ export class PacedOutput {
   private noteBusy(): void {
     if (this.sent - this.drawn > BUSY) busy.set(this, performance.now())
   }
-  private pass(offset: number, bytes: Buffer): void {
-    this.sent += bytes.length
+  private pass(offset: number, bytes: Buffer, covered = bytes.length): void {
+    this.sent += covered
     this.noteBusy()
-    this.send(this.epoch, offset, bytes)
+    if (this.lines !== null) this.screen.note(bytes)
+    this.send(this.epoch, offset, bytes, covered)
+  }
+  /** Whether lines could be left out of what the view has yet to be sent. */
+  private skip(ring: OutputRing): boolean {
+    const behind = ring.endOffset - this.sent
+    if (this.lines === null || behind < FAR_BEHIND || this.sent < this.lookFrom) return false
+    const bytes = this.screen.scrollsThrough ? ring.read(this.sent, behind) : null
+    if (!bytes) return false
+    const shortened = shortenOutput(bytes, this.lines)
+    // To look costs time as well.
+    this.lookFrom = this.sent + Math.max(shortened.blockedAt ?? 0, MAX_CHUNK)
+    if (!shortened.cut) return false
+    this.pass(this.sent, Buffer.from(shortened.standIn), shortened.cut)
+    return true
   }
   private fill({ ring }: Stream): void {
     while (this.sent < ring.endOffset && this.hasRoom()) {
+      if (this.skip(ring)) continue
       const offset = this.sent
       const bytes = ring.read(offset, MAX_CHUNK)
       if (bytes) this.pass(offset, bytes)
       else {
         // What doesn't join the bytes that a view holds makes it attach again.
         this.missed = true
-        this.send(this.epoch, ring.endOffset, Buffer.alloc(0))
+        this.send(this.epoch, ring.endOffset, Buffer.alloc(0), 0)
       }
     }
   }
   private hasRoom(): boolean {
-    const window = this.isAwake ? Math.max(MIN_WINDOW, WINDOW / Math.max(1, countBusy())) : MIN_WINDOW
+    const share = Math.min(MAX_WINDOW, WINDOW / Math.max(1, countBusy()))
+    const window = this.isAwake ? Math.max(MIN_WINDOW, share) : MIN_WINDOW
     return !this.missed && this.sent - this.drawn < window
   }
 }

@@ -23,7 +23,9 @@ const REST_MS = 4
 /** A longer rest could cost output that comes with a program's end. */
 const MAX_REST_MS = 100
 const MAX_COMMANDS = 500
+const PROMPT_MARK = '\x1b]633;P;'
 const INPUT_MARK = '\x1b]633;B'
+const RUN_MARK = '\x1b]633;C'
 /** How many terminals wait for their next budget: all of them together may print as much as one alone. */
 let waitingTerminals = 0
 
@@ -130,10 +132,17 @@ export class TerminalSession {
   private formerOutput(wasLost: boolean): Buffer {
     const seed = this.ring.seed()
     const notice = wasLost ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
-    if (!seed.length) return Buffer.from(notice)
+    // A prompt at which nothing was run says nothing more, and was drawn for the width that the terminal had.
+    const prompt = seed.lastIndexOf(PROMPT_MARK)
+    const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
+    const kept = isIdle ? seed.subarray(0, prompt) : seed
+    if (!kept.length) return Buffer.from(notice)
     // The command that ran last has ended, too.
-    const end = `${leaveModes(seed.toString('latin1'))}\x1b[0m\x1b]633;D\x07\r\n${notice}`
-    return Buffer.concat([seed, Buffer.from(end)])
+    const ended = isIdle ? '' : '\x1b]633;D\x07\r\n'
+    return Buffer.concat([
+      kept,
+      Buffer.from(`${leaveModes(kept.toString('latin1'))}\x1b[0m${ended}${notice}`),
+    ])
   }
 
   /** Joins in when a start is under way. */
@@ -206,7 +215,7 @@ export class TerminalSession {
     }
     this.isResting = true
     pty?.pause()
-    setTimeout(goOn, REST_MS * ++waitingTerminals)
+    setTimeout(goOn, REST_MS * waitingTerminals++)
   }
 
   private takeMark({ letter, rest }: ShellMark): void {

@@ -56,13 +56,14 @@ export function createTerminalsService(backend: Backend): Service {
   function paceOf(paneId: string): PacedOutput {
     let pace = paces.get(paneId)
     if (!pace) {
-      pace = new PacedOutput((epoch, offset, bytes) =>
+      pace = new PacedOutput((epoch, offset, bytes, covered) =>
         backend.emit('terminal:data', {
           paneId,
           sessionId: sessions.get(panes.get(paneId) ?? '')?.id ?? '',
           epoch,
           offset,
           data: bytes,
+          ...(covered !== bytes.length && { covered }),
           blocks: null,
         }),
       )
@@ -286,7 +287,7 @@ export function createTerminalsService(backend: Backend): Service {
         return { matches: session ? searchOutput(session.ring.seed(), term, options) : [] }
       },
 
-      async terminal_attach({ paneId, viewId, binding, cols, rows, lines }) {
+      async terminal_attach({ paneId, viewId, binding, cols, rows, lines, wantsAll }) {
         const session = ensure(paneId, binding)
         const pace = paceOf(paneId)
         const isCatchingUp = pace.hasMissedOutput && views.has(viewId)
@@ -297,11 +298,12 @@ export function createTerminalsService(backend: Backend): Service {
         else if (session.running && !isCatchingUp) session.redraw()
         // What still waits to be sent belongs to the seed.
         session.flush()
-        pace.join(session.epoch, session.ring.endOffset)
+        const seed = session.ring.seed(lines)
+        pace.join(session.epoch, session.ring.endOffset, lines && !wantsAll ? { lines, seed } : undefined)
         return {
           epoch: session.epoch,
           sessionId: session.id,
-          seedBase64: session.ring.seed(lines).toString('base64'),
+          seedBase64: seed.toString('base64'),
           seedEndOffset: session.ring.endOffset,
           blocks: null,
           state: session.paneState(paneId),

@@ -129,9 +129,12 @@ type Panes = Command<{ paneIds: string[] }, TerminalPaneState[]>
 
 export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
-  /** With `lines`, the seed holds no more than that of the output's end, behind the modes that are still on. */
+  /**
+   * With `lines`, the seed holds no more than that of the output's end, behind the modes that are still on; and a view that
+   * falls behind is spared lines that would only run through it, unless it `wantsAll`.
+   */
   terminal_attach: Command<
-    TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number },
+    TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number; wantsAll?: boolean },
     TerminalAttachment
   >
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputReply>
@@ -175,6 +178,8 @@ export interface TerminalsEvents {
     offset: number
     /** Crosses as it is, beside the JSON of the event. */
     data: Uint8Array
+    /** How many bytes of the stream `data` stands for, when lines that would only run through were left out. */
+    covered?: number
     blocks: BlockStreamPatch | null
   }
   'terminal:state': { state: TerminalPaneState }

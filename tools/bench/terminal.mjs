@@ -171,7 +171,8 @@ function processorTime(pid) {
 }
 async function measureIdle(app) {
   await app.page.locator('.xterm').first().click()
-  await app.page.waitForTimeout(5000)
+  // The browser tidies up after what came before.
+  await app.page.waitForTimeout(25_000)
   const before = processorTime(app.host.pid)
   await app.page.waitForTimeout(10_000)
   return (processorTime(app.host.pid) - before) / 10

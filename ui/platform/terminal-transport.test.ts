@@ -41,7 +41,7 @@ test("a view gets its own pane's output, and once attached only that of its sess
     return onData.mock.calls.map(([chunk]) => chunk)
   }
   expect(receive()).toEqual(chunks.slice(0, 2))
-  await connection.attach(size, 100)
+  await connection.attach(size, 100, false)
   expect(receive()).toEqual(chunks.slice(0, 1))
 })
 
@@ -49,7 +49,7 @@ test('a view closed while it waits never attaches', async () => {
   let proceed = () => {}
   holdInterest = new Promise(resolve => (proceed = resolve))
   const connection = terminal.open({ paneId: 'p1', viewId: 'v' }, {})
-  const attaching = connection.attach(size, 100)
+  const attaching = connection.attach(size, 100, false)
   connection.close()
   connection.close()
   connection.resize(10, 10)

@@ -17,7 +17,8 @@ export interface TerminalObserver {
   release: () => void
 }
 export interface TerminalConnection {
-  attach: (size: TerminalSize, lines: number) => Promise<TerminalAttachment>
+  /** `lines` is what the view can hold; one that `wantsAll` is sent every byte. */
+  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachment>
   write: (data: string) => Promise<TerminalInputReply | undefined>
   resize: (cols: number, rows: number) => void
   /** Says that the output has been drawn up to an offset, so that more may come. */
@@ -116,7 +117,7 @@ export function createTerminalApi(
       }),
     )
     return {
-      async attach(size, lines) {
+      async attach(size, lines, wantsAll) {
         await lease.ready().catch(error => {
           throw closed ? new Error('Terminal connection was closed before attach') : error
         })
@@ -126,6 +127,7 @@ export function createTerminalApi(
           binding: binding ?? null,
           ...size,
           lines,
+          ...(wantsAll && { wantsAll }),
         })
         sessionId = attachment.sessionId ?? sessionId
         return attachment

@@ -68,7 +68,7 @@ export function createWorkbenchArea(state: AppState, store: Velmora): StoreArea<
       ...createExplorerPanelsSlice(state, settings, workspace),
       ...createScriptsTreeSlice(state, workspace, workspace),
       ...createActivitySlice(state, workspace, workspace),
-      ...createProjectScriptsSlice(state),
+      ...createProjectScriptsSlice(state, store),
     },
     events: {
       'settings:changed': next =>

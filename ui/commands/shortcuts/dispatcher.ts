@@ -21,6 +21,7 @@ import {
   loadKeyboardLayoutMap,
 } from './key-events.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
+import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, paneExtraShortcutScopes } from './registries.ts'
 import { isPageLevelTarget, resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
@@ -59,6 +60,12 @@ export function dispatchShortcutAction(id: string): boolean {
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
   if (isCapturingShortcut.value || event.defaultPrevented || event.repeat || event.isComposing) return false
+  const cycler = useRecentSpacesCycler()
+  if (event.key === 'Escape' && cycler.state.cycling) {
+    cycler.cancel()
+    event.preventDefault()
+    return true
+  }
   const { settings } = useVelmora().state
   const { getActivePaneId } = getDispatcher().target
   const before = getActivePaneId()

@@ -14,8 +14,6 @@ export interface ScrollPinning {
 }
 
 const INTENT_FRAMES = 30
-const FOLLOW_FRAMES = 12
-const STABLE_FRAMES = 3
 
 /** Follows what is written at the end as long as the person is there, and lets go as soon as they scroll away. */
 export function useScrollPinning(threshold = 32): ScrollPinning {
@@ -26,7 +24,6 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
 
   let [hasIntent, wantsUnpin, hasPointer, hasTouch] = [false, false, false, false]
   let [intentFrame, followFrame] = [0, 0]
-  let follow: { left: number; stable: number; maximum: number } | null = null
 
   const isUserActive = () => hasIntent || hasPointer || hasTouch
   const maximumOf = ({ clientHeight, scrollHeight }: HTMLElement) => Math.max(0, scrollHeight - clientHeight)
@@ -37,36 +34,21 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     if (scroller) isFarFromBottom.value = distance(scroller) > Math.max(96, scroller.clientHeight / 4)
   }
 
+  function keepAtBottom(): void {
+    const scroller = scrollRef.value
+    if (scroller && isPinned.value && !isUserActive()) scroller.scrollTop = maximumOf(scroller)
+    updateFar()
+  }
   function stopFollow(): void {
     cancelAnimationFrame(followFrame)
     followFrame = 0
-    follow = null
   }
-  function step(): void {
-    followFrame = 0
-    const scroller = scrollRef.value
-    if (!scroller || !follow || !isPinned.value || isUserActive()) return stopFollow()
-    const maximum = maximumOf(scroller)
-    scroller.scrollTop = maximum
-    const isStable = maximum === follow.maximum && Math.abs(scroller.scrollTop - maximum) <= 1
-    follow = { left: follow.left - 1, stable: isStable ? follow.stable + 1 : 0, maximum }
-    updateFar()
-    if (follow.left > 0 && follow.stable < STABLE_FRAMES) schedule()
-    else follow = null
-  }
-  function schedule(): void {
-    followFrame ||= requestAnimationFrame(step)
-  }
+  /** With the next frame, which measures the page anyway. What grows later tells so itself. */
   function notifyContentChanged(): void {
-    if (!isPinned.value) return updateFar()
-    if (isUserActive()) return
-    if (follow) {
-      follow.stable = 0
-      follow.maximum = -1
-      return
-    }
-    follow = { left: FOLLOW_FRAMES, stable: 0, maximum: -1 }
-    schedule()
+    followFrame ||= requestAnimationFrame(() => {
+      followFrame = 0
+      keepAtBottom()
+    })
   }
 
   function endIntent(): void {
@@ -94,15 +76,17 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     updateFar()
     if (!isUserActive()) return
     isPinned.value = !wantsUnpin && distance(scroller) <= threshold
+    // A wheel scrolls on for a while, and may only then come to the end.
+    if (!isPinned.value) return stopFollow()
     endIntent()
-    if (isPinned.value) notifyContentChanged()
-    else stopFollow()
+    notifyContentChanged()
   }
 
   let unbind: (() => void) | undefined
-  const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(notifyContentChanged)
-  watch([scrollRef, contentRef], ([scroller, content]) => {
+  const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(keepAtBottom)
+  watch([scrollRef, contentRef], ([scroller, content], [before]) => {
     unbind?.()
+    before?.removeEventListener('scrollend', keepAtBottom)
     sizes?.disconnect()
     if (!scroller) return
     unbind = bindScrollIntentListeners(scroller, {
@@ -111,6 +95,8 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       onPointerActive: active => (hasPointer = active),
       onTouchActive: active => (hasTouch = active),
     })
+    // A smooth way down ends where the end was when it began.
+    scroller.addEventListener('scrollend', keepAtBottom)
     sizes?.observe(scroller)
     if (content) sizes?.observe(content)
   })
@@ -130,7 +116,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     notifyContentChanged,
     scrollToBottom(smooth = false) {
       isPinned.value = true
-      wantsUnpin = false
+      endIntent()
       const scroller = scrollRef.value
       scroller?.scrollTo({ top: maximumOf(scroller), behavior: smooth ? 'smooth' : 'instant' })
       if (smooth) return

@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
-import { endsWithinSequence, shortenOutput } from '@/model/terminals/shorten-output.ts'
+import { endsWithinSequence, shortenOutput } from '@shared/terminals/shorten-output.ts'
 
 /** What a program answers to a key is no longer than this. */
 const ECHO = 1024
@@ -91,7 +91,8 @@ class Turns implements OutputQueue {
   isStubborn = false
   private waiting: { bytes: Uint8Array; done: () => void }[] = []
   private size = 0
-  private lookAt = MIN_LOOK
+  /** So much must be drawn before a look for lines to leave out can find any. */
+  private blocked = 0
   private isWriting = false
   private isWithinSequence = false
   private hasMargins = false
@@ -120,11 +121,13 @@ class Turns implements OutputQueue {
       this.isWithinSequence = endsWithinSequence(bytes, this.isWithinSequence)
       return this.terminal.write(bytes, done)
     }
-    // A full reset leaves nothing of what came before.
+    // A full reset begins what somebody waits to see, and leaves nothing of what came before.
     if (bytes[0] === 27 && bytes[1] === 99) {
       const { waiting } = this
       this.clear()
       for (const passed of waiting) passed.done()
+      this.isWithinSequence = endsWithinSequence(bytes, false)
+      return this.terminal.write(bytes, done)
     }
     this.waiting.push({ bytes, done })
     this.size += bytes.length
@@ -134,7 +137,7 @@ class Turns implements OutputQueue {
   clear(): void {
     this.waiting = []
     this.size = 0
-    this.lookAt = MIN_LOOK
+    this.blocked = 0
     this.isStubborn = false
     this.isWithinSequence = false
   }
@@ -192,34 +195,31 @@ class Turns implements OutputQueue {
       else ended.push(this.waiting.shift()!.done)
     }
     this.size -= size - left
+    this.blocked -= size - left
     return { bytes: join(parts), done: () => ended.forEach(done => done()) }
   }
 
   /** Passes over lines that would only run through. */
   private shorten(): void {
-    if (this.size < MIN_LOOK) {
-      this.lookAt = MIN_LOOK
-      this.isStubborn = false
-    }
+    if (this.size < MIN_LOOK) this.isStubborn = false
     const { buffer, options, rows } = this.terminal
-    if (this.size < this.lookAt || buffer.active.type === 'alternate') return
-    const shortened =
-      this.hasMargins || this.isWithinSequence
-        ? null
-        : shortenOutput(join(this.waiting.map(({ bytes }) => bytes)), options.scrollback! + rows)
-    this.isStubborn = !shortened
-    let cut = shortened?.cut ?? 0
-    this.size += (shortened?.standIn.length ?? 0) - cut
+    if (this.size < MIN_LOOK || this.blocked > 0 || buffer.active.type === 'alternate') return
+    if (this.hasMargins || this.isWithinSequence) return
+    const shortened = shortenOutput(join(this.waiting.map(({ bytes }) => bytes)), options.scrollback! + rows)
+    this.isStubborn = shortened.blockedAt !== null
     // To look costs time as well.
-    this.lookAt = Math.max(MIN_LOOK, 2 * this.size)
+    this.blocked = Math.max(shortened.blockedAt ?? 0, this.size / 2)
+    let { cut } = shortened
     if (!cut) return
+    this.size += shortened.standIn.length - cut
+    this.blocked = this.size / 2
     while (cut >= this.waiting[0]!.bytes.length) {
       const { bytes, done } = this.waiting.shift()!
       cut -= bytes.length
       done()
     }
     const first = this.waiting[0]!
-    first.bytes = join([shortened!.standIn, first.bytes.subarray(cut)])
+    first.bytes = join([shortened.standIn, first.bytes.subarray(cut)])
   }
 }
 

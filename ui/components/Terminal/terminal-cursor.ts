@@ -1,6 +1,8 @@
 import type { Terminal } from '@xterm/xterm'
 
 const BLINK_MS = 500
+/** It has been found by then. */
+const ENOUGH_MS = 10_000
 
 /**
  * Lets the cursor blink twice a second. The widget does it by an animation, for which the browser draws the window anew
@@ -16,17 +18,22 @@ export function blinkCursor(terminal: Terminal, place: HTMLElement): void {
   }
   function stop(): void {
     clearInterval(timer)
+    timer = undefined
     show(false)
   }
-  textarea?.addEventListener('focus', () => {
-    stop()
+  function blink(): void {
+    const still = performance.now() - moved
+    if (still > ENOUGH_MS) stop()
     // While something is typed the cursor stands still.
-    timer = setInterval(() => show(!isOff && performance.now() - moved > BLINK_MS), BLINK_MS)
-  })
-  textarea?.addEventListener('blur', stop)
-  terminal.onCursorMove(() => {
+    else show(!isOff && still > BLINK_MS)
+  }
+  function start(): void {
     moved = performance.now()
     show(false)
-  })
+    if (document.activeElement === textarea) timer ??= setInterval(blink, BLINK_MS)
+  }
+  textarea?.addEventListener('focus', start)
+  textarea?.addEventListener('blur', stop)
+  terminal.onCursorMove(start)
   terminal.loadAddon({ activate: () => {}, dispose: stop })
 }

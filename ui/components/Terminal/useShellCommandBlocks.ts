@@ -17,7 +17,7 @@ export interface ShellCommandBlockEntry {
   element: HTMLElement | null
   /** How many rows the prompt and what was typed take up. */
   rows: number
-  /** Kept of commands that failed. */
+  /** Read once, when the command has ended. */
   output: string
   dispose: () => void
 }
@@ -119,7 +119,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
       if (!running) return
       const { entry, output } = running
       running = null
-      if (block.status === 'failed' && !output.isDisposed) entry.output = readToCursor(widget, output.line)
+      if (!output.isDisposed) entry.output = readToCursor(widget, output.line)
       output.dispose()
       entry.block = { ...block, command: entry.block.command }
     }

@@ -1,41 +1,60 @@
 import type { GitStatus } from '@shared/contract/git.ts'
-import { onWatcherCleanup, shallowRef, type ShallowRef, watch } from 'vue'
+import { onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 
-const PAUSE_MS = 5_000
+/** The backend reports changes for a while longer. */
+const RENEW_MS = 60_000
 
-/** Where the checkout stands that a terminal works in, asked again and again while `wanted`. */
+/** Where the checkout stands that a terminal works in, as long as it is `wanted`. */
 export function useTerminalGitStatus(
   cwd: () => string | undefined,
   wanted: () => boolean,
-): ShallowRef<GitStatus | null> {
-  const status = shallowRef<GitStatus | null>(null)
+): { git: ShallowRef<GitStatus | null>; refresh: () => Promise<void> } {
+  const git = shallowRef<GitStatus | null>(null)
   const visible = usePaneDataVisibility(wanted)
+  const leaseId = crypto.randomUUID()
+  let asking: Promise<void> | null = null
+  let isOutdated = false
+
+  async function ask(): Promise<void> {
+    do {
+      isOutdated = false
+      const folder = cwd()
+      const answer = folder ? await invokeBackend('get_git_status', { cwd: folder }).catch(() => null) : null
+      if (folder === cwd()) git.value = answer
+      else isOutdated = true
+    } while (isOutdated)
+  }
+  /** One question at a time, however long a large repository takes; what changes meanwhile is asked for after it. */
+  function refresh(): Promise<void> {
+    isOutdated = true
+    return (asking ??= ask().finally(() => (asking = null)))
+  }
+
   watch(
-    () => (visible.value ? cwd() : null),
-    folder => {
-      if (folder === null) return
-      if (!folder) {
-        status.value = null
-        return
-      }
-      let timer: ReturnType<typeof setTimeout>
-      let over = false
-      onWatcherCleanup(() => {
-        over = true
-        clearTimeout(timer)
+    () => (visible.value ? cwd() : undefined),
+    (folder, _, onCleanup) => {
+      if (!visible.value) return
+      void refresh()
+      if (!folder) return
+      const lease = { cwd: folder, leaseId }
+      const hold = () => void invokeBackend('watch_git_worktree', lease).catch(() => {})
+      hold()
+      const timer = setInterval(() => {
+        hold()
+        void refresh()
+      }, RENEW_MS)
+      onCleanup(() => {
+        clearInterval(timer)
+        invokeBackend('unwatch_git_worktree', lease).catch(() => {})
       })
-      // The next question waits for the answer, however long a large repository takes.
-      const ask = async () => {
-        const answer = await invokeBackend('get_git_status', { cwd: folder }).catch(() => null)
-        if (over) return
-        status.value = answer
-        timer = setTimeout(ask, PAUSE_MS)
-      }
-      void ask()
     },
     { immediate: true },
   )
-  return status
+  const subscription = subscribeBackendEvent('git:worktree-changed', change => {
+    if (visible.value && change.cwd === cwd()) void refresh()
+  })
+  onScopeDispose(() => void subscription.then(remove => remove()))
+  return { git, refresh }
 }

@@ -4,6 +4,16 @@ const DAY = 24 * HOUR
 
 const ago = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'} ago`
 
+/** How long ago something was, in a column of a list; empty for what is no time. */
+export function formatRelativeAge(time: string, now = Date.now()): string {
+  const age = now - Date.parse(time)
+  if (!Number.isFinite(age)) return ''
+  if (age < MINUTE) return 'now'
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m`
+  if (age < DAY) return `${Math.floor(age / HOUR)}h`
+  return age < 30 * DAY ? `${Math.floor(age / DAY)}d` : new Date(time).toLocaleDateString()
+}
+
 /** How long ago something was, in words; empty for what is no time. */
 export function formatRelativeTime(time: string, now = Date.now()): string {
   const age = Math.max(0, now - Date.parse(time))

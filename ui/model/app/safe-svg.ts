@@ -9,14 +9,14 @@ export function sanitizeSvg(markup: string): string {
   const known = cleaned.get(markup)
   if (known !== undefined) return known
   const root = DOMPurify.sanitize(markup, {
-    USE_PROFILES: { svg: true },
     ALLOWED_TAGS: DRAWING.split(' '),
     ADD_ATTR: ['href'],
     FORBID_ATTR: ['style'],
     RETURN_DOM: true,
   }) as HTMLElement
   for (const element of root.querySelectorAll('*'))
-    for (const { name, value } of element.attributes) {
+    for (const name of element.getAttributeNames()) {
+      const value = element.getAttribute(name)!
       const isLink = /href$/i.test(name) && !value.startsWith('#')
       if (isLink || /url\(\s*['"]?(?!#)/i.test(value)) element.removeAttribute(name)
     }

@@ -5,7 +5,7 @@ export type ShellIntegrationMark =
   /** Uncertain when the shell only knows its history, which may not have kept the line. */
   | { kind: 'E'; command: string; isCertain: boolean }
   /** The command starts, or ended. */
-  | { kind: 'C'; timestamp: number | null }
+  | { kind: 'C'; timestamp: number | null; cwd?: string }
   | { kind: 'D'; timestamp: number | null; exitCode: number | null }
 
 /** What would end a mark is written in it as `\x` and two digits. */
@@ -29,8 +29,10 @@ export function parseShellIntegrationMark(payload: string): ShellIntegrationMark
     case 'E':
     case 'e':
       return { kind: 'E', command: unescapeText(fields.join(';')), isCertain: kind === 'E' }
-    case 'C':
-      return { kind, timestamp: readTime(fields) }
+    case 'C': {
+      const cwd = fields.find(field => field.startsWith('OrvoCwd='))?.slice('OrvoCwd='.length)
+      return { kind, timestamp: readTime(fields), ...(cwd !== undefined && { cwd: unescapeText(cwd) }) }
+    }
     case 'D': {
       const code = fields[0] ?? ''
       return { kind, timestamp: readTime(fields), exitCode: /^-?\d+$/.test(code) ? Number(code) : null }

@@ -28,7 +28,7 @@ export interface TerminalsAreaState {
   customScriptDraft: { name: string; command: string; cwd: string }
   customScriptTarget: Record<string, unknown> | null
   customScriptError: string | null
-  projectScriptReveal: { projectId: string; scriptId: string } | null
+  projectScriptReveal: { scriptId: string; requestedAt: number } | null
   killProcessOnPortDialogOpen: boolean
   killProcessOnPortDraftPort: number | null
   killProcessOnPortLastPort: number | null

@@ -13,7 +13,7 @@ type Chunk = TerminalsEvents['terminal:data']
 type Timer = ReturnType<typeof setTimeout>
 
 export interface TerminalAttachTransport {
-  attach: (size: TerminalSize, lines: number) => Promise<TerminalAttachment>
+  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachment>
   write: (data: string) => Promise<TerminalInputReply | undefined>
   resize: (cols: number, rows: number) => void
   /** Says that the output has been drawn up to an offset, so that more may come. */
@@ -186,7 +186,7 @@ export class TerminalAttachClient {
     const timeout = new Error(`Terminal attach timed out after ${attachTimeoutMs}ms`)
     this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), attachTimeoutMs)
     // Twice as many as the renderer holds, since programs also move back up and draw over what they have drawn.
-    this.transport.attach(size, 2 * this.sinks.heldLines()).then(
+    this.transport.attach(size, 2 * this.sinks.heldLines(), !!this.sinks.onBytes).then(
       attachment => {
         if (!isCurrent()) return
         clearTimeout(this.deadline)
@@ -227,7 +227,7 @@ export class TerminalAttachClient {
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)
-    this.write(bytes, () => {
+    this.write(bytes, bytes.length, () => {
       clearTimeout(this.deadline)
       this.confirmed = attachment.seedEndOffset
       this.setPhase('live')
@@ -247,20 +247,24 @@ export class TerminalAttachClient {
       this.early.push(chunk)
       return this.resync()
     }
-    const end = offset + chunk.data.length
+    const end = offset + (chunk.covered ?? chunk.data.length)
     if (end <= this.cursor) return
+    // Of what stands for a longer piece no part can be taken.
+    if (chunk.covered !== undefined && offset < this.cursor) return this.resync()
     const fresh = chunk.data.subarray(this.cursor - offset)
     this.sinks.onBytes?.(epoch, this.cursor, fresh, false, chunk.blocks)
+    const size = end - this.cursor
     this.cursor = end
-    this.write(fresh)
+    this.write(fresh, size)
     if (this.unparsed > this.options.flowHardCapBytes) this.resync()
   }
-  private write(bytes: Uint8Array, then?: () => void): void {
+  /** `covered` counts what the bytes stand for. */
+  private write(bytes: Uint8Array, covered: number, then?: () => void): void {
     const { generation } = this
-    this.unparsed += bytes.length
+    this.unparsed += covered
     this.sinks.write(bytes, () => {
       if (generation !== this.generation) return
-      this.unparsed -= bytes.length
+      this.unparsed -= covered
       this.confirmDrawn()
       then?.()
     })
@@ -271,6 +275,7 @@ export class TerminalAttachClient {
     this.confirmed = drawn
     this.transport.confirm(this.epoch!, drawn)
   }
+
   private flushResize(): void {
     const { wantedSize: size, sentSize: sent } = this
     if (this.current !== 'live' || !size || (size.cols === sent?.cols && size.rows === sent.rows)) return

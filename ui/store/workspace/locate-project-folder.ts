@@ -1,4 +1,5 @@
 import { type Ref, ref } from 'vue'
+import { abbreviateHomePath } from '@/model/app/home-path.ts'
 import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '../useVelmora.ts'
 import type { RelocateProjectResult } from './projects-slice.ts'
@@ -6,11 +7,6 @@ import type { RelocateProjectResult } from './projects-slice.ts'
 /** The person's home folder; empty until it is known. */
 const home = ref('')
 let isAsked = false
-
-export function abbreviateHomePath(path: string, home: string): string {
-  const rest = home && path.startsWith(home) ? path.slice(home.length) : null
-  return rest !== null && (!rest || /^[/\\]/.test(rest)) ? `~${rest}` : path
-}
 
 /** Lets the person point to the folder of a project that was moved, and tells how it went. */
 export function useLocateProjectFolder(): {

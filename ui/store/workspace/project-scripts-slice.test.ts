@@ -22,6 +22,9 @@ test.each<[ConfirmationAnswer, string[]]>([
     backend.answers.list_activity = () => [
       { key: 'script:dev', binding, sessionId: 's', stop: 'terminalSession' },
     ]
+    backend.answers.list_pane_statuses = () => [
+      { key: 'script:dev', source: 'terminal', displayStatus: 'running', detail: null, updatedAt: '' },
+    ]
     backend.answers.stop_session = () => null
     backend.answers.delete_project_script = () => backend.setProjects([])
     const store = await backend.openPage()
@@ -33,3 +36,23 @@ test.each<[ConfirmationAnswer, string[]]>([
     expect(commands.filter(name => /stop_session|delete_project/.test(name))).toEqual(sent)
   },
 )
+
+test('two quick clicks save one script, and a dialog opened meanwhile for another stays as it is', async () => {
+  const backend = new FakeBackend()
+  const data = backend.addProject('/shop')
+  const { id } = data.projects[0]!
+  const store = await backend.openPage()
+  await store.init()
+  store.createProjectScript(id)
+  Object.assign(store.state.customScriptDraft, { name: ' dev ', command: 'run' })
+  backend.answers.upsert_project_script = () => data
+  const release = backend.hold('upsert_project_script')
+  const saved = [store.confirmProjectScript(), store.confirmProjectScript()]
+  store.createProjectScript(id)
+  store.state.customScriptDraft.name = 'next'
+  release()
+  await Promise.all(saved)
+  expect(backend.countCalls('upsert_project_script')).toBe(1)
+  expect(store.state.customScriptModalOpen).toBe(true)
+  expect(store.state.customScriptDraft.name).toBe('next')
+})

@@ -1,11 +1,14 @@
 import { goToSpaceShortcutIds } from '@/settings/shortcuts/shortcut-commands.ts'
+import { useRecentSpacesCycler } from '../recent-spaces-cycler.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 export const spaceHandlers: ShortcutHandlerGroup = store => {
+  const cycler = useRecentSpacesCycler()
   const goTo = (projectId: () => string | null | undefined) => () => {
     const id = projectId()
     const isShown = id === store.activeSpace.value && store.state.explorer.sidebarView === 'explorer'
     if (id === undefined || isShown) return false
+    cycler.cancel()
     store.openSpace(id)
     return true
   }
@@ -14,5 +17,7 @@ export const spaceHandlers: ShortcutHandlerGroup = store => {
     ...Object.fromEntries(goToSpaceShortcutIds.map((id, index) => [id, place(index)])),
     goToLastSpace: place(-1),
     goToAllSpace: goTo(() => null),
+    cycleRecentSpacesForward: () => cycler.cycle(1),
+    cycleRecentSpacesBackward: () => cycler.cycle(-1),
   }
 }

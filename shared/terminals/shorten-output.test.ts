@@ -45,7 +45,7 @@ test('a terminal looks the same as if it had been given all', async () => {
     const before = `\x1b[33mbefore ${line()}`
     const text = `${Array.from({ length: 60 + random(60) }, line).join('')}$ `
     const bytes = new TextEncoder().encode(text)
-    const { cut, standIn } = shortenOutput(bytes, SCROLLBACK + SIZE.rows)!
+    const { cut, standIn } = shortenOutput(bytes, SCROLLBACK + SIZE.rows)
     left += cut
     expect(await show([before, standIn, bytes.subarray(cut)])).toBe(await show([before, bytes]))
   }
@@ -64,7 +64,7 @@ test.each([
   '\x1b[31',
 ])('nothing is left out of what holds %j', piece => {
   const text = `${piece}\r\n${'line\r\n'.repeat(50)}`
-  expect(shortenOutput(new TextEncoder().encode(text), 36)).toBeNull()
+  expect(shortenOutput(new TextEncoder().encode(text), 36)).toMatchObject({ cut: 0, blockedAt: 0 })
 })
 
 test.each([

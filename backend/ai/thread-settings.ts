@@ -1,0 +1,58 @@
+import type { AiSessionView, PendingSettings } from '@shared/ai/session-records.ts'
+import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import type { ThreadAgent } from './thread-agent.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+/** Drops what waits for the next turn and holds already, such as the mode after an approved plan. */
+export function dropReachedSettings(view: AiSessionView): void {
+  const { pendingSettings } = view
+  if (!pendingSettings || pendingSettings.error) return
+  const { appliesAt, ...wanted } = pendingSettings
+  const open = Object.entries(wanted).filter(([key, value]) => view[key as keyof typeof wanted] !== value)
+  if (open.length === Object.keys(wanted).length) return
+  view.pendingSettings = open.length ? { ...Object.fromEntries(open), ...(appliesAt && { appliesAt }) } : null
+}
+
+/** What the person chose for a thread's agent: it holds at once, or from the next turn on. */
+export class ThreadSettings {
+  constructor(
+    private readonly record: ThreadRecord,
+    private readonly agent: ThreadAgent,
+  ) {}
+
+  async change({ extendedContext, ...update }: AiSessionSettingsUpdate, isWorking: boolean): Promise<void> {
+    const { record } = this
+    if (extendedContext !== undefined) record.change(view => (view.extendedContext = extendedContext))
+    const { error: _, ...waiting } = record.view.pendingSettings ?? {}
+    const wanted = { ...waiting, ...update }
+    if (!isWorking) return await this.apply(wanted)
+    const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
+    record.change(view => (view.pendingSettings = { ...wanted, appliesAt }))
+  }
+  /** What waited for this turn. */
+  async applyPending(): Promise<void> {
+    const { pendingSettings } = this.record.view
+    if (pendingSettings) await this.apply(pendingSettings)
+  }
+  private async apply(wanted: PendingSettings): Promise<void> {
+    const { record, agent } = this
+    const { provider, appliesAt: _, error: __, ...settings } = wanted
+    if (provider && provider !== record.view.provider) {
+      void agent.close()
+      const unknown = { cliSessionId: null, configOptions: [], availableCommands: [] }
+      record.change(view => Object.assign(view, { provider, ...unknown }))
+    }
+    record.change(view => {
+      Object.assign(view, settings)
+      if (view.permissionMode === 'agent-default') view.permissionMode = null
+      view.pendingSettings = null
+    })
+    if (!agent.isRunning) return
+    try {
+      await agent.session?.options.apply(record.view)
+    } catch (error) {
+      const pendingSettings = { ...settings, appliesAt: 'restart' as const, error: (error as Error).message }
+      record.change(view => (view.pendingSettings = pendingSettings))
+    }
+  }
+}

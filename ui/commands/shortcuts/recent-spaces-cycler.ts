@@ -1,0 +1,106 @@
+import { reactive, readonly, watch } from 'vue'
+import { projectSpaceKey } from '@/model/workspace/project-spaces.ts'
+import { getShortcutPlatform, parseShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
+import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
+import { useShortcutBindings } from './shortcut-labels.ts'
+
+/** A quick tap switches without showing anything. */
+const SHOW_AFTER_MS = 150
+
+export interface RecentSpacesCycler {
+  readonly state: {
+    /** The person holds on to see the spaces. */
+    readonly open: boolean
+    readonly cycling: boolean
+    /** The keys of the spaces, the present one first. */
+    readonly order: readonly string[]
+    readonly index: number
+  }
+  /** Selects the next space, or the one before; false when there is no other. */
+  cycle: (direction: 1 | -1) => boolean
+  /** Opens the selected space, or the one given. */
+  commit: (key?: string) => void
+  cancel: () => void
+}
+
+/** The key whose release opens the selected space; null for a command without a modifier. */
+function heldKey(binding: string | null | undefined): string | null {
+  const modifiers = parseShortcutBinding(binding ?? '')?.modifiers
+  if (modifiers?.has('Mod')) return getShortcutPlatform() === 'mac' ? 'Meta' : 'Control'
+  if (modifiers?.has('Meta')) return 'Meta'
+  if (modifiers?.has('Ctrl')) return 'Control'
+  return (['Alt', 'Shift'] as const).find(name => modifiers?.has(name)) ?? null
+}
+
+function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
+  const state = reactive({ open: false, cycling: false, order: [] as string[], index: 0 })
+  const bindings = useShortcutBindings()
+  const projectIdOf = new Map<string, string | null>()
+  let held: string | null = null
+  let stop = () => {}
+
+  function cancel(): void {
+    stop()
+    stop = () => {}
+    Object.assign(state, { open: false, cycling: false })
+  }
+  function commit(key = state.order[state.index]): void {
+    cancel()
+    const projectId = projectIdOf.get(key ?? '')
+    if (projectId !== undefined) store.openSpace(projectId)
+  }
+  function start(command: string): boolean {
+    const ids = [null, ...store.spaceProjects.value.map(({ id }) => id)]
+    projectIdOf.clear()
+    for (const id of ids) projectIdOf.set(projectSpaceKey(id), id)
+    const current = projectSpaceKey(store.activeSpace.value)
+    const wanted = [current, ...store.state.projectSpaces.recent, ...projectIdOf.keys()]
+    const order = [...new Set(wanted)].filter(key => key === current || projectIdOf.has(key))
+    if (order.length < 2) return false
+    Object.assign(state, { order, index: 0, cycling: true })
+    held = heldKey(bindings.value[command])
+
+    const listening = new AbortController()
+    const options = { capture: true, signal: listening.signal }
+    window.addEventListener('keyup', ({ key }) => key === held && commit(), options)
+    window.addEventListener(
+      'keydown',
+      event => {
+        if (event.key !== 'Escape') return
+        event.preventDefault()
+        event.stopImmediatePropagation()
+        cancel()
+      },
+      options,
+    )
+    window.addEventListener('blur', cancel, options)
+    const unwatch = watch(store.activeSpace, cancel, { flush: 'sync' })
+    const timer = setTimeout(() => (state.open = true), SHOW_AFTER_MS)
+    stop = () => {
+      listening.abort()
+      unwatch()
+      clearTimeout(timer)
+    }
+    return true
+  }
+
+  return {
+    state: readonly(state),
+    cancel,
+    commit,
+    cycle(direction) {
+      const command = direction > 0 ? 'cycleRecentSpacesForward' : 'cycleRecentSpacesBackward'
+      if (!state.cycling && !start(command)) return false
+      const { length } = state.order
+      state.index = (state.index + direction + length) % length
+      if (!held) commit()
+      return true
+    },
+  }
+}
+
+let cycler: RecentSpacesCycler | undefined
+/** Walks through the spaces while a key is held, the last used first. */
+export function useRecentSpacesCycler(): RecentSpacesCycler {
+  return (cycler ??= createRecentSpacesCycler(useVelmora()))
+}

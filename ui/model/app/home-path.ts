@@ -1,0 +1,15 @@
+/** Windows writes long paths with a prefix that says nothing to a person. */
+const withoutLongPrefix = (path: string) =>
+  path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\(?=[a-z]:)/i, '')
+
+/** Writes the person's home folder as "~". */
+export function abbreviateHomePath(fullPath: string, homeFolder: string): string {
+  const path = withoutLongPrefix(fullPath)
+  const home = withoutLongPrefix(homeFolder).replace(/[/\\]+$/, '')
+  if (!home) return fullPath
+  const isWindows = /^([a-z]:[/\\]|[a-z]:$|\\\\)/i.test(home)
+  const comparable = (text: string) => (isWindows ? text.replaceAll('\\', '/').toLowerCase() : text)
+  const [wanted, root] = [comparable(path), comparable(home)]
+  if (wanted === root || wanted === `${root}/`) return '~'
+  return wanted.startsWith(`${root}/`) ? `~${path.slice(home.length)}` : fullPath
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { renderSafeMarkdown } from './safe-markdown.ts'
+
+const render = (text: string) => {
+  const root = document.createElement('div')
+  root.innerHTML = renderSafeMarkdown(text, undefined, undefined, 'escape')
+  return root
+}
+
+test('tags are characters like any other, and no address runs anything', () => {
+  const root = render(
+    [
+      '<img src=x onerror="steal()"><script>steal()</script>',
+      '[one](javascript:steal()) [two](data:text/html,steal) ![three](javascript:steal())',
+      '<a href="java&#115;cript:steal()">four</a>',
+    ].join('\n\n'),
+  )
+  expect(root.querySelector('script, img, a')).toBeNull()
+  expect(root.textContent).toContain('<script>steal()</script>')
+})
+
+test('links lead outside, and lists of tasks can only be read', () => {
+  const root = render('[notes](https://example.org/a) and [here](docs/a.md)\n\n- [x] done :tada:')
+  const links = [...root.querySelectorAll('a')]
+  expect(links.map(({ href }) => href)).toEqual(['https://example.org/a', 'https://github.com/docs/a.md'])
+  expect(links.every(({ rel, target }) => rel.includes('noopener') && target === '_blank')).toBe(true)
+  expect(root.querySelector('input')!.disabled).toBe(true)
+  expect(root.querySelector('li')!.textContent).toContain('done 🎉')
+})

@@ -1,0 +1,28 @@
+import type { MenuEntry } from '../app/menu-entry.ts'
+
+export type TerminalPaneAction =
+  | 'editCustomScript'
+  | 'editShell'
+  | 'openSearch'
+  | 'openLinks'
+  | 'clearTerminal'
+
+/** What a terminal adds to the menu of its pane. */
+export function buildTerminalPaneMenuItems({
+  editableCustomScript,
+  editableShell,
+}: {
+  editableCustomScript: boolean
+  editableShell: boolean
+}): MenuEntry<TerminalPaneAction>[] {
+  const pencil = { icon: 'i-lucide-pencil', command: 'renameCurrentPane' }
+  return [
+    ...(editableCustomScript
+      ? [{ ...pencil, label: 'Edit custom script', action: 'editCustomScript' } as const]
+      : []),
+    ...(editableShell ? [{ ...pencil, label: 'Rename terminal', action: 'editShell' } as const] : []),
+    { label: 'Search...', icon: 'i-lucide-search', command: 'openTerminalSearch', action: 'openSearch' },
+    { label: 'Open links...', icon: 'i-lucide-link', command: 'openTerminalLinks', action: 'openLinks' },
+    { label: 'Clear terminal', icon: 'i-lucide-eraser', command: 'clearTerminal', action: 'clearTerminal' },
+  ]
+}
