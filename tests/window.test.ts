@@ -57,9 +57,8 @@ test('a second start hands its link to the first, which opens it, and ends', asy
 
   const second = startHost(folder, [`orvo://project/${projects[0]!.id}`])
   expect(await new Promise(done => second.once('exit', done))).toBe(0)
-  const opened = async () =>
-    JSON.stringify((await invoke<{ workspace: { tabs?: unknown } }>('get_app_state')).workspace.tabs)
-  await expect.poll(opened).toContain(`"cwd":"${path}"`)
+  // The project's space is shown, whose name stands over the explorer.
+  await page.getByRole('heading', { name: 'home' }).waitFor()
 })
 
 test('opened again while it still ends, it comes back', async () => {

@@ -91,6 +91,8 @@ test('panes are split, stacked, taken out, moved and closed, and what runs in th
   await page.keyboard.type('echo $((40+2))')
   await page.keyboard.press('Enter')
   await expect.poll(() => read('shop')).toContain('\n42')
+  await page.getByRole('button', { name: 'New workspace' }).click()
+  await tab('shop').click()
 
   const area = (await shell().boundingBox())!
   await page

@@ -3,11 +3,12 @@ import { XDisplay } from './x-display.ts'
 const STATE = '_NET_WM_STATE'
 
 /** The window of one process that the person works in. */
-async function findWindow(display: XDisplay, pid: number): Promise<number | null> {
+export async function findWindow(display: XDisplay, pid: number): Promise<number | null> {
   const [active] = await display.numbers(display.root, '_NET_ACTIVE_WINDOW')
   const all = await display.numbers(display.root, '_NET_CLIENT_LIST')
   for (const window of [...(active ? [active] : []), ...all])
-    if ((await display.numbers(window, '_NET_WM_PID'))[0] === pid) return window
+    // The list may name one that has just been closed.
+    if ((await display.numbers(window, '_NET_WM_PID').catch(() => []))[0] === pid) return window
   return null
 }
 

@@ -1,5 +1,6 @@
 import { ISOLATED_ORIGIN, PLAIN_ORIGIN } from './app-identity.ts'
 import { startBrowser } from './browser-process.ts'
+import { coverUntilPainted } from './dark-start.ts'
 import { findCornerButtons } from './desktop-settings.ts'
 import { offerFilePicker } from './file-dialogs.ts'
 import { findBrowser } from './find-browser.ts'
@@ -74,6 +75,9 @@ async function start(
   })
   void pipe.exited.then(() => server.close())
   const { root } = pipe
+  let markPainted = () => {}
+  if (memory.scheme === 'dark' && isolated && installed && !headless)
+    coverUntilPainted(pipe.pid, new Promise<void>(resolve => (markPainted = resolve)))
 
   const answers = new Map<string, Answer>()
   const windows = new Windows(pipe, pageOrigin, answers)
@@ -118,6 +122,7 @@ async function start(
     try {
       const opened = target ?? (await nextWindow(path))
       const window = await windows.adopt(opened, name, options.preload(name, features), memory.scheme)
+      window.events.once('painted', () => markPainted())
       window.events.on('scheme', scheme => memory.setScheme(scheme as 'light' | 'dark' | null))
       // In the plain form the page was asked for before anybody could answer.
       if (!isolated) window.session.post('Page.navigate', { url: `${PLAIN_ORIGIN}${path}` })

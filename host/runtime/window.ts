@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
 import { isDesktopFullscreen, setDesktopFullscreen } from './desktop-fullscreen.ts'
-import { notifyDesktop } from './desktop-notice.ts'
+import { PageHealth } from './page-health.ts'
 import { PageLink } from './page-link.ts'
 import type { HostPost, PagePost } from './page-transport.ts'
 import type { PageZoom } from './page-zoom.ts'
@@ -10,11 +10,6 @@ import type { AppWindow, Bounds, Off, WindowState } from './types.ts'
 export const BINDING = '__orvo'
 export type Answer = (from: AppWindow, ...args: never[]) => unknown
 
-/** How long a page may take to show that it still runs. */
-const HUNG_MS = 3000
-/** A page that crashes more often than this within a minute is given a rest. */
-const RECOVERIES = 3
-const RECOVERY_REST_MS = 30_000
 /** What style rules ask to find out whether there is only a finger. */
 const TOUCH_MEDIA = [
   { name: 'hover', value: 'none' },
@@ -30,9 +25,9 @@ export class BrowserWindow implements AppWindow {
   focused = true
 
   private markClosed!: () => void
+  private readonly health: PageHealth
   private link: PageLink | null = null
   private pageContexts = new Set<number>()
-  private crashes: number[] = []
   private devTools: string | null = null
   private readonly media = { scheme: [] as typeof TOUCH_MEDIA, touch: [] as typeof TOUCH_MEDIA }
   /** The desktop has made it so, of which the browser knows nothing. */
@@ -67,6 +62,9 @@ export class BrowserWindow implements AppWindow {
       if (name === BINDING && this.pageContexts.has(executionContextId as number))
         this.take(JSON.parse(String(payload)) as PagePost)
     })
+    session.on('Page.lifecycleEvent', ({ name }) => {
+      if (name === 'firstContentfulPaint') this.events.emit('painted')
+    })
     session.on('Page.frameNavigated', ({ frame }) => {
       const { parentId, url } = frame as { parentId?: string; url: string }
       if (parentId) return
@@ -76,20 +74,8 @@ export class BrowserWindow implements AppWindow {
       session.post('Page.navigate', { url: `${pageOrigin}/` })
       this.events.emit('openUrl', url)
     })
-    session.on('Inspector.targetCrashed', () => this.recover())
-  }
-
-  private recover(): void {
-    const now = Date.now()
-    this.crashes = [...this.crashes.filter(at => now - at < 60_000), now]
-    if (this.crashes.length <= RECOVERIES) {
-      console.error('[window] the page crashed and is loaded again')
-      this.session.post('Page.reload')
-      return
-    }
-    console.error('[window] the page keeps crashing; it is loaded again in a while')
-    void notifyDesktop('The window keeps crashing. It is loaded again in half a minute; what runs goes on.')
-    setTimeout(() => this.session.post('Page.reload'), RECOVERY_REST_MS).unref()
+    this.health = new PageHealth(session, () => this.devTools !== null)
+    void this.closed.then(this.health.watch())
   }
 
   /** The page that now speaks; a new document starts with an empty road. */
@@ -216,14 +202,8 @@ export class BrowserWindow implements AppWindow {
   async close(): Promise<void> {
     await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }
-  async reload(options: { force?: boolean } = {}): Promise<void> {
-    const alive = await Promise.race([
-      this.session.send('Runtime.evaluate', { expression: '1' }).then(() => true),
-      new Promise<false>(resolve => setTimeout(resolve, HUNG_MS, false).unref()),
-    ])
-    if (alive) await this.session.send('Page.reload', { ignoreCache: options.force ?? false })
-    // A hung page can't be left in any other way; after the crash it is loaded again.
-    else this.session.post('Page.crash')
+  reload(options?: { force?: boolean }): Promise<void> {
+    return this.health.reload(options)
   }
   async toggleDevTools(): Promise<void> {
     if (this.devTools) {

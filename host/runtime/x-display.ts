@@ -5,6 +5,8 @@ import { join } from 'node:path'
 
 /** A display that doesn't answer must hold up nothing. */
 const ANSWER_MS = 300
+const CREATE_WINDOW = 1
+const MAP_WINDOW = 8
 const SEND_EVENT = 25
 const CLIENT_MESSAGE = 33
 /** Who manages windows listens for these. */
@@ -38,6 +40,8 @@ function readCookie(display: string): Buffer {
 export class XDisplay {
   /** The window behind all others. */
   root = 0
+  /** From here on we may number what we make. */
+  private firstId = 0
   private waiting: { length: number; take: (data: Buffer) => void } | null = null
   private data = Buffer.alloc(0)
 
@@ -75,6 +79,7 @@ export class XDisplay {
     const head = await this.read(8)
     const setup = await this.read(head.readUInt16LE(6) * 4)
     if (head[0] !== 1) throw new Error('The display refuses.')
+    this.firstId = setup.readUInt32LE(4)
     // Behind the maker's name and the forms of pictures stands the first screen.
     this.root = setup.readUInt32LE(32 + ((setup.readUInt16LE(16) + 3) & ~3) + setup[21]! * 8)
   }
@@ -94,6 +99,25 @@ export class XDisplay {
     if (answer[0] !== 1) throw new Error('The display refuses a request.')
     return Buffer.concat([answer, await this.read(answer.readUInt32LE(4) * 4)])
   }
+  /** Covers all of a window with one colour, until this connection ends. */
+  async cover(window: number, colour: number): Promise<void> {
+    const cover = this.firstId + 1
+    const create = Buffer.alloc(36)
+    create[0] = CREATE_WINDOW
+    create.writeUInt16LE(9, 2)
+    for (const [index, value] of [cover, window].entries()) create.writeUInt32LE(value, 4 + index * 4)
+    create.writeUInt16LE(0x7fff, 16)
+    create.writeUInt16LE(0x7fff, 18)
+    // The background alone is given; with a compositor its first byte says that it can't be looked through.
+    create.writeUInt32LE(2, 28)
+    create.writeUInt32LE(0xff000000 + colour, 32)
+    const map = Buffer.alloc(8)
+    map[0] = MAP_WINDOW
+    map.writeUInt16LE(2, 2)
+    map.writeUInt32LE(cover, 4)
+    this.socket.write(Buffer.concat([create, map]))
+    await this.atom('WINDOW')
+  }
   async atom(name: string): Promise<number> {
     return (await this.ask(16, 0, [name.length, Buffer.from(name)])).readUInt32LE(8)
   }
@@ -102,7 +126,8 @@ export class XDisplay {
   }
   async property(window: number, name: number): Promise<Buffer> {
     const answer = await this.ask(20, 0, [window, name, 0, 0, 1 << 16])
-    return answer.subarray(32, 32 + answer.readUInt32LE(16))
+    // Counted in values, of as many bits as the second byte says.
+    return answer.subarray(32, 32 + (answer.readUInt32LE(16) * answer[1]!) / 8)
   }
   async numbers(window: number, name: string): Promise<number[]> {
     const data = await this.property(window, await this.atom(name))
@@ -126,13 +151,16 @@ export class XDisplay {
   }
 
   /** Null where there is no display, or none that answers. */
-  static async use<T>(act: (display: XDisplay, screen: string) => Promise<T>): Promise<T | null> {
+  static async use<T>(
+    act: (display: XDisplay, screen: string) => Promise<T>,
+    patienceMs = ANSWER_MS,
+  ): Promise<T | null> {
     const [, number, screen = '0'] = /^(?:unix)?:(\d+)(?:\.(\d+))?$/.exec(process.env.DISPLAY ?? '') ?? []
     if (process.platform !== 'linux' || number === undefined) return null
     const socket = connect(`/tmp/.X11-unix/X${number}`)
     const ended = new Promise<null>(resolve => {
       for (const event of ['error', 'close'] as const) socket.on(event, () => resolve(null))
-      setTimeout(resolve, ANSWER_MS, null).unref()
+      setTimeout(resolve, patienceMs, null).unref()
     })
     const display = new XDisplay(socket)
     const acted = display.open(readCookie(number)).then(() => act(display, screen))

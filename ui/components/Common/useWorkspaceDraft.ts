@@ -1,5 +1,6 @@
 import { computed, effectScope, onScopeDispose, shallowRef, type WritableComputedRef } from 'vue'
 import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 import {
   createWorkspaceDrafts,
@@ -21,6 +22,8 @@ export interface WorkspaceDraftHandle<T> {
   /** Written before this component was there. */
   isRestored: () => boolean
   clear: () => void
+  /** Whether anything was written since. */
+  captureUnchanged: () => () => boolean
   /** For after sending: what was typed meanwhile stays. */
   captureClear: () => () => boolean
   captureSet: () => (value: T) => boolean
@@ -38,6 +41,7 @@ export function useWorkspaceDraft<T>(
   const local = shallowRef<WorkspaceDraft>()
   let isAlive = true
   onScopeDispose(() => (isAlive = false))
+  onAppStateReset(state, () => (local.value = undefined))
 
   /** Where the draft is kept now; the place stays the same for what was captured. */
   function locate() {
@@ -82,8 +86,12 @@ export function useWorkspaceDraft<T>(
     }),
     isRestored: () => locate().read() !== undefined,
     clear: () => locate().write(),
+    captureUnchanged: () => captureUnchanged(() => {}),
     captureClear: () => captureUnchanged(place => place.write()),
-    captureSet: () => captureUnchanged((place, value: T) => store(place, value)),
+    captureSet() {
+      const set = captureUnchanged((place, value: T) => store(place, value))
+      return value => isAlive && set(value)
+    },
     captureUpdate() {
       const place = locate()
       const lifetime = place.read()?.lifetime

@@ -1,14 +1,16 @@
-import type { Component } from 'vue'
+import { type Component, defineAsyncComponent } from 'vue'
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
-import ActivityTree from './ActivityTree.vue'
-import AiTree from './AiTree.vue'
-import EnvPanel from './EnvPanel.vue'
 import ScriptsPanel from './ScriptsPanel.vue'
 
-/** The panels that this version has. One that comes adds its line, and so gets its tab and its keys. */
+const whenShown = (load: () => Promise<{ default: Component }>) => defineAsyncComponent(load)
+
+/**
+ * The panels that this version has. One that comes adds its line, and so gets its tab and its keys. Only the first one is
+ * there from the start; the code of the others comes when they are built.
+ */
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
-  ai: AiTree,
+  ai: whenShown(() => import('./AiTree.vue')),
   scripts: ScriptsPanel,
-  envs: EnvPanel,
-  activity: ActivityTree,
+  envs: whenShown(() => import('./EnvPanel.vue')),
+  activity: whenShown(() => import('./ActivityTree.vue')),
 }

@@ -107,6 +107,9 @@ export function pinnedFirst<T extends { id: string }>(items: readonly T[], pinne
 }
 const keysOf = (nodes: readonly ExplorerTreeNode[]) => nodes.flatMap(({ statusKeys = [] }) => statusKeys)
 
+const dashboardStatusKeys = ({ root }: SavedDashboard) =>
+  listLayoutPanes(root).flatMap(({ id, binding }) => getBindingRuntimeKey(binding, id) ?? [])
+
 export interface ScriptsTreeSource {
   projects: readonly Project[]
   /** Shows this project alone. */
@@ -146,9 +149,7 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNo
     label: dashboard.name,
     projectId: source.projectOfDashboard(dashboard),
     dashboard,
-    statusKeys: listLayoutPanes(dashboard.root).flatMap(
-      ({ id, binding }) => getBindingRuntimeKey(binding, id) ?? [],
-    ),
+    statusKeys: dashboardStatusKeys(dashboard),
   })
   function groupNode(project: Project, group: ScriptGroup): ScriptsNode {
     const { id, label } = group
@@ -213,4 +214,39 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNo
     children: shared,
   }
   return [...roots, section]
+}
+
+/** A row that something runs in, whatever is closed, cut or pinned. */
+export interface ScriptsLeaf {
+  id: string
+  projectIds: readonly string[]
+  statusKeys: readonly string[]
+}
+export function listScriptsLeaves({
+  projects,
+  dashboards,
+  explorer,
+  projectsOfDashboard,
+}: Pick<ScriptsTreeSource, 'projects' | 'dashboards' | 'projectsOfDashboard'> & {
+  explorer: Pick<ExplorerState, 'savedShellIds'>
+}): ScriptsLeaf[] {
+  const shell = (binding: ShellBinding): ScriptsLeaf[] => {
+    const id = getShellLocationKey(binding)
+    const isSaved = explorer.savedShellIds.includes(id)
+    return isSaved ? [{ id, projectIds: [binding.projectId], statusKeys: [id] }] : []
+  }
+  return [
+    ...projects.flatMap(project => [
+      ...shell(createProjectShellBinding(project)),
+      ...project.scriptGroups.flatMap(group => [
+        ...shell(createPackageShellBinding(project, group)),
+        ...group.scripts.map(({ id }) => ({ id, projectIds: [project.id], statusKeys: [id] })),
+      ]),
+    ]),
+    ...dashboards.map(dashboard => ({
+      id: dashboard.id,
+      projectIds: projectsOfDashboard(dashboard),
+      statusKeys: dashboardStatusKeys(dashboard),
+    })),
+  ]
 }

@@ -34,6 +34,8 @@ export class FakeBackend {
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     list_activity: () => [],
+    get_registry_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
+    get_agent_auth_statuses: () => ({}),
     get_available_agents: () => ({ agents: [], registry: { state: 'fresh' } }),
     list_ai_thread_summaries: () => [],
     list_active_ai_prompt_states: () => [],

@@ -1,9 +1,4 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
-import {
-  createPackageShellBinding,
-  createProjectShellBinding,
-} from '@shared/workspace/pane-binding-factories.ts'
-import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import { type AttentionBadge, explorerTreeBadges } from '@/model/explorer/attention-badges.ts'
 import { explorerRowForBinding } from '@/model/explorer/row-refs.ts'
@@ -16,26 +11,10 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   // The record is replaced when what was stored is read.
   const snooze = computed(() => state.explorer.panelChipSnooze)
 
-  /** The terminals that have a row, each with its project. */
-  const shellRows = computed(() =>
-    state.data.projects.flatMap(project =>
-      [
-        createProjectShellBinding(project),
-        ...project.scriptGroups.map(group => createPackageShellBinding(project, group)),
-      ]
-        .map(getShellLocationKey)
-        .filter(id => state.explorer.savedShellIds.includes(id))
-        .map(id => ({ id, projectId: project.id })),
-    ),
+  /** The failed rows of the scripts panel, each with its projects. */
+  const failed = computed(() =>
+    Object.fromEntries(store.failedScriptLeaves.value.map(({ id, projectIds }) => [id, [...projectIds]])),
   )
-  /** The failed rows of the scripts panel, each with its project. */
-  const failed = computed(() => {
-    const scripts = [...store.allScripts.value.values()].filter(
-      ({ id }) => store.getScriptDisplayStatus(id) === 'failed',
-    )
-    const shells = shellRows.value.filter(({ id }) => store.getShellStatus(id) === 'failed')
-    return Object.fromEntries([...scripts, ...shells].map(({ id, projectId }) => [id, [projectId]]))
-  })
   const failedIds = computed(() => Object.keys(failed.value))
   const seen = computed(() => {
     const panes = [...store.visiblePaneIds.value].map(

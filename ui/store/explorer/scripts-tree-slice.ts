@@ -4,7 +4,12 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { type DropPosition, mergeOrder, moveListItem, toggleListMember } from '@/model/app/lists.ts'
-import { buildScriptsNodes, type ScriptsNode } from '@/model/explorer/scripts-tree.ts'
+import {
+  buildScriptsNodes,
+  listScriptsLeaves,
+  type ScriptsLeaf,
+  type ScriptsNode,
+} from '@/model/explorer/scripts-tree.ts'
 import { aggregateScriptStatus } from '@/model/terminals/script-status.ts'
 import type { SpaceTabs } from '../workspace/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
@@ -19,6 +24,9 @@ export interface ScriptsTreeSlice {
   explorerItems: ComputedRef<readonly ScriptsNode[]>
   /** Of everything that runs under the keys: scripts, panes, and whole places of terminals. */
   getRowStatus: (statusKeys?: readonly string[]) => DisplayStatus
+  /** What failed, or runs, of everything that the scripts panel knows, with its projects. */
+  failedScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
+  runningScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
   setExplorerRowsExpanded: (ids: readonly string[], expanded: boolean) => void
   /** Shows a long list whole or cuts it; without a wish the other way round. */
   toggleExplorerList: (listId: string, isWhole?: boolean) => void
@@ -80,12 +88,18 @@ export function createScriptsTreeSlice(
       projectsOfDashboard,
     }),
   )
+  const getRowStatus = (keys: readonly string[] = []) =>
+    aggregateScriptStatus(
+      keys.map(key => (isShellPlace(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
+    )
+  const leaves = computed(() => listScriptsLeaves({ ...state.data, explorer, projectsOfDashboard }))
+  const withStatus = (status: DisplayStatus) =>
+    computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === status))
   return {
     explorerItems,
-    getRowStatus: (keys = []) =>
-      aggregateScriptStatus(
-        keys.map(key => (isShellPlace(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
-      ),
+    getRowStatus,
+    failedScriptLeaves: withStatus('failed'),
+    runningScriptLeaves: withStatus('running'),
     setExplorerRowsExpanded(ids, expanded) {
       const [to, from] = expanded
         ? (['expandedItemIds', 'collapsedItemIds'] as const)

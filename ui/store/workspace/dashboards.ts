@@ -1,6 +1,7 @@
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import { mergeDashboardAiBindings } from '@/model/workspace/ai-binding-merge.ts'
 import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
 import { findTab, getTab } from '@/model/workspace/tab-lookup.ts'
 import { layoutValue } from '@/model/workspace/tabs.ts'
@@ -226,10 +227,13 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
           context.markDashboardDirty(tab)
           continue
         }
-        tab.root = shownLayout(saved)
+        const layout = shownLayout(saved)
+        const current = mergeDashboardAiBindings(layout, tab.root)
+        tab.root = layoutValue(current)
         if (saved.activeEnvByProject !== undefined)
           tab.activeEnvByProject = normalizeActiveEnvMap(saved.activeEnvByProject)
         state.focusedPaneByTab[tab.id] = resolveVisiblePaneId(tab.root, state.focusedPaneByTab[tab.id])
+        if (current !== layout) context.markDashboardDirty(tab)
       }
       context.validateFullscreenPane()
       context.queuePaneDetach(removed())
