@@ -2,6 +2,7 @@ import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
 import { findAiPaneForThread } from '@/model/ai/thread-panes.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
@@ -60,4 +61,34 @@ export function createThreadOpener(
       return opened && { tabId: opened.tabId, paneId: opened.paneId }
     },
   }
+}
+
+type Opener = Pick<Velmora, 'state' | 'openAiThreadFromHistory' | 'openPane'>
+
+/** The pane that shows a thread, or a new one; beside what the person looks at, if they ask for that. */
+export async function openThreadPane(
+  store: Opener,
+  threadId: string,
+  place: 'own' | 'beside' = 'own',
+): Promise<PaneAddress | null> {
+  const entry = resolveAiThreadEntry(store.state, threadId)
+  if (!entry) throw new Error('This thread is not known any more.')
+  if (place === 'own') return store.openAiThreadFromHistory(entry)
+  const { cwd, label, projectRootPath, provider } = entry
+  return store.openPane({
+    binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
+    callerThreadId: threadId,
+    placement: { mode: 'activeTab', fallbackZone: 'right' },
+    reuse: { anyOpenPane: true },
+  })
+}
+
+/** Opens a thread in the surface that names it, where that can show it; otherwise in a pane. */
+export async function openThreadInSurface(
+  store: Opener,
+  threadId: string,
+  _surface: string,
+): Promise<'rail' | 'pane'> {
+  await openThreadPane(store, threadId)
+  return 'pane'
 }

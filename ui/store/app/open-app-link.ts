@@ -1,9 +1,15 @@
 import type { AppLink } from '@shared/app-links.ts'
+import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
 import type { Velmora } from '../store-slices.ts'
 
 type Openers = Pick<
   Velmora,
-  'getProjectById' | 'openAutomationPaneInDedicatedTab' | 'openSettingsAt' | 'setActiveSpace'
+  | 'getProjectById'
+  | 'openAiThreadFromHistory'
+  | 'openAutomationPaneInDedicatedTab'
+  | 'openSettingsAt'
+  | 'setActiveSpace'
+  | 'state'
 >
 
 /** Shows what a link names; what is gone by now is left alone. */
@@ -18,8 +24,12 @@ export async function openAppLink(store: Openers, link: AppLink): Promise<void> 
     case 'automation':
       await store.openAutomationPaneInDedicatedTab(link.automationId)
       return
-    // Threads and tasks have nothing to be shown in yet.
-    case 'thread':
+    case 'thread': {
+      const entry = resolveAiThreadEntry(store.state, link.threadId)
+      if (entry) await store.openAiThreadFromHistory(entry)
+      return
+    }
+    // Tasks have nothing to be shown in yet.
     case 'task':
   }
 }

@@ -1,7 +1,7 @@
 import type { AgentRun } from '@shared/ai/thread-work.ts'
 import { inject, readonly, type Ref, ref } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { openThreadInSurface, openThreadPane } from '@/store/app/open-thread.ts'
+import { openThreadInSurface, openThreadPane } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from '../transcript-keys.ts'
 import { useTranscriptAuthors } from '../useTranscriptAuthors.ts'

@@ -1,5 +1,5 @@
 import { inject } from 'vue'
-import { openThreadInSurface } from '@/store/app/open-thread.ts'
+import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from '../transcript-keys.ts'
 import { useTranscriptAuthors } from '../useTranscriptAuthors.ts'
