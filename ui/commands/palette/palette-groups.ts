@@ -2,6 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
+import { buildAiItems } from './providers/ai.ts'
 import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
 import {
@@ -25,6 +26,7 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'system', label: 'System', build: buildSystemItems },
   { id: 'help', label: 'Help', build: buildHelpItems },
   { id: 'scripts', label: 'Scripts', isFirst: true, build: buildScriptItems },
+  { id: 'ai', label: 'AI', build: buildAiItems },
   { id: 'git', label: 'Git', build: buildGitItems },
   { id: 'install', label: 'Install dependencies', build: buildInstallItems },
   { id: 'packages', label: 'Packages', build: buildPackageItems },

@@ -23,6 +23,7 @@ export interface ThreadHistory {
   listAiThreadGroups: (projects: readonly Project[], withOthers: boolean) => AiHistoryProjectGroup[]
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
+  archiveAllAiSessionsForProject: (projectId: string) => Promise<void>
   setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
   /** False when nothing was renamed. */
   renameAiSession: (threadId: string, title: string, options?: { rethrow?: boolean }) => Promise<boolean>
@@ -90,6 +91,28 @@ export function createThreadHistory(
         title: 'Thread archived',
         description: `"${threadDisplayTitle(entry)}" was archived.`,
         undo: () => archive(threadId, false),
+        finalize() {},
+      })
+    },
+    async archiveAllAiSessionsForProject(projectId) {
+      const archived: string[] = []
+      for (const { id } of entriesOf(projectId))
+        try {
+          await archive(id, true)
+          archived.push(id)
+        } catch (error) {
+          console.warn('Failed to archive AI session from bulk archive:', error)
+        }
+      if (!archived.length) return
+      store.closeArchivedAiThreads(archived)
+      const isOne = archived.length === 1
+      const name = state.data.projects.find(({ id }) => id === projectId)?.name ?? 'project'
+      showUndoToast({
+        title: isOne ? 'Thread archived' : 'Threads archived',
+        description: `${isOne ? '1 thread' : `${archived.length} threads`} archived from ${name}.`,
+        async undo() {
+          for (const id of archived) await archive(id, false)
+        },
         finalize() {},
       })
     },

@@ -1,0 +1,75 @@
+import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
+import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
+import { listPaletteProjects } from './projects.ts'
+
+/** Threads with agents: new ones, and those that there are. */
+export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
+  const projects = listPaletteProjects(store)
+  const item = (
+    key: string,
+    label: string,
+    icon: string,
+    {
+      context = `ai ${label}`,
+      projectId,
+      ...shown
+    }: Partial<CommandPaletteItem> & {
+      context?: string
+      projectId?: string
+    },
+  ): CommandPaletteItem => ({
+    ...shown,
+    id: `ai:${key}`,
+    kind: 'ai',
+    label,
+    icon: `i-lucide-${icon}`,
+    search: { projectId, fields: { context } },
+  })
+
+  const active =
+    store.getProjectForBinding(store.getPaneBinding(store.activePaneId.value ?? '')) ?? projects[0]
+  const canStart = !!active && !store.isProjectFolderMissing(active.id)
+  const starts = [
+    item('new-in-active-tab', 'New AI session', 'sparkles', {
+      description: 'Add an AI agent pane to the current workspace',
+      kbds: kbds('newAiPaneInActiveTab'),
+      paneOpen: true,
+      onSelect: store.newAiPaneInActiveTab,
+    }),
+    item('new-in-dedicated-tab', 'New AI session in new workspace', 'sparkles', {
+      description: 'Open an AI agent in its own workspace',
+      kbds: kbds('newAiPaneInDedicatedTab'),
+      paneOpen: true,
+      onSelect: store.newAiPaneInDedicatedTab,
+    }),
+  ]
+  const history = item('open-history', 'Open AI sessions history', 'history', {
+    description: 'Switch the project explorer to the AI panel',
+    kbds: kbds('focusExplorerAiTree'),
+    onSelect: () => store.setExplorerActivePanel('ai'),
+  })
+  const groups = store.listAiThreadGroups(projects, true)
+  const threads = groups.flatMap(({ entries, project }) =>
+    entries.map(entry => {
+      const title = threadDisplayTitle(entry)
+      return item(`rail-thread:${entry.id}`, title, 'messages-square', {
+        description: 'Open thread in workspace pane',
+        context: ['ai thread', title, entry.label, entry.firstPrompt ?? ''].join(' '),
+        projectId: project?.id,
+        onSelect: () => store.openAiThreadFromHistory(entry),
+      })
+    }),
+  )
+  const archives = groups.flatMap(({ entries: { length: count }, project }) =>
+    project && count
+      ? item(`archive-all:${project.id}`, 'Archive all AI threads', 'archive', {
+          description: `Archive ${count} active AI ${count === 1 ? 'thread' : 'threads'} in ${project.name}`,
+          suffix: project.name,
+          context: `archive all ai threads ${project.name} ${project.path}`,
+          projectId: project.id,
+          onSelect: () => store.archiveAllAiSessionsForProject(project.id),
+        })
+      : [],
+  )
+  return [...(canStart ? starts : []), history, ...threads, ...archives]
+}
