@@ -12,6 +12,8 @@ export interface RuntimeRow {
   source: 'registry' | 'builtin' | 'custom'
   command: string
   status: 'Installed' | 'Found' | 'Not found'
+  /** What is missing, where it can't be used. */
+  detail?: string
   env: Record<string, string>
 }
 
@@ -21,6 +23,7 @@ export function buildRuntimeRows(
   available: readonly AgentInfo[],
 ): RuntimeRow[] {
   const { customAgents, enabledRegistryAgents, ompExecutablePath } = settings
+  const detailOf = (id: string) => available.find(agent => agent.id === id)?.availability?.detail
   const isFound = (id: string) => available.some(agent => agent.id === id && isAgentAvailable(agent))
   const found = (id: string) => (isFound(id) ? 'Found' : 'Not found')
 
@@ -36,6 +39,7 @@ export function buildRuntimeRows(
         source: 'registry',
         command: known?.version ? `${id} ${known.version}` : id,
         status: isFound(id) ? 'Installed' : 'Not found',
+        detail: detailOf(id),
         env,
       }
     })
@@ -44,6 +48,7 @@ export function buildRuntimeRows(
     source: 'builtin',
     command: ompExecutablePath || 'omp',
     status: found(agent.id),
+    detail: detailOf(agent.id),
     env: {},
   }))
   const custom = customAgents.map((agent): RuntimeRow => ({
@@ -52,6 +57,7 @@ export function buildRuntimeRows(
     source: 'custom',
     command: [agent.command, ...agent.args].join(' '),
     status: found(agent.id),
+    detail: detailOf(agent.id),
   }))
   return [...enabled, ...builtin, ...custom]
 }

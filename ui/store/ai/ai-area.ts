@@ -71,8 +71,12 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
   )
 
   const notifications = createNotificationDispatcher()
-  // The explorer keeps no chips of threads yet that could have been put off.
-  const dropSnooze = () => {}
+  /** There is something new in the thread, whatever the person has seen of it. */
+  function dropSnooze(key: string): void {
+    const snooze = state.explorer.panelChipSnooze
+    if (snooze.aiSessionKeys.includes(key))
+      snooze.aiSessionKeys = snooze.aiSessionKeys.filter(other => other !== key)
+  }
   const news = createRuntimeNews(context, notifications, dropSnooze)
   const summaries = createThreadSummaries(state, store, dropSnooze)
 

@@ -1,6 +1,11 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
 import { computed, type ComputedRef, watch } from 'vue'
-import { type AttentionBadge, explorerTreeBadges } from '@/model/explorer/attention-badges.ts'
+import { aiThreadKey } from '@/model/app/keys.ts'
+import {
+  type AttentionBadge,
+  attentionThreadKeys,
+  explorerTreeBadges,
+} from '@/model/explorer/attention-badges.ts'
 import { explorerRowForBinding } from '@/model/explorer/row-refs.ts'
 import { useVelmora } from '../useVelmora.ts'
 
@@ -23,13 +28,30 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     return failedIds.value.filter(id => panes.includes(id) && !snooze.value.scriptItemIds.includes(id))
   })
 
+  const threadKeys = computed(() => attentionThreadKeys(state.aiThreadSummaries))
+  const seenThreads = computed(() => {
+    const panes = [...store.visiblePaneIds.value].flatMap(id => {
+      const row = explorerRowForBinding(store.getPaneBinding(id))
+      return row?.panel === 'ai' ? aiThreadKey(row.rowId) : []
+    })
+    return threadKeys.value.filter(key => panes.includes(key) && !snooze.value.aiSessionKeys.includes(key))
+  })
+
+  // What was left open was seen, too, as soon as it is known.
   watch(
-    store.activeExplorerPanel,
-    panel => {
+    () => [store.activeExplorerPanel.value, state.ready] as const,
+    ([panel]) => {
       if (panel === 'scripts') snooze.value.scriptItemIds = [...failedIds.value]
+      if (panel === 'ai') snooze.value.aiSessionKeys = [...threadKeys.value]
     },
     { immediate: true },
   )
+  watch(threadKeys, keys => {
+    const known = snooze.value.aiSessionKeys
+    if (known.some(key => !keys.includes(key)))
+      snooze.value.aiSessionKeys = known.filter(key => keys.includes(key))
+  })
+  watch(seenThreads, keys => keys.length && snooze.value.aiSessionKeys.push(...keys), { immediate: true })
   // What runs anew may tell of itself anew.
   watch(failedIds, ids => {
     const known = snooze.value.scriptItemIds
@@ -39,13 +61,18 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
 
   return computed(() =>
     explorerTreeBadges({
-      aiThreadSummaries: {},
+      aiThreadSummaries: state.aiThreadSummaries,
       failedScriptItemIds: failedIds.value,
       snooze: snooze.value,
       ...(store.activeSpace.value && {
         only: {
           projectIds: [store.activeSpace.value],
-          aiSessionProjectIds: {},
+          aiSessionProjectIds: Object.fromEntries(
+            Object.values(state.aiThreadSummaries).map(({ cwd, projectRootPath, threadId }) => [
+              aiThreadKey(threadId),
+              store.getProjectForCwd(projectRootPath ?? cwd)?.id ?? null,
+            ]),
+          ),
           scriptProjectIds: failed.value,
         },
       }),
