@@ -43,8 +43,10 @@ async function find(name: string): Promise<void> {
   await page.keyboard.press('Control+k')
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill(name)
-  await page.getByRole('option', { name }).first().click()
-  await search.waitFor({ state: 'detached' })
+  // What it opens may have a search of its own.
+  const command = page.getByRole('option', { name }).first()
+  await command.click()
+  await command.waitFor({ state: 'detached' })
 }
 const message = () => page.getByLabel('Commit message')
 const file = (name: string) => page.getByRole('option', { name })
