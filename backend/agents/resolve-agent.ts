@@ -1,5 +1,6 @@
 import { baseAgentId, BUILTIN_AGENTS, parseAgentProfileId } from '@shared/agent-ids.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
+import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
@@ -64,7 +65,7 @@ export function findSignInCommand(agentId: string, methodId: string): string[] |
 /** How to start an agent that the person has enabled; fails with the reason when it can't be. */
 export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
   const { base, profile } = parseAgentProfileId(agentId)
-  const { customAgents = [], enabledRegistryAgents = [], disabledAgents = [], agentProfiles = [] } = settings
+  const { customAgents = [], disabledAgents = [], agentProfiles = [] } = settings
   const profileEnv = profile ? agentProfiles.find(({ id }) => id === agentId)?.env : undefined
   const program = scriptedProgram()
   if (base === SCRIPTED_ID && program) {
@@ -76,7 +77,7 @@ export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
   const known = KNOWN_AGENTS.find(({ id }) => id === base)
   const name = custom?.name ?? known?.name ?? agentId
   if (!custom && !known) throw new Error(unavailableMessage('unknown-agent', name, 'is not known.'))
-  const enabled = enabledRegistryAgents.find(({ id }) => id === base)
+  const enabled = enabledRegistryAgentsOf(settings).find(({ id }) => id === base)
   const isBuiltin = BUILTIN_AGENTS.some(({ id }) => id === base)
   if (disabledAgents.includes(base) || (!custom && !enabled && !isBuiltin))
     throw new Error(unavailableMessage('not-enabled', name, 'is not enabled. Turn it on in Settings › AI.'))
@@ -102,8 +103,8 @@ export const listKnownAgents = (): AgentInfo[] => [...KNOWN_AGENTS.map(describe)
 
 /** The agents that the person uses, with the reason for those that can't run. */
 export function listEnabledAgents(settings: Settings): AgentInfo[] {
-  const { customAgents = [], enabledRegistryAgents = [], disabledAgents = [], agentProfiles = [] } = settings
-  const enabled = new Set(enabledRegistryAgents.map(({ id }) => id))
+  const { customAgents = [], disabledAgents = [], agentProfiles = [] } = settings
+  const enabled = new Set(enabledRegistryAgentsOf(settings).map(({ id }) => id))
   const agents = [
     ...scripted(),
     ...KNOWN_AGENTS.filter(({ id }) => enabled.has(id) || BUILTIN_AGENTS.some(agent => agent.id === id)).map(

@@ -1,3 +1,5 @@
+import { DEFAULT_AGENT_ID, isBuiltinAgentId } from '../agent-ids.ts'
+
 type TextMap = Record<string, string>
 
 export interface CustomAgent {
@@ -11,6 +13,19 @@ export interface CustomAgent {
 export interface RegistryAgentSelection {
   id: string
   env: TextMap
+}
+/**
+ * The agents of the catalogue that are switched on. Where nothing was ever chosen, as on the first day, that is the one
+ * which new threads use.
+ */
+export function enabledRegistryAgentsOf(settings: {
+  enabledRegistryAgents?: RegistryAgentSelection[]
+  defaultAiProvider?: string | null
+}): RegistryAgentSelection[] {
+  const { defaultAiProvider, enabledRegistryAgents } = settings
+  if (Array.isArray(enabledRegistryAgents)) return enabledRegistryAgents
+  const id = defaultAiProvider || DEFAULT_AGENT_ID
+  return isBuiltinAgentId(id) ? [] : [{ id, env: {} }]
 }
 /** Another sign-in of an agent: `id` is the agent's id, "#" and a short name. */
 export interface AgentProfile {

@@ -1,4 +1,4 @@
-import { isBuiltinAgentId } from '@shared/agent-ids.ts'
+import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { DEFAULT_PRIMARY_COLOR } from '@/model/app/theme-palettes.ts'
 import { DEFAULT_STATUS_COLORS, LEGACY_STATUS_COLORS } from '@/model/settings/status-colors.ts'
@@ -85,9 +85,9 @@ const buildNotifications: Step = (values, context, raw) => {
 }
 /** Settings from before agents were switched on one by one: the agent in use stays on. */
 const keepAgentInUse: Step = (values, _, raw) => {
-  const { defaultAiProvider: id } = values
-  if (Array.isArray(raw.enabledRegistryAgents) || !id || isBuiltinAgentId(id)) return values
-  return { ...values, enabledRegistryAgents: [{ id, env: {} }] }
+  if (Array.isArray(raw.enabledRegistryAgents)) return values
+  const { defaultAiProvider } = values
+  return { ...values, enabledRegistryAgents: enabledRegistryAgentsOf({ defaultAiProvider }) }
 }
 
 export const settingsSchema: SettingsSchema = {
