@@ -10,6 +10,14 @@ let app: OpenApp
 let page: Page
 let project: string
 const errors: string[] = []
+const second = {
+  id: 'custom-second',
+  name: 'Second agent',
+  command: process.execPath,
+  args: [env.ORVO_SCRIPTED_AGENT],
+  env: {},
+  icon: null,
+}
 
 async function open(folder: string): Promise<void> {
   app = await openApp({ folder, env })
@@ -24,12 +32,12 @@ beforeEach(async () => {
   writeFileSync(join(project, 'src', 'main.ts'), 'export {}\n')
   errors.length = 0
   await open(folder)
-  await page.evaluate(async () => {
+  await page.evaluate(async second => {
     const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
     await window.sidecar!.invoke('save_settings', {
-      settings: { ...settings, defaultAiProvider: 'scripted' },
+      settings: { ...settings, defaultAiProvider: 'scripted', customAgents: [second] },
     })
-  })
+  }, second)
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().click()
   await page.getByRole('button', { name: 'Open folder' }).click()
@@ -77,5 +85,24 @@ test('what was said and what was being written are there again after a restart',
   await open(app.folder)
   await expect.poll(() => prompt().innerText()).toContain('    b()')
   await said('say hello to me').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('the keyboard alone gives a thread to a model of another agent, which goes on with it', async () => {
+  await prompt().click()
+  await page.keyboard.type('say hello')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-ai-transcript]').getByText('Scripted agent').waitFor()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await page.keyboard.press('ControlOrMeta+Shift+M')
+  await page.getByRole('option', { name: 'Second agent/Large' }).waitFor()
+  await page.keyboard.type('second large')
+  await page.keyboard.press('Enter')
+  await page.getByText('Enter again to switch to Second agent').waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('say goodbye')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-ai-transcript]').getByText('Second agent').waitFor()
+  await said('goodbye').waitFor()
   expect(errors).toEqual([])
 })

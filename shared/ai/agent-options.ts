@@ -1,3 +1,10 @@
+/** What some agents know of a model beside its name; prices as they report them. */
+export interface AgentModelInfo {
+  provider?: string
+  reasoning?: boolean
+  inputPrice?: number
+  outputPrice?: number
+}
 export interface AgentSelectOption {
   value: string
   name: string
@@ -5,6 +12,7 @@ export interface AgentSelectOption {
   /** Of a model: how much it takes in, and whether more can be asked for. */
   maxContextTokens?: number
   supportsExtendedContext?: boolean
+  modelInfo?: AgentModelInfo
   /** Of a permission mode: whether it stands in no list, and whether it lets the agent do anything. */
   hiddenPermissionMode?: boolean
   autoAcceptPermissionMode?: boolean

@@ -3,6 +3,8 @@ import { createKeyedRegistry } from './registries.ts'
 export const AI_PANE_COMMANDS = [
   'acceptAiNextStep',
   'copyLastAiResponse',
+  'cycleAiReasoningEffort',
+  'cycleAiSpeed',
   'focusAiPendingInput',
   'focusAiPrompt',
   'jumpToLatestAiOutput',
@@ -13,6 +15,7 @@ export const AI_PANE_COMMANDS = [
   'retryAiTurn',
   'revertAiLastTurnFiles',
   'stopSelectedAiSubagent',
+  'toggleAiExtendedContext',
   'toggleAiSubagentPane',
 ] as const
 

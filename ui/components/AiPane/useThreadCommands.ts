@@ -3,6 +3,7 @@ import { lastCopyableAssistantMessage, lastRevertableChangeMessage } from '@/mod
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
 import type { AiPaneInteractions } from './ai-pane-interactions.ts'
+import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts'
 import type { TurnToc } from './useTurnToc.ts'
 
 /** Lets commands act on the thread of a pane. */
@@ -14,6 +15,8 @@ export function useThreadCommands(options: {
   jumpToLatest: () => void
   focusPrompt: () => boolean
   acceptNextStep: () => boolean
+  /** None while no prompt is there. */
+  settings: () => SessionSettingCycles | null
   /** Null while nothing failed. */
   retry: () => (() => void) | null
   revertTurnFiles: (turnId: string) => void
@@ -49,6 +52,8 @@ export function useThreadCommands(options: {
       if (text) attempt('Could not copy', writeClipboardText(text))
       return !!text
     },
+    cycleAiReasoningEffort: () => options.settings()?.cycleReasoningEffort() ?? false,
+    cycleAiSpeed: () => options.settings()?.cycleSpeed() ?? false,
     focusAiPendingInput: interactions.focusPendingInput,
     focusAiPrompt: options.focusPrompt,
     jumpToLatestAiOutput() {
@@ -76,6 +81,7 @@ export function useThreadCommands(options: {
       attempt('Could not stop the sub-agent', subagents.stop(entry.sessionId))
       return true
     },
+    toggleAiExtendedContext: () => options.settings()?.toggleExtendedContext() ?? false,
     toggleAiSubagentPane() {
       if (!selection.hasPanelContent.value) return false
       selection.toggleThreadPanel()

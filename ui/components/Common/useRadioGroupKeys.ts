@@ -1,8 +1,9 @@
 import { nextTick, type Ref } from 'vue'
 
 export interface RadioGroupKeys<T> {
-  select: (value: T) => void
-  /** Tab reaches only the selected one, or the first when none is. */
+  /** Answers whether the value can be chosen. */
+  select: (value: T) => boolean
+  /** Tab reaches only the selected one, or the first that can be chosen. */
   tabIndexOf: (index: number) => 0 | -1
   handleKeydown: (event: KeyboardEvent, index: number) => void
 }
@@ -12,25 +13,51 @@ export function useRadioGroupKeys<T>(options: {
   values: () => readonly T[]
   model: Ref<T>
   track: Readonly<Ref<HTMLElement | null>>
+  isDisabled?: () => boolean
+  isValueDisabled?: (value: T) => boolean
+  onPick?: (value: T) => void
 }): RadioGroupKeys<T> {
-  const { model, track, values } = options
+  const { isDisabled = () => false, isValueDisabled = () => false, model, track, values } = options
+  const canSelect = (value: T) => !isDisabled() && !isValueDisabled(value)
+
+  function select(value: T): boolean {
+    if (!canSelect(value)) return false
+    model.value = value
+    options.onPick?.(value)
+    return true
+  }
+  /** From `start` on in a direction, past what is disabled and around the ends. */
+  function findEnabled(start: number, step: 1 | -1): number {
+    const { length } = values()
+    for (let i = 0; i < length; i++) {
+      const index = (start + i * step + length * 2) % length
+      if (canSelect(values()[index]!)) return index
+    }
+    return -1
+  }
   return {
-    select: value => (model.value = value),
-    tabIndexOf: index => (index === Math.max(0, values().indexOf(model.value)) ? 0 : -1),
+    select,
+    tabIndexOf(index) {
+      const chosen = values().indexOf(model.value)
+      const reached =
+        chosen >= 0 && !isValueDisabled(values()[chosen]!)
+          ? chosen
+          : values().findIndex(value => !isValueDisabled(value))
+      return index === reached ? 0 : -1
+    },
     handleKeydown(event, index) {
-      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
-      const { length } = values()
-      const next = {
-        ArrowLeft: (index + length - 1) % length,
-        ArrowUp: (index + length - 1) % length,
-        ArrowRight: (index + 1) % length,
-        ArrowDown: (index + 1) % length,
-        Home: 0,
-        End: length - 1,
-      }[event.key]
-      if (next === undefined) return
+      if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || isDisabled()) return
+      const move = {
+        ArrowLeft: [index - 1, -1],
+        ArrowRight: [index + 1, 1],
+        Home: [0, 1],
+        End: [values().length - 1, -1],
+      }[event.key] as [number, 1 | -1] | undefined
+      if (!move) return
       event.preventDefault()
-      model.value = values()[next]!
+      const next = findEnabled(...move)
+      if (next < 0) return
+      select(values()[next]!)
       void nextTick(() => track.value?.querySelectorAll<HTMLElement>('[role="radio"]')[next]?.focus())
     },
   }

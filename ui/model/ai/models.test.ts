@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { buildAgentProfileId, parseAgentProfileId } from '@shared/agent-ids.ts'
+import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
 import { findAgent, formatAgentModelDetail, formatAgentModelLabel } from '../agents/agents.ts'
-import { type AgentConfigOption, contextWindowTokens } from './models.ts'
+import { contextWindowTokens } from './models.ts'
 import { isAutoAcceptPermissionMode, permissionModeFor, permissionModeOptions } from './permission-modes.ts'
 
 test.each([
@@ -19,27 +20,35 @@ test('makes the id of a sign-in of its name', () => {
   expect(buildAgentProfileId('a#b', 'c')).toBeNull()
 })
 
+const select = (value: string, more: Partial<AgentSelectOption> = {}) => ({ value, name: value, ...more })
 const configOptions: AgentConfigOption[] = [
   {
+    id: 'model',
+    name: 'Model',
+    currentValue: 'small',
     category: 'model',
     selectOptions: {
       type: 'grouped',
       groups: [
-        { options: [{ value: 'small' }] },
+        { name: 'Small', options: [select('small')] },
         {
+          name: 'Large',
           options: [
-            { value: 'large', supportsExtendedContext: true },
-            { value: 'own', maxContextTokens: 4e5 },
+            select('large', { supportsExtendedContext: true }),
+            select('own', { maxContextTokens: 4e5 }),
           ],
         },
       ],
     },
   },
   {
+    id: 'mode',
+    name: 'Mode',
+    currentValue: 'agent',
     category: 'mode',
     selectOptions: {
       type: 'ungrouped',
-      options: [{ value: 'plan' }, { value: 'agent', hiddenPermissionMode: false }, { value: 'fullAccess' }],
+      options: [select('plan'), select('agent', { hiddenPermissionMode: false }), select('fullAccess')],
     },
   },
 ]

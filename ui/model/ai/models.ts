@@ -1,40 +1,24 @@
-/** One choice that an agent offers for its sessions. */
-export interface AgentSelectOption {
-  value: string
-  name?: string
-  maxContextTokens?: number
-  supportsExtendedContext?: boolean
-  hiddenPermissionMode?: boolean
-  autoAcceptPermissionMode?: boolean
-}
-/** What an agent lets people set for a session; "model" and "mode" are the categories that we read. */
-export interface AgentConfigOption {
-  category?: string | null
-  selectOptions?:
-    | { type: 'ungrouped'; options: AgentSelectOption[] }
-    | { type: 'grouped'; groups: { options: AgentSelectOption[] }[] }
-}
+import {
+  type AgentConfigOption,
+  type AgentSelectOption,
+  listSelectOptions,
+} from '@shared/ai/agent-options.ts'
+
+type ConfigOptions = readonly AgentConfigOption[] | null | undefined
 
 export const DEFAULT_CONTEXT_TOKENS = { normal: 200_000, extended: 1_000_000 }
 
-export function selectOptionsOf(
-  configOptions: readonly AgentConfigOption[] | null | undefined,
-  category: 'model' | 'mode',
-): AgentSelectOption[] {
-  const found = configOptions?.find(option => option.category === category)?.selectOptions
-  if (!found) return []
-  return found.type === 'ungrouped' ? found.options : found.groups.flatMap(({ options }) => options)
+export function selectOptionsOf(configOptions: ConfigOptions, category: string): AgentSelectOption[] {
+  return listSelectOptions(configOptions?.find(option => option.category === category))
 }
-export function modelSelectOptions(
-  configOptions: readonly AgentConfigOption[] | null | undefined,
-): AgentSelectOption[] {
+export function modelSelectOptions(configOptions: ConfigOptions): AgentSelectOption[] {
   return selectOptionsOf(configOptions, 'model')
 }
 
 /** While an agent has not said which models it has, only its default one counts as able. */
 export function supportsExtendedContext(
   model: string | null | undefined,
-  configOptions: readonly AgentConfigOption[] | null | undefined,
+  configOptions: ConfigOptions,
 ): boolean {
   if (!model) return true
   return (
@@ -45,7 +29,7 @@ export function supportsExtendedContext(
 export function contextWindowTokens(
   model: string | null | undefined,
   extended: boolean,
-  configOptions: readonly AgentConfigOption[] | null | undefined,
+  configOptions: ConfigOptions,
 ): number {
   const declared = model
     ? modelSelectOptions(configOptions).find(({ value }) => value === model)?.maxContextTokens

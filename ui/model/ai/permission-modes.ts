@@ -1,6 +1,7 @@
 import { baseAgentId } from '@shared/agent-ids.ts'
+import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
 import { isOmpAgentId } from '../agents/agents.ts'
-import { type AgentConfigOption, type AgentSelectOption, selectOptionsOf } from './models.ts'
+import { selectOptionsOf } from './models.ts'
 
 /** Leaves the choice to the agent. */
 export const AGENT_DEFAULT_PERMISSION_MODE = 'agent-default'
@@ -14,7 +15,9 @@ export function isFullAccessModeValue(value: string | null | undefined): boolean
   return FULL_ACCESS.includes(value ?? '')
 }
 /** Whether tools run without asking. */
-export function isAutoAcceptPermissionMode(option: AgentSelectOption | null | undefined): boolean {
+export function isAutoAcceptPermissionMode(
+  option: Pick<AgentSelectOption, 'value' | 'autoAcceptPermissionMode'> | null | undefined,
+): boolean {
   return option ? (option.autoAcceptPermissionMode ?? isFullAccessModeValue(option.value)) : false
 }
 export function isHiddenPermissionMode(option: AgentSelectOption): boolean {

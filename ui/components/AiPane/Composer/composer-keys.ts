@@ -24,6 +24,8 @@ export function createComposerKeys(actions: {
   cycleMode: () => boolean
   cyclePermissionMode: () => void
   openFilePicker: () => boolean
+  openModelPicker: () => void
+  openSettings: () => void
   startNewThread: () => void
 }): ComposerKeys {
   const match = (event: KeyboardEvent, ...ids: string[]) =>
@@ -54,6 +56,8 @@ export function createComposerKeys(actions: {
         'stopAiGeneration',
         'cycleAiPermissionMode',
         'openAiAttachmentPicker',
+        'openAiModelPicker',
+        'openAiSessionSettings',
       )
     ) {
       case 'newAiThreadInActivePane':
@@ -67,6 +71,12 @@ export function createComposerKeys(actions: {
         return true
       case 'openAiAttachmentPicker':
         return actions.openFilePicker()
+      case 'openAiModelPicker':
+        actions.openModelPicker()
+        return true
+      case 'openAiSessionSettings':
+        actions.openSettings()
+        return true
       default:
         return false
     }

@@ -1,0 +1,83 @@
+import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
+import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import { type AiMode, DEFAULT_AI_MODE, nextAiMode } from '@shared/ai-modes.ts'
+import { computed, type ComputedRef, watch, type WritableComputedRef } from 'vue'
+import { isOmpAgentId } from '@/model/agents/agents.ts'
+import { isFullAccessModeValue, permissionModeOptions } from '@/model/ai/permission-modes.ts'
+import { findAiBindingForSessionKey } from '@/model/ai/thread-panes.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import type { SettingsChange } from '@/store/ai/session-settings.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface AiSessionSettingsModel {
+  sessionProvider: ComputedRef<string>
+  sessionModel: ComputedRef<string | null>
+  sessionEffort: WritableComputedRef<string | null>
+  sessionSpeed: WritableComputedRef<string | null>
+  sessionMode: WritableComputedRef<AiMode>
+  sessionPermissionMode: WritableComputedRef<string | null>
+  sessionExtendedContext: WritableComputedRef<boolean>
+  /** What the agent offers: as it said in this thread, or when it was last asked. */
+  configOptions: ComputedRef<readonly AgentConfigOption[]>
+  /** Agent and model are those of the settings, also when these change. */
+  followsDefaultProvider: ComputedRef<boolean>
+  changeModel: (choice: { provider: string; model: string | null; followsDefaultProvider: boolean }) => void
+  cycleMode: () => void
+}
+
+/** The settings of a thread, to be read and written one by one. */
+export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSettingsModel {
+  const { state, updateAiSessionSettings } = useVelmora()
+  const session = computed(() => state.aiSessions[sessionKey()])
+  const update = (change: SettingsChange) => updateAiSessionSettings(sessionKey(), change)
+  const isOmp = () => isOmpAgentId(session.value?.provider)
+
+  const configOptions = computed(() => {
+    const own = session.value?.configOptions ?? []
+    return own.length ? own : (state.agentConfigOptions[session.value?.provider ?? ''] ?? [])
+  })
+  const sessionMode = computed({
+    get: () => session.value?.mode ?? DEFAULT_AI_MODE,
+    set: mode => update({ mode: isOmp() ? DEFAULT_AI_MODE : mode }),
+  })
+
+  // A level that the agent doesn't know would stand there and do nothing.
+  watch(
+    () => {
+      const current = session.value
+      if (!current || current.permissionMode === null) return false
+      if (isOmp()) return true
+      if (isFullAccessModeValue(current.permissionMode) || !configOptions.value.length) return false
+      return !permissionModeOptions(configOptions.value).some(({ value }) => value === current.permissionMode)
+    },
+    isUnknown => isUnknown && update({ permissionMode: null, automatic: true }),
+    { immediate: true },
+  )
+
+  return {
+    sessionProvider: computed(() => session.value?.provider ?? DEFAULT_AGENT_ID),
+    sessionModel: computed(() => session.value?.model ?? null),
+    sessionEffort: computed({
+      get: () => session.value?.effort ?? null,
+      set: effort => update({ effort }),
+    }),
+    sessionSpeed: computed({ get: () => session.value?.speed ?? null, set: speed => update({ speed }) }),
+    sessionMode,
+    sessionPermissionMode: computed({
+      get: () => session.value?.permissionMode ?? null,
+      set: mode => update({ permissionMode: isOmp() ? null : mode }),
+    }),
+    sessionExtendedContext: computed({
+      get: () => session.value?.extendedContext ?? false,
+      set: extendedContext => update({ extendedContext }),
+    }),
+    configOptions,
+    followsDefaultProvider: computed(
+      () => findAiBindingForSessionKey(allTabs(state), sessionKey())?.followsDefaultProvider === true,
+    ),
+    changeModel: update,
+    cycleMode() {
+      if (session.value && !isOmp()) sessionMode.value = nextAiMode(sessionMode.value)
+    },
+  }
+}

@@ -1,0 +1,166 @@
+import type { AgentInfo } from '@shared/contract/agents.ts'
+import { computed, type ComputedRef, type Ref, ref, watch } from 'vue'
+import { agentUnavailableReason, isAgentAvailable } from '@/model/agents/agents.ts'
+import {
+  buildModelPaletteItems,
+  isPaletteItemOf,
+  isSelectablePaletteItem,
+  type ModelPaletteItem,
+  modelPaletteGroups,
+  type ModelSelection,
+  type SelectedModel,
+} from '@/model/ai/model-palette.ts'
+import { agentUnavailableMessage } from '@/model/ai/turn-failure.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const PAGE = 8
+const MAX_FAVORITES = 100
+const MAX_RECENTS = 5
+
+export interface ModelPalette {
+  query: Ref<string>
+  items: ComputedRef<ModelPaletteItem[]>
+  selectableCount: ComputedRef<number>
+  active: ComputedRef<ModelPaletteItem | undefined>
+  activate: (item: ModelPaletteItem | undefined) => void
+  /** Around the ends, or for a page up to them. */
+  move: (step: 1 | -1, byPage?: boolean) => void
+  moveToEnd: (end: 'first' | 'last') => void
+  /** The marked and recently used models, in the order of their numbers. */
+  quickPicks: ComputedRef<ModelPaletteItem[]>
+  isSelected: (item: ModelPaletteItem) => boolean
+  isFavorite: (item: ModelPaletteItem) => boolean
+  toggleFavorite: (item: ModelPaletteItem | undefined) => void
+  toSelection: (item: ModelPaletteItem) => ModelSelection | null
+  rememberRecent: (selection: ModelSelection) => void
+  probe: (agentId?: string) => void
+}
+
+/** What the list of models holds, and which of its lines the keyboard is on. */
+export function useModelPalette(options: {
+  agents: () => readonly AgentInfo[]
+  selected: () => SelectedModel
+  cwd: () => string | undefined
+  followsDefault: () => boolean
+  globalDefault: () => { label: string; agentId: string } | null
+  agentDefaultLabel: () => string
+}): ModelPalette {
+  const { probeAgentConfigOptions, state } = useVelmora()
+  const query = ref('')
+
+  /** Null until the agent was heard; one that was heard may still have no models to choose from. */
+  function optionsOf(agentId: string) {
+    const known = state.agentConfigOptions[agentId]
+    if (known?.length) return known
+    const wasHeard =
+      agentId in state.agentAvailableCommands &&
+      !state.agentProbing[agentId] &&
+      !(agentId in state.agentProbeErrors)
+    return wasHeard ? [] : null
+  }
+  const groups = computed(() =>
+    modelPaletteGroups(
+      options.agents().map(agent => ({
+        agentId: agent.id,
+        label: agent.name,
+        available: isAgentAvailable(agent),
+        unavailableReason: isAgentAvailable(agent)
+          ? null
+          : agentUnavailableMessage(agentUnavailableReason(agent)),
+        configOptions: optionsOf(agent.id),
+      })),
+    ),
+  )
+  const items = computed(() =>
+    buildModelPaletteItems(groups.value, {
+      query: query.value,
+      favorites: state.settings.aiModelFavorites,
+      recents: state.settings.aiModelRecents,
+      globalDefault: options.globalDefault(),
+      agentDefaultLabel: options.agentDefaultLabel(),
+      probing: state.agentProbing,
+      errors: state.agentProbeErrors,
+    }),
+  )
+  const selectable = computed(() => items.value.filter(isSelectablePaletteItem))
+
+  const isSelected = (item: ModelPaletteItem) =>
+    options.followsDefault() ? item.kind === 'global-default' : isPaletteItemOf(item, options.selected())
+  const activeId = ref<string>()
+  const active = computed(() => selectable.value.find(({ id }) => id === activeId.value))
+  watch(
+    [query, selectable],
+    ([now], [before]) => {
+      const [first] = selectable.value
+      // A model that is marked stands first among the marked ones, so the first that fits is the nearest.
+      if (now !== before && before !== undefined) activeId.value = first?.id
+      else if (!active.value) activeId.value = ((!now && selectable.value.find(isSelected)) || first)?.id
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  function editList(
+    setting: 'aiModelFavorites' | 'aiModelRecents',
+    agentId: string,
+    edit: (values: readonly string[]) => string[],
+  ): void {
+    const { [agentId]: values = [], ...others } = state.settingsDraft[setting]
+    const next = edit(values)
+    state.settingsDraft[setting] = next.length ? { ...others, [agentId]: next } : others
+  }
+
+  return {
+    query,
+    items,
+    selectableCount: computed(() => selectable.value.length),
+    active,
+    activate(item) {
+      if (item && isSelectablePaletteItem(item)) activeId.value = item.id
+    },
+    move(step, byPage = false) {
+      const { length } = selectable.value
+      if (!length) return
+      const at = selectable.value.findIndex(({ id }) => id === activeId.value)
+      const next = byPage
+        ? Math.min(Math.max(at + step * PAGE, 0), length - 1)
+        : (at + step + length) % length
+      activeId.value = selectable.value[next]!.id
+    },
+    moveToEnd: end => (activeId.value = selectable.value.at(end === 'first' ? 0 : -1)?.id),
+    quickPicks: computed(() =>
+      items.value.filter(item => item.kind === 'model' && item.section !== 'agent').slice(0, 9),
+    ),
+    isSelected,
+    isFavorite: item =>
+      item.kind === 'model' &&
+      (state.settings.aiModelFavorites[item.row.agentId] ?? []).includes(item.row.value),
+    toggleFavorite(item) {
+      if (item?.kind !== 'model') return
+      const { agentId, value } = item.row
+      editList('aiModelFavorites', agentId, values =>
+        values.includes(value)
+          ? values.filter(other => other !== value)
+          : [value, ...values].slice(0, MAX_FAVORITES),
+      )
+    },
+    toSelection(item) {
+      if (item.kind === 'model')
+        return { agentId: item.row.agentId, model: item.row.value, followsDefault: false }
+      if (item.kind === 'agent-default') return { agentId: item.agentId, model: null, followsDefault: false }
+      if (item.kind === 'global-default') return { agentId: item.agentId, model: null, followsDefault: true }
+      return null
+    },
+    rememberRecent({ agentId, model }) {
+      if (model === null) return
+      editList('aiModelRecents', agentId, values =>
+        [model, ...values.filter(other => other !== model)].slice(0, MAX_RECENTS),
+      )
+    },
+    probe(agentId) {
+      if (agentId) void probeAgentConfigOptions(agentId, options.cwd(), { force: true })
+      else
+        for (const { id } of options.agents().filter(isAgentAvailable))
+          void probeAgentConfigOptions(id, options.cwd())
+    },
+  }
+}

@@ -1,0 +1,34 @@
+import { computed, type ComputedRef, ref, watch } from 'vue'
+import { type ModelPaletteItem, paletteItemAgentId } from '@/model/ai/model-palette.ts'
+
+/** A thread that changes its agent loses what the old one kept in mind: that wants to be said twice. */
+export function useModelSwitchConfirmation(options: {
+  activeItem: () => ModelPaletteItem | undefined
+  agentName: (agentId: string) => string
+  currentAgentId: () => string | undefined
+  hasHistory: () => boolean
+  isBusy: () => boolean
+}): { isConfirmed: (item: ModelPaletteItem) => boolean; hint: ComputedRef<string | null> } {
+  const awaited = ref<string | null>(null)
+  watch(
+    () => options.activeItem()?.id,
+    () => (awaited.value = null),
+  )
+  return {
+    isConfirmed(item) {
+      const current = options.currentAgentId()
+      const next = paletteItemAgentId(item)
+      const isSwitch = options.hasHistory() && !!current && !!next && next !== current
+      if (!isSwitch || awaited.value === item.id) return true
+      awaited.value = item.id
+      return false
+    },
+    hint: computed(() => {
+      const item = options.activeItem()
+      if (!item || item.id !== awaited.value) return null
+      const name = options.agentName(paletteItemAgentId(item) ?? '')
+      const later = options.isBusy() ? ' once this thread is idle' : ''
+      return `Enter again to switch to ${name}${later}. History is replayed as text, not native context.`
+    }),
+  }
+}

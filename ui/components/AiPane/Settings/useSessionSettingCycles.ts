@@ -1,0 +1,37 @@
+import { effectiveEffort, effortOptions, effortOverride } from '@/model/ai/session-settings-view.ts'
+import { supportsExtendedContext } from '@/model/ai/models.ts'
+import { getSpeedTierOptions, hasOnlyStandardSpeed, nextSpeedTier } from '@/model/ai/speed-tiers.ts'
+import type { AiSessionSettingsModel } from './useAiSessionSettingsModel.ts'
+
+/** Each answers whether there was anything to change. */
+export interface SessionSettingCycles {
+  cycleReasoningEffort: () => boolean
+  cycleSpeed: () => boolean
+  toggleExtendedContext: () => boolean
+}
+
+/** Changes a thread's settings from the keyboard, without opening them. */
+export function useSessionSettingCycles(model: AiSessionSettingsModel): SessionSettingCycles {
+  const { configOptions, sessionEffort, sessionExtendedContext, sessionModel, sessionSpeed } = model
+  return {
+    cycleReasoningEffort() {
+      const options = effortOptions(configOptions.value)
+      if (options.length < 2) return false
+      const now = effectiveEffort(sessionEffort.value, configOptions.value)
+      const at = options.findIndex(({ value }) => value === now)
+      sessionEffort.value = effortOverride(options[(at + 1) % options.length]!.value)
+      return true
+    },
+    cycleSpeed() {
+      const choice = getSpeedTierOptions(configOptions.value)
+      const next = choice && !hasOnlyStandardSpeed(choice) ? nextSpeedTier(sessionSpeed.value, choice) : null
+      if (next) sessionSpeed.value = next.next
+      return next !== null
+    },
+    toggleExtendedContext() {
+      if (!supportsExtendedContext(sessionModel.value, configOptions.value)) return false
+      sessionExtendedContext.value = !sessionExtendedContext.value
+      return true
+    },
+  }
+}

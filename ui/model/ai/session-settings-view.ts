@@ -1,0 +1,91 @@
+import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-options.ts'
+import { AI_EFFORT_LEVELS, DEFAULT_AI_EFFORT } from '@shared/ai-modes.ts'
+import { modelSelectOptions } from './models.ts'
+import {
+  formatSpeedTierLabel,
+  getSpeedTierOptions,
+  hasOnlyStandardSpeed,
+  normalizeSpeedTier,
+} from './speed-tiers.ts'
+
+type ConfigOptions = readonly AgentConfigOption[]
+
+export interface EffortOption {
+  value: string
+  label: string
+  description: string
+}
+const thoughtLevel = (options: ConfigOptions) => options.find(({ category }) => category === 'thought_level')
+
+/** How hard the agent can think, in its own words where it has some. */
+export function effortOptions(configOptions: ConfigOptions): EffortOption[] {
+  const option = thoughtLevel(configOptions)
+  const own = option?.selectOptions?.type === 'ungrouped' ? listSelectOptions(option) : []
+  if (own.length) return own.map(({ description = '', name, value }) => ({ value, label: name, description }))
+  return AI_EFFORT_LEVELS.map(({ description, label, value }) => ({ value, label, description }))
+}
+export function effectiveEffort(effort: string | null, configOptions: ConfigOptions): string {
+  return effort ?? (String(thoughtLevel(configOptions)?.currentValue ?? '') || DEFAULT_AI_EFFORT)
+}
+/** What is stored for a choice: nothing for the usual one. */
+export function effortOverride(value: string): string | null {
+  return value === DEFAULT_AI_EFFORT ? null : value
+}
+
+const FASTER = 'Faster responses, uses more of your usage.'
+const MOST_BOLTS = 3
+export interface SpeedChoice {
+  /** Null for the standard one. */
+  id: string | null
+  key: string
+  label: string
+  bolts: number
+  tooltip?: string
+}
+export interface SpeedChoices {
+  configId: string
+  choices: SpeedChoice[]
+  selected: string | null
+  /** The agent knows of speeds, but this account or model has only one. */
+  unavailable: boolean
+  unavailableReason: string | null
+}
+/** Null when the agent has no speeds. */
+export function speedChoices(configOptions: ConfigOptions, speed: string | null): SpeedChoices | null {
+  const option = getSpeedTierOptions(configOptions)
+  if (!option) return null
+  const { configId, description, tiers } = option
+  const unavailable = hasOnlyStandardSpeed(option)
+  const tooltip = (text: string | null) => [text, FASTER].filter(Boolean).join(' ')
+  const choices = tiers.map((tier, index): SpeedChoice => ({
+    id: tier.id,
+    key: tier.id ?? 'standard',
+    label: tier.name,
+    bolts: Math.min(index, MOST_BOLTS),
+    ...(tier.id !== null && { tooltip: tooltip(tier.description) }),
+  }))
+  if (unavailable)
+    choices.push({ id: 'fast', key: 'fast', label: 'Fast', bolts: 1, tooltip: tooltip(description) })
+  return {
+    configId,
+    choices,
+    selected: normalizeSpeedTier(speed),
+    unavailable,
+    unavailableReason: unavailable ? description : null,
+  }
+}
+
+/** Null while the speed is the usual one. */
+export function selectedSpeedLabel(configOptions: ConfigOptions, speed: string | null): string | null {
+  const known = speedChoices(configOptions, speed)
+  if (!known || known.unavailable || known.selected === null) return null
+  return known.choices.find(({ id }) => id === known.selected)?.label ?? formatSpeedTierLabel(known.selected)
+}
+export function sessionChipLabel(
+  agentName: string,
+  model: string | null,
+  configOptions: ConfigOptions | null | undefined,
+): string {
+  if (!model) return agentName
+  return modelSelectOptions(configOptions).find(({ value }) => value === model)?.name ?? model
+}
