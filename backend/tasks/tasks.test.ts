@@ -89,7 +89,7 @@ it.each([true, false])('brings back what was deleted, sub-tasks deleted too: %s'
   const part = add('part', { parentId: parent.id })
   run('add_task_comment', { taskId: part.id, body: 'kept', attachments: [] })
   const { batchId } = run('delete_task', { taskId: parent.id, deleteChildren }) as { batchId: string }
-  expect(get(part)).toEqual(deleteChildren ? undefined : expect.objectContaining({ parentId: null }))
+  expect(get(part)?.parentId).toBe(deleteChildren ? undefined : null)
   run('restore_task_batch', { batchId })
   expect(get(part)?.parentId).toBe(parent.id)
   expect(get(parent)?.facts.childTotal).toBe(1)
