@@ -84,8 +84,7 @@ export function effectivePostCompletionAction(
     return action === 'nothing' ? null : action
   }
   if (task.slice || !task.envId?.startsWith('wt:')) return null
-  const action =
-    task.overrides?.postCompletionAction ?? settings?.postCompletionAction?.value
+  const action = task.overrides?.postCompletionAction ?? settings?.postCompletionAction?.value
   if (!action) return 'unknown'
   return action === 'nothing' ? null : action
 }
