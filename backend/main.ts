@@ -8,6 +8,7 @@ import { serveGit } from './git/git-process.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createSettingsService } from './settings/settings-service.ts'
+import { createTasksService } from './tasks/tasks-service.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
@@ -21,6 +22,7 @@ const areas = [
   createAgentsService,
   createAiService,
   createGitService,
+  createTasksService,
   createDiskSpaceService,
 ]
 

@@ -30,3 +30,8 @@ export function nextAiMode(mode: string): AiMode {
   const index = AI_MODES.findIndex(({ value }) => value === mode)
   return AI_MODES[(index + 1) % AI_MODES.length]!.value
 }
+
+/** Modes in which an agent does everything without asking, under the names that agents give them. */
+export function isFullAccessModeValue(value: string | null | undefined): boolean {
+  return value === 'bypassPermissions' || value === 'full-access' || value === 'fullAccess'
+}

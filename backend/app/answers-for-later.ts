@@ -16,8 +16,7 @@ const ANSWERS: Record<string, unknown> = {
   clear_app_ai_prompt_legacy_state: null,
   set_ai_session_interest: null,
   set_ai_event_interest: null,
-  // tasks, automations
-  set_task_project_interest: null,
+  // automations
   list_running_automation_executions: [],
   notify_automation_frontend_ready: null,
   // git, onboarding

@@ -1,4 +1,140 @@
-/** Commands and events of this area. */
-export interface TasksCommands {}
+import type { EffectiveTaskSettings } from '../tasks/effective-settings.ts'
+import type { Command } from './define.ts'
+import type { GitLinkedWorktree } from './git.ts'
+import type {
+  Task,
+  TaskChangeSet,
+  TaskCompletionPreview,
+  TaskDraft,
+  TaskOverrides,
+  TaskPullRequestRef,
+  TaskReviewRecord,
+  TaskSliceProposal,
+  TaskStatus,
+  TaskSummaryChange,
+  TaskSummarySnapshot,
+  TaskTimelineEntry,
+  TaskWorkflowHandler,
+  TaskWorkflowStep,
+} from './task-records.ts'
+import type { AppData } from './workspace.ts'
 
-export interface TasksEvents {}
+type OfTask<More = unknown> = { taskId: string } & More
+type ChangesTask<More = unknown> = Command<OfTask<More>, Task>
+interface LowDisk {
+  /** Makes a new worktree although the disk is nearly full. */
+  allowLowDisk?: true
+}
+interface WorkflowCell {
+  projectId: string
+  step: TaskWorkflowStep
+  size: string
+}
+/** A field of null goes back to the project's value; a map of steps holds only those that change. */
+export type TaskOverridesPatch = {
+  [K in keyof TaskOverrides]?: K extends 'stepModes' | 'ai'
+    ? { [S in TaskWorkflowStep]?: NonNullable<TaskOverrides[K]>[S] | null } | null
+    : TaskOverrides[K] | null
+}
+export interface TaskSuggestionPreparation {
+  agentId: string
+  model: string | null
+  cwd: string
+  label: string
+  threadPrefix: string
+  prompt: string
+  timeoutMs: number
+  purpose: string
+  systemPrompt: string
+  responseSchema: Record<string, unknown>
+}
+/** A finding that is to be mended, as its reviewer or the person wrote it. */
+export interface TaskFixFinding {
+  body: string
+  severity?: string
+  file?: string
+  line?: number
+  choice?: string
+  note?: string
+  [more: string]: unknown
+}
+export interface TaskSliceEdit {
+  key: string
+  title: string
+  size: string
+  plan: string
+}
+
+export interface TasksCommands {
+  list_task_statuses: Command<null, TaskStatus[]>
+  list_tasks: Command<{ projectId: string }, Task[]>
+  /** Null only for a task that is gone. */
+  get_task: Command<OfTask, { task: Task; timeline: TaskTimelineEntry[]; reviews: TaskReviewRecord[] } | null>
+  list_task_slice_proposals: Command<OfTask, TaskSliceProposal[]>
+  list_task_summaries: Command<{ projectId: string }, TaskSummarySnapshot>
+  set_task_project_interest: Command<{ projectIds: string[] }, null>
+  get_effective_task_settings: Command<OfTask, EffectiveTaskSettings>
+  get_effective_project_task_settings: Command<{ projectId: string }, EffectiveTaskSettings>
+  tasks_for_pull_request: Command<TaskPullRequestRef, Task[]>
+  find_task_for_worktree: Command<{ cwd: string }, Task | null>
+  list_task_pull_request_templates: Command<{ projectId: string }, { path: string }[]>
+  /** Where the task works. */
+  resolve_task_env: Command<OfTask, { cwd: string }>
+
+  create_task: Command<{ projectId: string; draft: TaskDraft }, Task>
+  update_task: ChangesTask<{ patch: Partial<Pick<Task, 'title' | 'body' | 'attachments' | 'size'>> }>
+  update_task_plan: ChangesTask<{ markdown: string }>
+  update_task_overrides: ChangesTask<{ patch: TaskOverridesPatch }>
+  /** `afterTaskId` is the task above. Fails with "stepRunning:…" while an agent works, unless told to stop it. */
+  move_task: ChangesTask<
+    {
+      status: string
+      beforeTaskId: string | null
+      afterTaskId: string | null
+      cancelRunningStep?: true
+    } & LowDisk
+  >
+  set_task_blocked_by: ChangesTask<{ blockerIds: string[] }>
+  set_task_parent: ChangesTask<{ parentId: string | null }>
+  set_task_env: ChangesTask<{ envId: string | null }>
+  create_task_env: Command<OfTask<LowDisk>, { task: Task; worktree: GitLinkedWorktree }>
+  delete_task: Command<OfTask<{ deleteChildren: boolean }>, { batchId: string }>
+  restore_task_batch: Command<{ batchId: string }, Task[]>
+  /** Also for deleted comments. */
+  purge_deleted_tasks: Command<{ batchId: string }, null>
+  link_task_pull_request: ChangesTask<TaskPullRequestRef>
+  unlink_task_pull_request: ChangesTask<TaskPullRequestRef>
+  link_ai_thread_to_task: Command<OfTask<{ threadId: string }>, null>
+
+  add_task_comment: Command<OfTask<{ body: string; attachments: string[] }>, TaskTimelineEntry>
+  edit_task_comment: Command<{ entryId: string; body: string; attachments?: string[] }, TaskTimelineEntry>
+  restore_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
+  delete_task_comment: Command<{ entryId: string }, { batchId: string }>
+  /** Lasts as long as the agent works on its answer. */
+  reply_to_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
+
+  stop_task_step: ChangesTask
+  retry_task_step: ChangesTask<LowDisk>
+  approve_task_review: ChangesTask
+  withdraw_task_approval: ChangesTask
+  request_task_fixes: ChangesTask<{ findings: TaskFixFinding[] }>
+  complete_task: ChangesTask<{ runPostCompletion?: false }>
+  retry_task_post_completion: ChangesTask
+  commit_task_changes: ChangesTask
+  /** Changes nothing. */
+  preview_task_completion: Command<OfTask, TaskCompletionPreview>
+  accept_task_slice_proposal: Command<{ proposalId: string; edits: TaskSliceEdit[] }, Task>
+  reject_task_slice_proposal: Command<{ proposalId: string; comment: string }, Task>
+
+  list_task_workflow_automations: Command<{ projectId: string }, TaskWorkflowHandler[]>
+  reset_task_workflow: Command<WorkflowCell, AppData>
+  prepare_task_suggestion: Command<{ projectId: string; body: string }, TaskSuggestionPreparation | null>
+  normalize_task_suggestion: Command<{ raw: unknown }, { title?: string; size?: string } | null>
+}
+
+export interface TasksEvents {
+  'tasks:changed': TaskChangeSet
+  'task-timeline:changed': TaskChangeSet<TaskTimelineEntry> & { taskId: string }
+  'task-slice-proposals:changed': { taskId: string; upserted: TaskSliceProposal[] }
+  'task-summary:changed': TaskSummaryChange
+}

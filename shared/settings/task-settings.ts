@@ -1,5 +1,11 @@
 import type { AgentSelection } from '../ai-modes.ts'
-import type { TaskSize, TaskSizeSettings, TaskStepMode, TaskWorkflowPhase } from '../task-sizes.ts'
+import {
+  defaultTaskSizes,
+  type TaskSize,
+  type TaskSizeSettings,
+  type TaskStepMode,
+  type TaskWorkflowPhase,
+} from '../task-sizes.ts'
 
 type Phases<T> = Record<TaskWorkflowPhase, T>
 
@@ -46,4 +52,39 @@ export interface TaskSettings extends TaskRules {
   retiredSizes?: string[]
   commitReference: 'trailer' | 'off'
   projectOverrides: Record<string, TaskProjectOverride>
+}
+
+/** What holds until the person says otherwise. */
+export function defaultTaskSettings(): TaskSettings {
+  return {
+    maxParallel: { planning: 2, implementation: 1, review: 2 },
+    maxConcurrentAgents: 3,
+    maxAgentsPerStep: 2,
+    stepModes: { planning: 'ai', implementation: 'ai', review: 'ai' },
+    implementationPermissionMode: 'fullAccess',
+    autoCreateEnv: true,
+    autoAcceptSlicePlans: false,
+    reviewPlans: true,
+    sliceHumanReview: false,
+    maxReviewIterations: 2,
+    autoCompleteOnApproval: false,
+    generateReviewRecap: true,
+    autoArchivePreviousStepThreads: true,
+    defaultSize: 'm',
+    sizes: defaultTaskSizes(),
+    commitReference: 'trailer',
+    postCompletionAction: 'nothing',
+    branchPrefix: 'task/',
+    branchPush: 'keepLocal',
+    migrateMode: 'merge',
+    pullRequestState: 'draft',
+    pullRequestBodyTemplate: true,
+    pullRequestBodyTask: false,
+    pullRequestBodyAiSummary: false,
+    noEnvOverrides: false,
+    noEnvPostCompletionAction: 'nothing',
+    noEnvBranchCheckout: 'returnToCurrentBranch',
+    noEnvBranchPush: 'keepLocal',
+    projectOverrides: {},
+  }
 }

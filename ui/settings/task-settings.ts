@@ -1,8 +1,11 @@
 import type { AgentSelection } from '@shared/ai-modes.ts'
 import { validateGitBranchPrefix } from '@shared/git-branch-prefix.ts'
-import type { TaskProjectOverride, TaskSettings } from '@shared/settings/task-settings.ts'
 import {
-  defaultTaskSizes,
+  defaultTaskSettings,
+  type TaskProjectOverride,
+  type TaskSettings,
+} from '@shared/settings/task-settings.ts'
+import {
   mapWorkflowPhases,
   normalizeAgentSelection,
   normalizeRetiredTaskSizes,
@@ -29,40 +32,6 @@ export const taskWorkflowLimits = {
   maxAgentsPerStep: [1, 32],
   maxReviewIterations: [0, 10],
 } as const
-
-export function defaultTaskSettings(): TaskSettings {
-  return {
-    maxParallel: { planning: 2, implementation: 1, review: 2 },
-    maxConcurrentAgents: 3,
-    maxAgentsPerStep: 2,
-    stepModes: { planning: 'ai', implementation: 'ai', review: 'ai' },
-    implementationPermissionMode: 'fullAccess',
-    autoCreateEnv: true,
-    autoAcceptSlicePlans: false,
-    reviewPlans: true,
-    sliceHumanReview: false,
-    maxReviewIterations: 2,
-    autoCompleteOnApproval: false,
-    generateReviewRecap: true,
-    autoArchivePreviousStepThreads: true,
-    defaultSize: 'm',
-    sizes: defaultTaskSizes(),
-    commitReference: 'trailer',
-    postCompletionAction: 'nothing',
-    branchPrefix: 'task/',
-    branchPush: 'keepLocal',
-    migrateMode: 'merge',
-    pullRequestState: 'draft',
-    pullRequestBodyTemplate: true,
-    pullRequestBodyTask: false,
-    pullRequestBodyAiSummary: false,
-    noEnvOverrides: false,
-    noEnvPostCompletionAction: 'nothing',
-    noEnvBranchCheckout: 'returnToCurrentBranch',
-    noEnvBranchPush: 'keepLocal',
-    projectOverrides: {},
-  }
-}
 
 const oneOf =
   <const T extends string>(...values: T[]) =>

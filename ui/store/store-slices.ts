@@ -47,7 +47,7 @@ const createAreas = (store: Velmora) =>
     createAiArea(state, store),
     createAgentsArea(state, store),
     createGitArea(state, store),
-    createTasksArea(),
+    createTasksArea(state, store),
     createAutomationsArea(),
     createPullRequestsArea(),
     createInboxArea(),

@@ -4,11 +4,8 @@ import { defineComponent, h, nextTick } from 'vue'
 import { beforeEach, expect, test } from 'vitest'
 import { type PaneScope, providePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { createWorkspaceTab, state } from '@/store/app/state.ts'
-import {
-  clearWorkspaceDraftsForResource,
-  useWorkspaceDraft,
-  type WorkspaceDraftHandle,
-} from './useWorkspaceDraft.ts'
+import { clearWorkspaceDraftsForResource } from '@/store/workspace/shared-drafts.ts'
+import { useWorkspaceDraft, type WorkspaceDraftHandle } from './useWorkspaceDraft.ts'
 
 const pane = createBoundLeaf()
 beforeEach(async () => {

@@ -1,20 +1,9 @@
-import { computed, effectScope, onScopeDispose, shallowRef, type WritableComputedRef } from 'vue'
+import { computed, onScopeDispose, shallowRef, type WritableComputedRef } from 'vue'
 import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
-import {
-  createWorkspaceDrafts,
-  type DraftPath,
-  type WorkspaceDraft,
-  type WorkspaceDrafts,
-} from '@/store/workspace/workspace-drafts.ts'
-
-let shared: WorkspaceDrafts | undefined
-const useDrafts = () => (shared ??= effectScope(true).run(() => createWorkspaceDrafts(state))!)
-
-export function clearWorkspaceDraftsForResource(path: DraftPath): void {
-  useDrafts().clear(path)
-}
+import { useSharedDrafts } from '@/store/workspace/shared-drafts.ts'
+import type { DraftPath, WorkspaceDraft } from '@/store/workspace/workspace-drafts.ts'
 
 /** What is captured acts later, and only if the person didn't write in between. Each answers whether it acted. */
 export interface WorkspaceDraftHandle<T> {
@@ -36,7 +25,7 @@ export function useWorkspaceDraft<T>(
   path: () => DraftPath | null,
   initial: () => T,
 ): WorkspaceDraftHandle<T> {
-  const drafts = useDrafts()
+  const drafts = useSharedDrafts()
   const scope = usePaneScope()
   const local = shallowRef<WorkspaceDraft>()
   let isAlive = true

@@ -1,19 +1,16 @@
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isOmpAgentId } from '../agents/agents.ts'
 import { selectOptionsOf } from './models.ts'
 
 /** Leaves the choice to the agent. */
 export const AGENT_DEFAULT_PERMISSION_MODE = 'agent-default'
-const FULL_ACCESS = ['bypassPermissions', 'full-access', 'fullAccess']
 /** Ways of working that agents list beside their permission levels. */
 const NO_PERMISSION_LEVELS = ['agent', 'plan', 'read-only']
 
 type ConfigOptions = readonly AgentConfigOption[] | null | undefined
 
-export function isFullAccessModeValue(value: string | null | undefined): boolean {
-  return FULL_ACCESS.includes(value ?? '')
-}
 /** Whether tools run without asking. */
 export function isAutoAcceptPermissionMode(
   option: Pick<AgentSelectOption, 'value' | 'autoAcceptPermissionMode'> | null | undefined,

@@ -1,6 +1,46 @@
-/** Tasks, their boards and their timelines. */
-export interface TasksAreaState {}
+import type {
+  Task,
+  TaskDraft,
+  TaskReviewRecord,
+  TaskSliceProposal,
+  TaskStatus,
+  TaskSummarySnapshot,
+  TaskTimelineEntry,
+} from '@shared/contract/task-records.ts'
 
+export interface LoadedTasks {
+  byId: Record<string, Task>
+  loaded: boolean
+}
+export interface TaskTimeline {
+  entries: TaskTimelineEntry[]
+  loaded: boolean
+  reviews?: TaskReviewRecord[]
+}
+export interface LoadedProposals {
+  byId: Record<string, TaskSliceProposal>
+  loaded: boolean
+}
+export interface TasksState {
+  /** The columns, in order; empty until loaded. */
+  statuses: TaskStatus[]
+  byProject: Record<string, LoadedTasks>
+  timelines: Record<string, TaskTimeline>
+  proposals: Record<string, LoadedProposals>
+  /** New tasks that are being written. */
+  drafts: Record<string, TaskDraft>
+  /** The project whose task settings are open. */
+  settingsProjectId: string | null
+  summaries?: Record<string, TaskSummarySnapshot>
+}
+export function defaultTasksState(): TasksState {
+  return { statuses: [], byProject: {}, timelines: {}, proposals: {}, drafts: {}, settingsProjectId: null }
+}
+
+/** Tasks, their boards and their timelines. */
+export interface TasksAreaState {
+  tasks: TasksState
+}
 export function defaultTasksAreaState(): TasksAreaState {
-  return {}
+  return { tasks: defaultTasksState() }
 }

@@ -2,7 +2,8 @@ import { type AiEffortLevel, isAiEffortLevel } from '@shared/ai-modes.ts'
 import { trimmedOrNull } from '@shared/value-coercers.ts'
 import { text } from '../rules.ts'
 import type { SettingsEntries, SettingsSchemaEntry } from '../schema-engine.ts'
-import { defaultTaskSettings, normalizeTaskSettings } from '../task-settings.ts'
+import { defaultTaskSettings } from '@shared/settings/task-settings.ts'
+import { normalizeTaskSettings } from '../task-settings.ts'
 
 const section = 'default-models'
 

@@ -1,7 +1,7 @@
 import { defaultTaskSizes } from '@shared/task-sizes.ts'
 import { expect, it } from 'vitest'
 import { createSettingsSearchContext, getSettingsDefaults } from '../search/entry.ts'
-import { defaultTaskSettings } from '../task-settings.ts'
+import { defaultTaskSettings } from '@shared/settings/task-settings.ts'
 import { countTaskSizeOverrides, setTaskSettingsFieldValue } from './field-values.ts'
 import { findTaskStepModeField, taskSettingsSubtabOfFieldId } from './fields.ts'
 import { taskSettingsSearchEntries } from './search-entries.ts'

@@ -14,7 +14,7 @@ import {
   isSessionViewReply,
   type PageAiSession,
 } from '@/model/ai/page-session.ts'
-import { isFullAccessModeValue } from '@/model/ai/permission-modes.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { aiThreadSessionKey, threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
 import { newAttachmentId } from '@shared/ai/ids.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'

@@ -106,6 +106,7 @@ export class FakeBackend {
           return isReady()
         },
         getVersion: async () => '1.2.3',
+        backendCapabilities: ['task-summaries-v1'],
       },
       backend: { invoke: (command: string, payload: unknown) => this.invoke(command, payload) },
       events: {

@@ -15,3 +15,7 @@ export function createStaleResultGuard(state: Pick<AppState, 'backendHealth'>): 
   const [epoch, generation] = [resets, state.backendHealth.generation]
   return () => epoch === resets && generation === state.backendHealth.generation
 }
+/** Names the backend that answers now, for keys under which its answers are shared. */
+export function getBackendGenerationKey(state: Pick<AppState, 'backendHealth'>): string {
+  return `${resets}:${state.backendHealth.generation}`
+}

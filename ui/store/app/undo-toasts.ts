@@ -9,6 +9,7 @@ const DURATION_MS = 10_000
 export interface UndoToast {
   title: string
   description: string
+  icon?: string
   undo: () => unknown
   /** Makes the change final when the toast has gone without being used. */
   finalize: () => void
@@ -43,7 +44,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     })
   }
 
-  return ({ title, description, undo, finalize }) => {
+  return ({ title, description, icon = 'lucide:undo-2', undo, finalize }) => {
     const id = crypto.randomUUID()
     async function takeBack(): Promise<void> {
       const isPending = pending.delete(id)
@@ -60,7 +61,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       id,
       title,
       description,
-      icon: 'lucide:undo-2',
+      icon,
       color: 'primary',
       duration: DURATION_MS,
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: () => void takeBack() }],

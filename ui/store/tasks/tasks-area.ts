@@ -1,8 +1,53 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import { createUndoToastManager } from '../app/undo-toasts.ts'
+import type { Velmora } from '../store-slices.ts'
+import { createTaskCommands, type TaskCommands } from './task-commands.ts'
+import { createTaskDeletion, type TaskDeletion } from './task-deletion.ts'
+import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.ts'
+import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
+import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
+import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
 
 /** Tasks, their boards and their timelines. */
-export interface TasksOperations {}
+export interface TasksOperations
+  extends TaskCommands, TaskDeletion, TaskEventHandlers, TaskLoaders, TaskMoveFlow, TaskSummaries {}
 
-export function createTasksArea(): StoreArea<TasksOperations> {
-  return { operations: {} }
+export function createTasksArea(
+  state: AppState,
+  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>,
+): StoreArea<TasksOperations> {
+  const commands = createTaskCommands(state, store)
+  const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))
+  const loaders = createTaskLoaders(state)
+  const summaries = createTaskSummaries(state)
+  const handlers = createTaskEventHandlers(state, store, loaders, deletion)
+  return {
+    operations: {
+      ...commands,
+      ...deletion,
+      ...loaders,
+      ...summaries,
+      ...handlers,
+      ...createTaskMoveFlow(state, commands),
+    },
+    events: {
+      'tasks:changed': handlers.applyTasksChangedEvent,
+      'task-timeline:changed': handlers.applyTaskTimelineChangedEvent,
+      'task-slice-proposals:changed': handlers.applyTaskSliceProposalsChangedEvent,
+    },
+    loads: {
+      refresh: [
+        async ({ reason }) => {
+          if (reason === 'start') return
+          await loaders.reloadLoadedTasks()
+          await summaries.refreshTaskSummaries()
+        },
+      ],
+    },
+    followProject: ({ kind, projectId }) => {
+      if (kind === 'removed') commands.forgetTaskProject(projectId)
+    },
+  }
 }

@@ -1,0 +1,23 @@
+import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import type { TaskRecords } from './task-records.ts'
+
+/** What people write below a task. */
+export class TaskComments {
+  constructor(private readonly records: TaskRecords) {}
+
+  add(taskId: string, body: string, attachments: string[]): TaskTimelineEntry {
+    if (!body.trim() && !attachments.length) throw new Error('Write something first.')
+    return this.records.edit(this.records.get(taskId).projectId, edit => {
+      edit.get(taskId)
+      return edit.entry(taskId, 'user', { kind: 'comment', body, attachments })
+    })
+  }
+  edit(entryId: string, body: string, attachments?: string[]): TaskTimelineEntry {
+    const found = this.records.store.findPart('entry', entryId)
+    if (!found || found.isDeleted || found.part.kind !== 'comment')
+      throw new Error('This comment no longer exists.')
+    const entry = { ...found.part, body, ...(attachments && { attachments }), editedAt: Date.now() }
+    this.records.edit(this.records.get(found.taskId).projectId, edit => edit.putEntry(entry))
+    return entry
+  }
+}

@@ -1,0 +1,68 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import type { TaskRecords } from './task-records.ts'
+import { withDescendants } from './task-relations.ts'
+
+/** Nobody can undo a deletion any more that is as old as this. */
+const KEEP_MS = 24 * 60 * 60 * 1000
+const GONE = 'Too late to undo: the change is already final.'
+
+/** Deletes and brings back. What is deleted stays hidden in the records until it is purged. */
+export class TaskDeletion {
+  constructor(private readonly records: TaskRecords) {}
+
+  /** A window that closes never purges what it deleted. */
+  purgeOld(): void {
+    this.records.store.purgeBefore(Date.now() - KEEP_MS)
+  }
+
+  delete(taskId: string, deleteChildren: boolean): string {
+    const { projectId } = this.records.get(taskId)
+    return this.records.edit(projectId, edit => {
+      const task = edit.get(taskId)
+      const taskIds = deleteChildren ? withDescendants(edit.tasks, taskId) : [taskId]
+      const left = [...edit.tasks.values()].filter(
+        ({ id, parentId }) => parentId === taskId && !taskIds.includes(id),
+      )
+      for (const child of left) edit.update(child.id, { parentId: task.parentId })
+      for (const id of taskIds) edit.remove(id)
+      const orphans = left.map(({ id }) => ({ id, parentId: taskId }))
+      return this.records.store.deleteBatch({ taskIds, entryIds: [], orphans })
+    })
+  }
+
+  restore(batchId: string): Task[] {
+    const { store } = this.records
+    const projectId = store.projectOfBatch(batchId)
+    if (!projectId) throw new Error(GONE)
+    const ids = this.records.edit(projectId, edit => {
+      const batch = store.restoreBatch(batchId)
+      if (!batch) throw new Error(GONE)
+      for (const task of batch.tasks) edit.put(task)
+      for (const { id, parentId } of batch.deleted.orphans)
+        if (edit.tasks.has(id) && edit.tasks.get(id)!.parentId === edit.get(parentId).parentId)
+          edit.update(id, { parentId })
+      return batch.deleted.taskIds
+    })
+    return ids.map(id => this.records.get(id))
+  }
+
+  deleteComment(entryId: string): string {
+    const found = this.records.store.findPart('entry', entryId)
+    if (!found || found.isDeleted) throw new Error('This comment no longer exists.')
+    return this.records.edit(this.records.get(found.taskId).projectId, edit => {
+      edit.removeEntry(found.taskId, entryId)
+      return this.records.store.deleteBatch({ taskIds: [], entryIds: [entryId], orphans: [] })
+    })
+  }
+  restoreComment(entryId: string) {
+    const { store } = this.records
+    const found = store.findPart('entry', entryId)
+    const batchId = store.batchOfEntry(entryId)
+    if (!found || !batchId) throw new Error(GONE)
+    return this.records.edit(this.records.get(found.taskId).projectId, edit => {
+      store.restoreBatch(batchId)
+      edit.putEntry(found.part)
+      return found.part
+    })
+  }
+}

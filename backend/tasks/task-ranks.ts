@@ -1,0 +1,34 @@
+import type { Task } from '@shared/contract/task-records.ts'
+
+/** Halving a distance again and again ends somewhere. */
+const MIN_GAP = 1e-6
+
+interface Place {
+  status: string
+  /** The task below. */
+  beforeTaskId?: string | null
+  /** The task above. */
+  afterTaskId?: string | null
+}
+
+/** The ranks of a column in which the task takes its place: mostly its own alone. */
+export function placeTask(
+  tasks: ReadonlyMap<string, Task>,
+  taskId: string,
+  place: Place,
+): Map<string, number> {
+  const others = [...tasks.values()].filter(({ id, status }) => status === place.status && id !== taskId)
+  const column = others.toSorted((a, b) => a.rank - b.rank || a.number - b.number)
+  const neighbour = (id: string | null | undefined) => column.findIndex(task => task.id === id)
+  const above = neighbour(place.afterTaskId)
+  const below = neighbour(place.beforeTaskId)
+  // What stands between them by now, because somebody else moved it there, stays above.
+  const index = below >= 0 ? below : above >= 0 ? above + 1 : column.length
+  const low = column[index - 1]?.rank
+  const high = column[index]?.rank
+  if (low === undefined) return new Map([[taskId, high === undefined ? 1 : high - 1]])
+  if (high === undefined) return new Map([[taskId, Math.max(low, 0) + 1]])
+  if (high - low > MIN_GAP) return new Map([[taskId, (low + high) / 2]])
+  const order = column.map(({ id }) => id)
+  return new Map(order.toSpliced(index, 0, taskId).map((id, position) => [id, position + 1]))
+}

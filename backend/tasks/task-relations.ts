@@ -1,0 +1,99 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import type { TaskEdit } from './task-records.ts'
+
+const reference = ({ id, number }: Task) => ({ id, number })
+
+/** Whether `wanted` is met on the way that `next` leads from `start`. */
+function leadsTo(start: string, wanted: string, next: (id: string) => readonly string[]): boolean {
+  const seen = new Set([start])
+  // A set is walked in the order of adding, also over what is added meanwhile.
+  for (const id of seen) {
+    if (id === wanted) return true
+    for (const further of next(id)) seen.add(further)
+  }
+  return false
+}
+
+export function setBlockers(edit: TaskEdit, taskId: string, blockerIds: readonly string[]): void {
+  const task = edit.get(taskId)
+  const wanted = [...new Set(blockerIds)].filter(id => edit.tasks.has(id))
+  const added = wanted.filter(id => !task.blockedBy.includes(id)).map(id => edit.get(id))
+  const removed = task.blockedBy
+    .filter(id => !wanted.includes(id) && edit.tasks.has(id))
+    .map(id => edit.get(id))
+  if (!added.length && !removed.length) return
+  for (const blocker of added)
+    if (leadsTo(blocker.id, taskId, id => edit.tasks.get(id)?.blockedBy ?? []))
+      throw new Error(`#${blocker.number} waits for this task itself, so both would wait for ever.`)
+  edit.update(taskId, { blockedBy: wanted })
+  edit.event(taskId, 'user', {
+    kind: 'relationChanged',
+    relation: 'blockedBy',
+    added: added.map(reference),
+    removed: removed.map(reference),
+  })
+  for (const [blockers, key] of [
+    [added, 'added'],
+    [removed, 'removed'],
+  ] as const)
+    for (const blocker of blockers)
+      edit.event(blocker.id, 'user', {
+        kind: 'relationChanged',
+        relation: 'blocks',
+        added: [],
+        removed: [],
+        [key]: [reference(task)],
+      })
+}
+
+export function setParent(edit: TaskEdit, taskId: string, parentId: string | null): void {
+  const task = edit.get(taskId)
+  if (task.parentId === parentId) return
+  const parent = parentId ? edit.get(parentId) : null
+  const former = task.parentId ? edit.tasks.get(task.parentId) : undefined
+  const parentsOf = (id: string) => {
+    const above = edit.tasks.get(id)?.parentId
+    return above ? [above] : []
+  }
+  if (parent && leadsTo(parent.id, taskId, parentsOf))
+    throw new Error(`#${parent.number} is a part of this task, so it can't be its parent.`)
+  edit.update(taskId, { parentId })
+  edit.event(taskId, 'user', {
+    kind: 'relationChanged',
+    relation: 'parent',
+    added: parent ? [reference(parent)] : [],
+    removed: former ? [reference(former)] : [],
+  })
+  if (parent)
+    edit.event(parent.id, 'user', {
+      kind: 'relationChanged',
+      relation: 'child',
+      added: [reference(task)],
+      removed: [],
+    })
+  if (former)
+    edit.event(former.id, 'user', {
+      kind: 'relationChanged',
+      relation: 'child',
+      added: [],
+      removed: [reference(task)],
+    })
+}
+
+/** The task itself and all that are parts of it, however deep. */
+export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string): string[] {
+  const found = new Set([taskId])
+  for (const id of found) for (const task of tasks.values()) if (task.parentId === id) found.add(task.id)
+  return [...found]
+}
+/** The nearest environment upwards: a sub-task without its own works where its parent does. */
+export function nearestEnv(tasks: ReadonlyMap<string, Task>, task: Task): string | null {
+  const seen = new Set<string>()
+  let current: Task | undefined = task
+  while (current && !seen.has(current.id)) {
+    if (current.envId) return current.envId
+    seen.add(current.id)
+    current = current.parentId ? tasks.get(current.parentId) : undefined
+  }
+  return null
+}

@@ -1,0 +1,166 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { AgentSelection } from '@shared/ai-modes.ts'
+import type {
+  Task,
+  TaskOverrides,
+  TaskSettingSource,
+  TaskSettingValue,
+} from '@shared/contract/task-records.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { defaultTaskSettings, type TaskProjectOverride } from '@shared/settings/task-settings.ts'
+import {
+  normalizeTaskSizes,
+  parseTaskShape,
+  TASK_SIZE_DEFAULTS,
+  TASK_WORKFLOW_PHASES,
+  type TaskSizeSettings,
+  type TaskWorkflowPhase,
+} from '@shared/task-sizes.ts'
+import type {
+  EffectiveSizeValues,
+  EffectiveTaskSettings,
+  EffectiveTaskValues,
+} from '@shared/tasks/effective-settings.ts'
+
+/** One level's values; the later of two levels that say something holds. */
+interface Level {
+  source: TaskSettingSource
+  values: object | undefined
+}
+const read = (values: object | undefined, key: string): unknown =>
+  (values as Record<string, unknown> | undefined)?.[key]
+
+/** The value that holds, and which level says so. A level that repeats what holds already isn't its source. */
+function pick<T>(
+  levels: readonly Level[],
+  key: string,
+  fallback: T,
+  step?: TaskWorkflowPhase,
+): TaskSettingValue<T> {
+  let result: TaskSettingValue<T> = { value: fallback, source: 'default' }
+  for (const { source, values } of levels) {
+    const value = step ? read(read(values, key) as object | undefined, step) : read(values, key)
+    if (value === undefined || value === null) continue
+    // The general settings are stored whole, so what equals the default was never chosen.
+    if (source === 'global' && isDeepStrictEqual(value, result.value)) continue
+    result = { value: value as T, source }
+  }
+  return result
+}
+const perStep = <T>(make: (step: TaskWorkflowPhase) => T) =>
+  Object.fromEntries(TASK_WORKFLOW_PHASES.map(step => [step, make(step)])) as Record<TaskWorkflowPhase, T>
+
+const AI_KEYS = ['agentId', 'model', 'effort', 'speed'] as const
+/** Agents and models of all projects are chosen with those of other purposes. */
+function globalAi(settings: Partial<AppSettings>): Record<TaskWorkflowPhase, AgentSelection> {
+  return perStep(step => {
+    const purpose = `task${step[0]!.toUpperCase()}${step.slice(1)}`
+    const own = (part: string) => read(settings, purpose + part) ?? undefined
+    return {
+      agentId: own('Provider'),
+      model: own('Model'),
+      effort: own('Effort'),
+      speed: own('Speed'),
+    } as AgentSelection
+  })
+}
+
+/** What holds for a project, or for one of its tasks. */
+export function resolveTaskSettings(
+  settings: Partial<AppSettings>,
+  projectId: string,
+  task?: Task,
+): EffectiveTaskSettings {
+  const defaults = defaultTaskSettings()
+  const global = { ...defaults, ...settings.tasks }
+  const sizes = normalizeTaskSizes(global.sizes)
+  const project: TaskProjectOverride | undefined = settings.tasks?.projectOverrides?.[projectId]
+  const ownAgent = settings.defaultAiProvider
+
+  function valuesOf(
+    own: TaskProjectOverride | undefined,
+    overrides: TaskOverrides | undefined,
+  ): EffectiveTaskValues {
+    const levels: Level[] = [
+      { source: 'global', values: global },
+      { source: 'project', values: own },
+      { source: 'task', values: overrides },
+    ]
+    const ai: Level[] = [{ source: 'global', values: { ai: globalAi(settings) } }, ...levels.slice(1)]
+    const {
+      maxParallel,
+      stepModes,
+      sizes: _sizes,
+      retiredSizes: _retired,
+      projectOverrides: _own,
+      ...plain
+    } = defaults
+    const values = Object.entries(plain).map(([key, value]) => [key, pick<unknown>(levels, key, value)])
+    return {
+      ...(Object.fromEntries(values) as EffectiveTaskValues),
+      pullRequestTemplate: pick(levels.slice(1), 'pullRequestTemplate', null),
+      stepModes: perStep(step => pick(levels, 'stepModes', stepModes[step], step)),
+      maxParallel: perStep(step => pick(levels, 'maxParallel', maxParallel[step], step)),
+      ai: perStep(step => {
+        const chosen = ai.map(({ source, values: of }) => ({
+          source,
+          values: read(read(of, 'ai') as object | undefined, step) as object | undefined,
+        }))
+        const fallback = { agentId: ownAgent || null, model: null, effort: null, speed: null }
+        return Object.fromEntries(
+          AI_KEYS.map(key => [key, pick<unknown>(chosen, key, fallback[key])]),
+        ) as EffectiveTaskValues['ai'][TaskWorkflowPhase]
+      }),
+    }
+  }
+
+  /** What a size says about itself goes before the general values, whichever level they come from. */
+  function sizeValues(
+    size: TaskSizeSettings & { shape?: string },
+    own: TaskSizeSettings | undefined,
+    general: EffectiveTaskValues,
+    overrides: TaskOverrides | undefined,
+  ): EffectiveSizeValues {
+    const levels: Level[] = [
+      { source: 'global', values: size },
+      { source: 'project', values: own },
+      { source: 'task', values: overrides && { stepModes: overrides.stepModes } },
+    ]
+    const value = <T>(key: string, fallback: T) => pick<T>(levels, key, fallback)
+    const rounds = pick(levels, 'maxReviewIterations', general.maxReviewIterations.value)
+    return {
+      shape: parseTaskShape(size.shape) ?? null,
+      stepModes: perStep(step => {
+        const mode = pick(levels, 'stepModes', general.stepModes[step].value, step)
+        return mode.source === 'default' ? general.stepModes[step] : mode
+      }),
+      maxReviewIterations: rounds.source === 'default' ? general.maxReviewIterations : rounds,
+      minWorkstreams: value<number>('minWorkstreams', TASK_SIZE_DEFAULTS.minWorkstreams),
+      maxWorkstreams: value<number>('maxWorkstreams', TASK_SIZE_DEFAULTS.maxWorkstreams),
+      reviewFocuses: value<string[]>('reviewFocuses', [...TASK_SIZE_DEFAULTS.reviewFocuses]),
+      minSlices: value<number>('minSlices', TASK_SIZE_DEFAULTS.minSlices),
+      maxSlices: value<number>('maxSlices', TASK_SIZE_DEFAULTS.maxSlices),
+      childSizes: value<string[]>('childSizes', [...TASK_SIZE_DEFAULTS.childSizes]),
+    }
+  }
+
+  const effective = valuesOf(project, task?.overrides)
+  // A task inherits from its project, a project from all projects.
+  const inherited = task ? valuesOf(project, undefined) : valuesOf(undefined, undefined)
+  return {
+    effective,
+    inherited,
+    sizes: Object.fromEntries(
+      sizes.map(size => {
+        const own = project?.sizes?.[size.id]
+        return [
+          size.id,
+          {
+            effective: sizeValues(size, own, effective, task?.overrides),
+            inherited: sizeValues(size, task ? own : undefined, inherited, undefined),
+          },
+        ]
+      }),
+    ),
+  }
+}

@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  Task,
+  TaskSliceProposal,
+  TaskReviewRecord,
+  TaskTimelineEntry,
+} from '@shared/contract/task-records.ts'
+import type { Database, Migration } from '../storage/database.ts'
+
+/**
+ * A task is a row, and so is each entry of its timeline, each report of a reviewer and each proposal. What was deleted
+ * stays, marked with its batch, until it is purged.
+ */
+export const taskTables: Migration[] = [
+  {
+    name: 'tasks',
+    sql: `
+      CREATE TABLE task (id TEXT PRIMARY KEY, project TEXT NOT NULL, number INTEGER NOT NULL, body TEXT NOT NULL,
+        batch TEXT) WITHOUT ROWID;
+      CREATE INDEX task_of_project ON task (project);
+      CREATE TABLE task_number (project TEXT PRIMARY KEY, last INTEGER NOT NULL) WITHOUT ROWID;
+      CREATE TABLE task_part (n INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, kind TEXT NOT NULL, task TEXT NOT NULL,
+        body TEXT NOT NULL, batch TEXT);
+      CREATE INDEX part_of_task ON task_part (task, kind);
+      CREATE TABLE task_batch (id TEXT PRIMARY KEY, deleted_at INTEGER NOT NULL, body TEXT NOT NULL) WITHOUT ROWID;`,
+  },
+]
+
+/** What stands with a task, by kind. */
+export interface TaskParts {
+  entry: TaskTimelineEntry & { taskId: string }
+  review: TaskReviewRecord
+  proposal: TaskSliceProposal
+}
+type PartKind = keyof TaskParts
+/** What one deletion took away. */
+export interface DeletedBatch {
+  taskIds: string[]
+  entryIds: string[]
+  /** Sub-tasks that lost their parent by it. */
+  orphans: { id: string; parentId: string }[]
+}
+
+/** The statements belong to one connection, which a repair replaces. */
+function prepare({ sql }: Database) {
+  return {
+    sql,
+    tasks: sql.prepare('SELECT body FROM task WHERE project = ? AND batch IS NULL').pluck(),
+    projectOf: sql.prepare('SELECT project FROM task WHERE id = ? AND batch IS NULL').pluck(),
+    projects: sql.prepare('SELECT DISTINCT project FROM task WHERE batch IS NULL').pluck(),
+    put: sql.prepare('INSERT OR REPLACE INTO task (id, project, number, body) VALUES (?, ?, ?, ?)'),
+    markTask: sql.prepare('UPDATE task SET batch = ? WHERE id = ?'),
+    projectOfBatch: sql.prepare('SELECT project FROM task WHERE batch = ? LIMIT 1').pluck(),
+    deletedTasks: sql.prepare('SELECT body FROM task WHERE batch = ? ORDER BY number').pluck(),
+    nextNumber: sql
+      .prepare(
+        `INSERT INTO task_number (project, last) VALUES (?, 1)
+         ON CONFLICT (project) DO UPDATE SET last = last + 1 RETURNING last`,
+      )
+      .pluck(),
+    parts: sql
+      .prepare('SELECT body FROM task_part WHERE task = ? AND kind = ? AND batch IS NULL ORDER BY n')
+      .pluck(),
+    part: sql.prepare('SELECT task, body, batch FROM task_part WHERE id = ? AND kind = ?'),
+    putPart: sql.prepare(
+      `INSERT INTO task_part (id, kind, task, body) VALUES (?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET body = excluded.body`,
+    ),
+    markPart: sql.prepare('UPDATE task_part SET batch = ? WHERE id = ?'),
+    putBatch: sql.prepare('INSERT INTO task_batch (id, deleted_at, body) VALUES (?, ?, ?)'),
+    batch: sql.prepare('SELECT body FROM task_batch WHERE id = ?').pluck(),
+    oldBatches: sql.prepare('SELECT id FROM task_batch WHERE deleted_at < ?').pluck(),
+    dropBatch: sql.prepare('DELETE FROM task_batch WHERE id = ?'),
+    dropParts: sql.prepare(
+      'DELETE FROM task_part WHERE batch = ? OR task IN (SELECT id FROM task WHERE batch = ?)',
+    ),
+    dropTasks: sql.prepare('DELETE FROM task WHERE batch = ?'),
+  }
+}
+
+/** The stored rows; what follows from them, `TaskRecords` works out. */
+export class TaskStore {
+  private prepared: ReturnType<typeof prepare> | undefined
+
+  constructor(private readonly database: () => Database) {}
+
+  /** Another one after a repair: whoever keeps records in memory reads them anew then. */
+  get connection(): object {
+    return this.statements.sql
+  }
+  private get statements(): ReturnType<typeof prepare> {
+    const database = this.database()
+    if (this.prepared?.sql !== database.sql) this.prepared = prepare(database)
+    return this.prepared!
+  }
+  transaction<T>(work: () => T): T {
+    return this.database().transaction(work)
+  }
+
+  listTasks(projectId: string): Task[] {
+    return (this.statements.tasks.all(projectId) as string[]).map(body => JSON.parse(body) as Task)
+  }
+  projectOf(taskId: string): string | undefined {
+    return this.statements.projectOf.get(taskId) as string | undefined
+  }
+  listProjects(): string[] {
+    return this.statements.projects.all() as string[]
+  }
+  /** Never gives one number twice, also after a deletion. */
+  takeNumber(projectId: string): number {
+    return this.statements.nextNumber.get(projectId) as number
+  }
+  putTask(task: Task): void {
+    this.statements.put.run(task.id, task.projectId, task.number, JSON.stringify(task))
+  }
+
+  listParts<K extends PartKind>(kind: K, taskId: string): TaskParts[K][] {
+    return (this.statements.parts.all(taskId, kind) as string[]).map(body => JSON.parse(body) as TaskParts[K])
+  }
+  findPart<K extends PartKind>(
+    kind: K,
+    id: string,
+  ): { taskId: string; part: TaskParts[K]; isDeleted: boolean } | null {
+    const row = this.statements.part.get(id, kind) as
+      | { task: string; body: string; batch: string | null }
+      | undefined
+    if (!row) return null
+    return { taskId: row.task, part: JSON.parse(row.body) as TaskParts[K], isDeleted: row.batch !== null }
+  }
+  putPart<K extends PartKind>(kind: K, taskId: string, part: TaskParts[K]): void {
+    this.statements.putPart.run(part.id, kind, taskId, JSON.stringify(part))
+  }
+
+  /** Hides what is deleted until it is restored or purged. */
+  deleteBatch(deleted: DeletedBatch): string {
+    const id = randomUUID()
+    for (const taskId of deleted.taskIds) this.statements.markTask.run(id, taskId)
+    for (const entryId of deleted.entryIds) this.statements.markPart.run(id, entryId)
+    this.statements.putBatch.run(id, Date.now(), JSON.stringify(deleted))
+    return id
+  }
+  projectOfBatch(batchId: string): string | undefined {
+    return this.statements.projectOfBatch.get(batchId) as string | undefined
+  }
+  /** Answers the tasks as they were; null when the batch was purged or restored already. */
+  restoreBatch(id: string): { deleted: DeletedBatch; tasks: Task[] } | null {
+    const body = this.statements.batch.get(id) as string | undefined
+    if (!body) return null
+    const deleted = JSON.parse(body) as DeletedBatch
+    const tasks = (this.statements.deletedTasks.all(id) as string[]).map(text => JSON.parse(text) as Task)
+    for (const taskId of deleted.taskIds) this.statements.markTask.run(null, taskId)
+    for (const entryId of deleted.entryIds) this.statements.markPart.run(null, entryId)
+    this.statements.dropBatch.run(id)
+    return { deleted, tasks }
+  }
+  /** The batch in which an entry was deleted last. */
+  batchOfEntry(entryId: string): string | null {
+    const row = this.statements.part.get(entryId, 'entry') as { batch: string | null } | undefined
+    return row?.batch ?? null
+  }
+  purge(batchId: string): void {
+    this.transaction(() => {
+      this.statements.dropParts.run(batchId, batchId)
+      this.statements.dropTasks.run(batchId)
+      this.statements.dropBatch.run(batchId)
+    })
+  }
+  purgeBefore(time: number): void {
+    for (const id of this.statements.oldBatches.all(time) as string[]) this.purge(id)
+  }
+}

@@ -1,0 +1,131 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import type { Task } from '@shared/contract/task-records.ts'
+import { openBackend, type RunningBackend } from '../service.ts'
+import { createTasksService } from './tasks-service.ts'
+
+let folder: string
+let backend: RunningBackend
+let events: [string, unknown][]
+let service: ReturnType<typeof createTasksService>
+const projectId = 'p'
+
+function start(): void {
+  events = []
+  backend = openBackend((event, payload) => void events.push([event, payload]))
+  service = createTasksService(backend)
+  run('set_task_project_interest', { projectIds: [projectId] })
+}
+function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
+  return service.handlers[name]!(payload) as CommandResult<N>
+}
+const add = (title: string, more = {}) =>
+  run('create_task', {
+    projectId,
+    draft: { title, body: '', status: null, size: null, parentId: null, attachments: [], ...more },
+  })
+const get = (task: Task) => run('get_task', { taskId: task.id })?.task
+const titles = () =>
+  run('list_tasks', { projectId })
+    .toSorted((a, b) => a.rank - b.rank)
+    .map(({ title }) => title)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-tasks-'))
+  process.env.ORVO_DATA = folder
+  start()
+})
+afterEach(() => {
+  backend.close()
+  delete process.env.ORVO_DATA
+  rmSync(folder, { recursive: true, force: true })
+})
+
+it('keeps the order of a column when a task is put between two others again and again', () => {
+  const [top, bottom, a, b] = ['top', 'bottom', 'a', 'b'].map(title => add(title)) as [Task, Task, Task, Task]
+  for (let turn = 0; turn < 100; turn++)
+    for (const task of [a, b])
+      run('move_task', {
+        taskId: task.id,
+        status: 'backlog',
+        afterTaskId: top.id,
+        beforeTaskId: task === a ? bottom.id : a.id,
+      })
+  expect(titles()).toEqual(['top', 'b', 'a', 'bottom'])
+  backend.close()
+  start()
+  expect(titles()).toEqual(['top', 'b', 'a', 'bottom'])
+})
+
+it('tells in the same change what follows for the parent and for those that wait', () => {
+  const parent = add('parent')
+  const part = add('part', { parentId: parent.id })
+  const later = add('later')
+  run('set_task_blocked_by', { taskId: later.id, blockerIds: [part.id] })
+  expect(get(later)?.facts).toMatchObject({ blocked: true, openBlockerIds: [part.id] })
+  events = []
+  run('move_task', { taskId: part.id, status: 'done', beforeTaskId: null, afterTaskId: null })
+  const changed = events.find(([name]) => name === 'tasks:changed')![1] as { upserted: Task[] }
+  expect(changed.upserted.map(({ title }) => title).toSorted()).toEqual(['later', 'parent', 'part'])
+  expect(get(later)?.facts.blocked).toBe(false)
+  expect(get(parent)?.facts).toMatchObject({ childTotal: 1, childDone: 1 })
+})
+
+it('refuses tasks that would wait for each other for ever, or be part of themselves', () => {
+  const [a, b, c] = ['a', 'b', 'c'].map(title => add(title)) as [Task, Task, Task]
+  run('set_task_blocked_by', { taskId: b.id, blockerIds: [a.id] })
+  run('set_task_blocked_by', { taskId: c.id, blockerIds: [b.id] })
+  expect(() => run('set_task_blocked_by', { taskId: a.id, blockerIds: [c.id] })).toThrow('wait for ever')
+  run('set_task_parent', { taskId: b.id, parentId: a.id })
+  expect(() => run('set_task_parent', { taskId: a.id, parentId: b.id })).toThrow('part of this task')
+  expect(get(a)).toMatchObject({ blockedBy: [], parentId: null })
+})
+
+it.each([true, false])('brings back what was deleted, sub-tasks deleted too: %s', deleteChildren => {
+  const parent = add('parent')
+  const part = add('part', { parentId: parent.id })
+  run('add_task_comment', { taskId: part.id, body: 'kept', attachments: [] })
+  const { batchId } = run('delete_task', { taskId: parent.id, deleteChildren }) as { batchId: string }
+  expect(get(part)?.parentId).toBe(deleteChildren ? undefined : null)
+  run('restore_task_batch', { batchId })
+  expect(get(part)?.parentId).toBe(parent.id)
+  expect(get(parent)?.facts.childTotal).toBe(1)
+  expect(run('get_task', { taskId: part.id })?.timeline.at(-1)?.body).toBe('kept')
+  expect(add('next').number).toBe(3)
+  expect(() => run('restore_task_batch', { batchId })).toThrow('Too late')
+})
+
+it('says where each setting comes from', () => {
+  const task = add('task', { size: 's' })
+  backend.database.documents.put('settings', 'app', {
+    tasks: {
+      stepModes: { planning: 'human', implementation: 'ai', review: 'ai' },
+      projectOverrides: {
+        [projectId]: { branchPush: 'push', sizes: { s: { stepModes: { review: 'human' } } } },
+      },
+    },
+  })
+  run('update_task_overrides', { taskId: task.id, patch: { stepModes: { implementation: 'human' } } })
+  const { effective, inherited, sizes } = run('get_effective_task_settings', {
+    taskId: task.id,
+  }) as never as {
+    [part: string]: Record<string, never>
+  }
+  expect(effective).toMatchObject({
+    stepModes: {
+      planning: { value: 'human', source: 'global' },
+      implementation: { value: 'human', source: 'task' },
+      review: { value: 'ai', source: 'default' },
+    },
+    branchPush: { value: 'push', source: 'project' },
+  })
+  expect(inherited).toMatchObject({ stepModes: { implementation: { value: 'ai', source: 'default' } } })
+  expect(sizes).toMatchObject({
+    s: { effective: { stepModes: { review: { value: 'human', source: 'project' } } } },
+  })
+  run('update_task_overrides', { taskId: task.id, patch: { stepModes: { implementation: null } } })
+  expect(get(task)?.overrides).toEqual({})
+})

@@ -1,0 +1,101 @@
+import type {
+  PostCompletionAction,
+  Task,
+  TaskFacts,
+  TaskStatus,
+  TaskStatusRole,
+  TaskWorkflowStep,
+} from '../contract/task-records.ts'
+import type { TaskStepMode } from '../task-sizes.ts'
+import { type FlatTaskSettings, getStepModesForSize, usesTaskSlices } from './effective-settings.ts'
+
+const STEP_OF_ROLE: Partial<Record<TaskStatusRole, TaskWorkflowStep>> = {
+  todo: 'planning',
+  planned: 'implementation',
+  implementing: 'implementation',
+  aiReviewing: 'review',
+}
+export function workflowStepForRole(role: TaskStatusRole | undefined): TaskWorkflowStep | null {
+  return (role && STEP_OF_ROLE[role]) ?? null
+}
+/** The step that a column runs: planned tasks only wait for theirs. */
+export function columnStepForRole(role: TaskStatusRole | undefined): TaskWorkflowStep | null {
+  return role === 'planned' ? null : workflowStepForRole(role)
+}
+
+export const roleOfStatus = (statuses: readonly TaskStatus[], id: string) =>
+  statuses.find(status => status.id === id)?.role
+export const statusOfRole = (statuses: readonly TaskStatus[], role: TaskStatusRole) =>
+  statuses.find(status => status.role === role)
+export const isDoneStatus = (statuses: readonly TaskStatus[], id: string) =>
+  roleOfStatus(statuses, id) === 'done'
+
+export function countRunningStepsByStep(tasks: Iterable<Task>): Record<TaskWorkflowStep, number> {
+  const counts = { planning: 0, implementation: 0, review: 0 }
+  for (const { workflow } of tasks)
+    if (workflow.step && (workflow.state === 'running' || workflow.state === 'awaitingInput'))
+      counts[workflow.step]++
+  return counts
+}
+
+export function stepModeOf(
+  settings: FlatTaskSettings,
+  task: Pick<Task, 'size' | 'overrides'>,
+  step: TaskWorkflowStep,
+): TaskStepMode {
+  return task.overrides?.stepModes?.[step] ?? getStepModesForSize(task, settings)[step].value
+}
+
+/** A top-level task that works in the project's own folder. */
+export function isNoEnvTask({ slice, envId, parentId }: Pick<Task, 'slice' | 'envId' | 'parentId'>): boolean {
+  return !slice && (envId ? !envId.startsWith('wt:') : !parentId)
+}
+
+/**
+ * What standing in its status means for a task: nothing, its slices must be decided first, it waits for its sub-tasks,
+ * or an agent starts.
+ */
+export type TaskStepEffect = 'none' | 'held' | 'wait' | 'step'
+export function taskStepEffect(
+  { statuses, project }: { statuses: readonly TaskStatus[]; project: FlatTaskSettings | null },
+  task: Task,
+  facts: TaskFacts,
+): TaskStepEffect {
+  const role = roleOfStatus(statuses, task.status)
+  const step = workflowStepForRole(role)
+  if (!step || !project) return 'none'
+  if (step === 'planning' && task.workflow.pendingProposalId) return 'held'
+  if (stepModeOf(project, task, step) === 'human' || task.facts.blocked) return 'none'
+  if (step === 'implementation' && usesTaskSlices({ ...task, facts }, project, true)) {
+    if (!facts.childTotal) return 'held'
+    return role === 'implementing' && facts.childDone === facts.childTotal ? 'step' : 'wait'
+  }
+  return 'step'
+}
+
+/** What completing the task does in git: null for nothing, "unknown" while the settings aren't known. */
+export function effectivePostCompletionAction(
+  task: Task,
+  settings: Partial<FlatTaskSettings> | null,
+): PostCompletionAction | 'unknown' | null {
+  if (isNoEnvTask(task) && settings?.noEnvOverrides?.value !== false) {
+    const action = task.overrides?.noEnvPostCompletionAction ?? settings?.noEnvPostCompletionAction?.value
+    if (settings?.noEnvOverrides?.value === undefined || !action) return 'unknown'
+    return action === 'nothing' ? null : action
+  }
+  if (task.slice || !task.envId?.startsWith('wt:')) return null
+  const action = task.overrides?.postCompletionAction ?? settings?.postCompletionAction?.value
+  if (!action) return 'unknown'
+  return action === 'nothing' ? null : action
+}
+export function runsPostCompletionGit(task: Task, settings: Partial<FlatTaskSettings> | null): boolean {
+  return effectivePostCompletionAction(task, settings) !== null
+}
+export function writesPullRequestSummaryWithAi(
+  task: Task,
+  settings: Partial<FlatTaskSettings> | null,
+): boolean {
+  const action = effectivePostCompletionAction(task, settings)
+  const opens = action === 'unknown' || action === 'openPullRequest'
+  return opens && settings?.pullRequestBodyAiSummary?.value !== false
+}

@@ -1,0 +1,121 @@
+import type {
+  Task,
+  TaskChangeSet,
+  TaskReviewRecord,
+  TaskSliceProposal,
+  TaskTimelineEntry,
+} from '@shared/contract/task-records.ts'
+import type { TasksState } from './state.ts'
+
+const byId = <T extends { id: string }>(list: readonly T[]) =>
+  Object.fromEntries(list.map(item => [item.id, item] as const))
+
+export function setProjectTasks(tasks: TasksState, projectId: string, list: readonly Task[]): void {
+  tasks.byProject[projectId] = { byId: byId(list), loaded: true }
+}
+export function setTaskTimeline(
+  tasks: TasksState,
+  taskId: string,
+  entries: TaskTimelineEntry[],
+  reviews?: TaskReviewRecord[],
+): void {
+  tasks.timelines[taskId] = { entries, loaded: true, ...(reviews && { reviews }) }
+}
+export function setTaskProposals(
+  tasks: TasksState,
+  taskId: string,
+  list: readonly TaskSliceProposal[],
+): void {
+  tasks.proposals[taskId] = { byId: byId(list), loaded: true }
+}
+export function applyTaskProposalUpserts(
+  tasks: TasksState,
+  { taskId, upserted }: { taskId: string; upserted: readonly TaskSliceProposal[] },
+): void {
+  const known = tasks.proposals[taskId]
+  if (known?.loaded) Object.assign(known.byId, byId(upserted))
+}
+
+/** In the first loaded project that has it. */
+export function findTaskById(tasks: TasksState, taskId: string): Task | null {
+  for (const project of Object.values(tasks.byProject)) {
+    const task = project.byId[taskId]
+    if (task) return task
+  }
+  return null
+}
+/** Only where the project's tasks are loaded: one alone would look like all of them. */
+export function upsertLoadedTask(tasks: TasksState, task: Task): void {
+  const project = tasks.byProject[task.projectId]
+  if (project?.loaded) project.byId[task.id] = task
+}
+export function removeLoadedTask(tasks: TasksState, taskId: string): void {
+  for (const project of Object.values(tasks.byProject)) delete project.byId[taskId]
+  delete tasks.timelines[taskId]
+  delete tasks.proposals[taskId]
+}
+export function applyTaskChanges(tasks: TasksState, { upserted, removedIds }: TaskChangeSet): void {
+  for (const task of upserted) upsertLoadedTask(tasks, task)
+  for (const id of removedIds) removeLoadedTask(tasks, id)
+}
+export function applyTaskTimelineChanges(
+  tasks: TasksState,
+  { taskId, upserted, removedIds }: TaskChangeSet<TaskTimelineEntry> & { taskId: string },
+): void {
+  const timeline = tasks.timelines[taskId]
+  if (!timeline?.loaded) return
+  const changed = new Map(upserted.map(entry => [entry.id, entry]))
+  const kept = timeline.entries
+    .filter(({ id }) => !removedIds.includes(id))
+    .map(entry => changed.get(entry.id) ?? entry)
+  const known = new Set([...timeline.entries.map(({ id }) => id), ...removedIds])
+  const added = upserted.filter(({ id }) => !known.has(id))
+  timeline.entries = [...kept, ...added].toSorted((a, b) => a.createdAt - b.createdAt)
+}
+export function forgetProjectTasks(tasks: TasksState, projectId: string): void {
+  if (tasks.summaries) delete tasks.summaries[projectId]
+  for (const taskId of Object.keys(tasks.byProject[projectId]?.byId ?? {})) {
+    delete tasks.timelines[taskId]
+    delete tasks.proposals[taskId]
+  }
+  delete tasks.byProject[projectId]
+}
+
+export interface TaskPlace {
+  status: string
+  /** The task below. */
+  beforeTaskId?: string | null
+  /** The task above. */
+  afterTaskId?: string | null
+}
+/** Shows the task where it was put before the backend has answered. The answer takes that back, if nothing newer came. */
+export function moveTaskOptimistically(
+  tasks: TasksState,
+  taskId: string,
+  { status, beforeTaskId, afterTaskId }: TaskPlace,
+): (() => void) | null {
+  const project = Object.values(tasks.byProject).find(known => known.byId[taskId])
+  if (!project) return null
+  const rankOf = (id: string | null | undefined) => (id ? project.byId[id]?.rank : undefined)
+  const [above, below] = [rankOf(afterTaskId), rankOf(beforeTaskId)]
+  const last = () =>
+    Object.values(project.byId).reduce(
+      (highest, task) =>
+        task.status === status && task.id !== taskId ? Math.max(highest, task.rank) : highest,
+      0,
+    )
+  const rank =
+    above !== undefined && below !== undefined
+      ? (above + below) / 2
+      : above !== undefined
+        ? above + 1
+        : below !== undefined
+          ? below - 1
+          : last() + 1
+  const former = project.byId[taskId]!
+  project.byId[taskId] = { ...former, status, rank }
+  const placed = project.byId[taskId]
+  return () => {
+    if (project.byId[taskId] === placed) project.byId[taskId] = former
+  }
+}

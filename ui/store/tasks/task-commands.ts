@@ -1,0 +1,174 @@
+import type {
+  Task,
+  TaskCompletionPreview,
+  TaskDraft,
+  TaskPullRequestRef,
+  TaskTimelineEntry,
+} from '@shared/contract/task-records.ts'
+import type { CommandName, CommandPayload } from '@shared/contract/index.ts'
+import type { TaskFixFinding, TaskOverridesPatch, TaskSliceEdit } from '@shared/contract/tasks.ts'
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import {
+  applyTaskTimelineChanges,
+  findTaskById,
+  forgetProjectTasks,
+  moveTaskOptimistically,
+  type TaskPlace,
+  upsertLoadedTask,
+} from '@/model/tasks/task-changes.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
+import type { Velmora } from '../store-slices.ts'
+
+type Changed = Promise<Task>
+export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
+  /** Stops the agent that works on the task. */
+  cancelRunningStep?: boolean
+}
+
+/** Each is a command of the backend, which owns the tasks; what it answers is shown at once. */
+export interface TaskCommands {
+  createTask: (projectId: string, draft: TaskDraft) => Changed
+  updateTask: (taskId: string, patch: CommandPayload<'update_task'>['patch']) => Changed
+  moveTask: (taskId: string, status: string, options?: TaskMoveOptions) => Changed
+  stopTaskStep: (taskId: string) => Changed
+  retryTaskStep: (taskId: string) => Changed
+  approveTaskReview: (taskId: string) => Changed
+  withdrawTaskApproval: (taskId: string) => Changed
+  requestTaskFixes: (taskId: string, findings: TaskFixFinding[]) => Changed
+  completeTask: (taskId: string, options?: { runPostCompletion?: boolean }) => Changed
+  retryTaskPostCompletion: (taskId: string) => Changed
+  commitTaskChanges: (taskId: string) => Changed
+  previewTaskCompletion: (taskId: string) => Promise<TaskCompletionPreview>
+  setTaskBlockedBy: (taskId: string, blockerIds: string[]) => Changed
+  setTaskParent: (taskId: string, parentId: string | null) => Changed
+  addTaskComment: (taskId: string, body: string, attachments?: string[]) => Promise<TaskTimelineEntry>
+  editTaskComment: (entryId: string, body: string, attachments?: string[]) => Promise<TaskTimelineEntry>
+  updateTaskPlan: (taskId: string, markdown: string) => Changed
+  updateTaskOverrides: (taskId: string, patch: TaskOverridesPatch) => Changed
+  getEffectiveTaskSettings: (taskId: string) => Promise<EffectiveTaskSettings>
+  getEffectiveProjectTaskSettings: (projectId: string) => Promise<EffectiveTaskSettings>
+  setTaskEnv: (taskId: string, envId: string | null) => Changed
+  createTaskEnv: (taskId: string) => Promise<{ task: Task; worktree: GitLinkedWorktree }>
+  resolveTaskEnv: (taskId: string) => Promise<{ cwd: string }>
+  linkAiThreadToTask: (threadId: string, taskId: string) => Promise<void>
+  linkTaskPullRequest: (taskId: string, pullRequest: TaskPullRequestRef) => Changed
+  unlinkTaskPullRequest: (taskId: string, pullRequest: TaskPullRequestRef) => Changed
+  tasksForPullRequest: (pullRequest: TaskPullRequestRef) => Promise<Task[]>
+  findTaskForWorktree: (cwd: string) => Promise<Task | null>
+  listTaskPullRequestTemplates: (projectId: string) => Promise<{ path: string }[]>
+  acceptSliceProposal: (proposalId: string, edits: TaskSliceEdit[]) => Changed
+  rejectSliceProposal: (proposalId: string, comment: string) => Changed
+  openProjectTaskSettings: (projectId: string) => void
+  closeProjectTaskSettings: () => void
+  forgetTaskProject: (projectId: string) => void
+}
+
+type TaskCommand = {
+  [N in CommandName]: CommandPayload<N> extends { taskId: string } ? N : never
+}[CommandName]
+
+/** A worktree that the backend made for a task shows in the views of git without being asked for. */
+export function noteTaskWorktree(
+  state: AppState,
+  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees'>,
+  task: Task,
+): void {
+  if (!task.envId?.startsWith('wt:') || findTaskById(state.tasks, task.id)?.envId === task.envId) return
+  const path = task.envId.slice(3)
+  if (state.git.linkedWorktrees[task.projectId]?.some(worktree => worktree.path === path)) return
+  const project = store.getProjectById(task.projectId)
+  if (!project) return
+  markGitWorktreeChanged(project.path)
+  void store.refreshGitLinkedWorktrees(project.id)
+}
+
+export function createTaskCommands(
+  state: AppState,
+  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees'>,
+): TaskCommands {
+  const { tasks } = state
+
+  function take(task: Task): Task {
+    noteTaskWorktree(state, store, task)
+    upsertLoadedTask(tasks, task)
+    return task
+  }
+  async function runTaskMutation<N extends TaskCommand>(command: N, payload: CommandPayload<N>): Changed {
+    return take((await invokeBackend(command, payload as never)) as Task)
+  }
+  function takeEntry(entry: TaskTimelineEntry): TaskTimelineEntry {
+    applyTaskTimelineChanges(tasks, { taskId: entry.taskId!, upserted: [entry], removedIds: [] })
+    return entry
+  }
+
+  return {
+    createTask: async (projectId, draft) => take(await invokeBackend('create_task', { projectId, draft })),
+    updateTask: (taskId, patch) => runTaskMutation('update_task', { taskId, patch }),
+    async moveTask(taskId, status, { beforeTaskId = null, afterTaskId = null, cancelRunningStep } = {}) {
+      const takeBack = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
+      try {
+        return await runTaskMutation('move_task', {
+          taskId,
+          status,
+          beforeTaskId,
+          afterTaskId,
+          ...(cancelRunningStep && { cancelRunningStep }),
+        })
+      } catch (error) {
+        takeBack?.()
+        throw error
+      }
+    },
+    stopTaskStep: taskId => runTaskMutation('stop_task_step', { taskId }),
+    retryTaskStep: taskId => runTaskMutation('retry_task_step', { taskId }),
+    approveTaskReview: taskId => runTaskMutation('approve_task_review', { taskId }),
+    withdrawTaskApproval: taskId => runTaskMutation('withdraw_task_approval', { taskId }),
+    requestTaskFixes: (taskId, findings) => runTaskMutation('request_task_fixes', { taskId, findings }),
+    completeTask: (taskId, { runPostCompletion } = {}) =>
+      runTaskMutation('complete_task', { taskId, ...(runPostCompletion === false && { runPostCompletion }) }),
+    retryTaskPostCompletion: taskId => runTaskMutation('retry_task_post_completion', { taskId }),
+    commitTaskChanges: taskId => runTaskMutation('commit_task_changes', { taskId }),
+    previewTaskCompletion: taskId => invokeBackend('preview_task_completion', { taskId }),
+    setTaskBlockedBy: (taskId, blockerIds) => runTaskMutation('set_task_blocked_by', { taskId, blockerIds }),
+    setTaskParent: (taskId, parentId) => runTaskMutation('set_task_parent', { taskId, parentId }),
+    addTaskComment: async (taskId, body, attachments = []) =>
+      takeEntry(await invokeBackend('add_task_comment', { taskId, body, attachments })),
+    editTaskComment: async (entryId, body, attachments) =>
+      takeEntry(
+        await invokeBackend('edit_task_comment', { entryId, body, ...(attachments && { attachments }) }),
+      ),
+    updateTaskPlan: (taskId, markdown) => runTaskMutation('update_task_plan', { taskId, markdown }),
+    updateTaskOverrides: (taskId, patch) => runTaskMutation('update_task_overrides', { taskId, patch }),
+    getEffectiveTaskSettings: taskId => invokeBackend('get_effective_task_settings', { taskId }),
+    getEffectiveProjectTaskSettings: projectId =>
+      invokeBackend('get_effective_project_task_settings', { projectId }),
+    setTaskEnv: (taskId, envId) => runTaskMutation('set_task_env', { taskId, envId }),
+    async createTaskEnv(taskId) {
+      const reply = await invokeBackend('create_task_env', { taskId })
+      take(reply.task)
+      return reply
+    },
+    resolveTaskEnv: taskId => invokeBackend('resolve_task_env', { taskId }),
+    async linkAiThreadToTask(threadId, taskId) {
+      await invokeBackend('link_ai_thread_to_task', { threadId, taskId })
+    },
+    linkTaskPullRequest: (taskId, pullRequest) =>
+      runTaskMutation('link_task_pull_request', { taskId, ...pullRequest }),
+    unlinkTaskPullRequest: (taskId, pullRequest) =>
+      runTaskMutation('unlink_task_pull_request', { taskId, ...pullRequest }),
+    tasksForPullRequest: pullRequest => invokeBackend('tasks_for_pull_request', pullRequest),
+    findTaskForWorktree: cwd => invokeBackend('find_task_for_worktree', { cwd }),
+    listTaskPullRequestTemplates: projectId =>
+      invokeBackend('list_task_pull_request_templates', { projectId }),
+    acceptSliceProposal: async (proposalId, edits) =>
+      take(await invokeBackend('accept_task_slice_proposal', { proposalId, edits })),
+    rejectSliceProposal: async (proposalId, comment) =>
+      take(await invokeBackend('reject_task_slice_proposal', { proposalId, comment })),
+    openProjectTaskSettings: projectId => void (tasks.settingsProjectId = projectId),
+    closeProjectTaskSettings: () => void (tasks.settingsProjectId = null),
+    forgetTaskProject: projectId => forgetProjectTasks(tasks, projectId),
+  }
+}

@@ -1,0 +1,75 @@
+import type { EventPayload } from '@shared/contract/index.ts'
+import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { taskAccessCanWrite } from '@shared/tasks/task-permissions.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import {
+  applyTaskChanges,
+  applyTaskProposalUpserts,
+  applyTaskTimelineChanges,
+  findTaskById,
+} from '@/model/tasks/task-changes.ts'
+import type { Velmora } from '../store-slices.ts'
+import { clearWorkspaceDraftsForResource } from '../workspace/shared-drafts.ts'
+import { resolveTaskAccess } from './task-access.ts'
+import { noteTaskWorktree } from './task-commands.ts'
+import type { TaskDeletion } from './task-deletion.ts'
+import type { TaskLoaders } from './task-loaders.ts'
+
+type Store = Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>
+export interface TaskEventHandlers {
+  applyTasksChangedEvent: (change: EventPayload<'tasks:changed'>) => void
+  applyTaskTimelineChangedEvent: (change: EventPayload<'task-timeline:changed'>) => void
+  applyTaskSliceProposalsChangedEvent: (change: EventPayload<'task-slice-proposals:changed'>) => void
+}
+
+/** What completing a task did in git shows in the views of git. */
+function refreshAfterCompletion(
+  state: AppState,
+  store: Store,
+  taskId: string,
+  entries: readonly TaskTimelineEntry[],
+): void {
+  const results = entries.flatMap(({ event }) => (event?.kind === 'postCompletionFinished' ? [event] : []))
+  const changedFolder = results.some(
+    ({ action, outcome, committedFiles }) =>
+      committedFiles !== undefined || (action === 'migrateToProject' && outcome === 'succeeded'),
+  )
+  const projectId = findTaskById(state.tasks, taskId)?.projectId
+  if (!projectId || !(changedFolder || results.some(({ branch }) => branch))) return
+  if (state.git.linkedWorktrees[projectId]) void store.refreshGitLinkedWorktrees(projectId)
+  if (changedFolder && state.git.repoSnapshots[projectId])
+    void store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
+}
+
+export function createTaskEventHandlers(
+  state: AppState,
+  store: Store,
+  loaders: Pick<TaskLoaders, 'refreshTaskTimelineReports'>,
+  deletion: Pick<TaskDeletion, 'offerSlicePlanDeletionUndo'>,
+): TaskEventHandlers {
+  const { tasks } = state
+  return {
+    applyTasksChangedEvent(change) {
+      for (const task of change.upserted) noteTaskWorktree(state, store, task)
+      for (const id of change.removedIds) clearWorkspaceDraftsForResource(['task', id])
+      applyTaskChanges(tasks, change)
+    },
+    applyTaskTimelineChangedEvent(change) {
+      const { taskId, upserted, removedIds } = change
+      const task = findTaskById(tasks, taskId)
+      if (task)
+        for (const id of removedIds)
+          clearWorkspaceDraftsForResource(['task', taskId, task.projectId, 'comment', id])
+      applyTaskTimelineChanges(tasks, change)
+      if (taskAccessCanWrite(resolveTaskAccess(state.settings)))
+        deletion.offerSlicePlanDeletionUndo(taskId, upserted)
+      if (tasks.timelines[taskId]?.loaded && upserted.some(({ event }) => event?.kind === 'reviewVerdict'))
+        loaders
+          .refreshTaskTimelineReports(taskId)
+          .catch((error: unknown) => (state.error = toErrorMessage(error)))
+      refreshAfterCompletion(state, store, taskId, upserted)
+    },
+    applyTaskSliceProposalsChangedEvent: change => applyTaskProposalUpserts(tasks, change),
+  }
+}

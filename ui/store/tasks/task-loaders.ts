@@ -1,0 +1,130 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import {
+  removeLoadedTask,
+  setProjectTasks,
+  setTaskProposals,
+  setTaskTimeline,
+  upsertLoadedTask,
+} from '@/model/tasks/task-changes.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
+import { clearWorkspaceDraftsForResource } from '../workspace/shared-drafts.ts'
+import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
+
+/** Reads tasks when something on the page needs them. Each rejects when its read fails. */
+export interface TaskLoaders {
+  ensureTaskStatuses: () => Promise<void>
+  ensureProjectTasks: (projectId: string, force?: boolean) => Promise<void>
+  ensureTaskTimeline: (taskId: string, force?: boolean) => Promise<void>
+  /** After a verdict: the new report comes with the whole timeline. */
+  refreshTaskTimelineReports: (taskId: string) => Promise<void>
+  ensureTaskSliceProposals: (taskId: string, force?: boolean) => Promise<void>
+  /** After the backend came back: everything that something on the page still holds. */
+  reloadLoadedTasks: () => Promise<void>
+}
+type Apply = () => void
+type Read = (key: string) => Promise<Apply>
+
+export function createTaskLoaders(state: AppState): TaskLoaders {
+  const { tasks } = state
+  const leases = getTaskLeaseRegistry(state)
+  const flights = new Map<string, Promise<void>>()
+
+  function shared(id: string, run: () => Promise<void>): Promise<void> {
+    const flight = run().finally(() => {
+      if (flights.get(id) === flight) flights.delete(id)
+    })
+    flights.set(id, flight)
+    return flight
+  }
+  const flightId = (kind: string, key: string) => `${getBackendGenerationKey(state)} ${kind} ${key}`
+
+  function ensureTaskStatuses(): Promise<void> {
+    if (tasks.statuses.length) return Promise.resolve()
+    const id = flightId('statuses', '')
+    const load = async () => {
+      const isCurrent = createStaleResultGuard(state)
+      const statuses = await invokeBackend('list_task_statuses')
+      if (isCurrent()) tasks.statuses = statuses
+    }
+    return flights.get(id) ?? shared(id, load)
+  }
+
+  const reads: Record<TaskLeaseKind, Read> = {
+    async project(projectId) {
+      const statuses = ensureTaskStatuses()
+      // Its failure counts below; until then nobody listens.
+      statuses.catch(() => {})
+      const list = await invokeBackend('list_tasks', { projectId })
+      return () => setProjectTasks(tasks, projectId, list)
+    },
+    async timeline(taskId) {
+      const found = await invokeBackend('get_task', { taskId })
+      return () => {
+        if (found) {
+          upsertLoadedTask(tasks, found.task)
+          setTaskTimeline(tasks, taskId, found.timeline, found.reviews)
+        } else {
+          clearWorkspaceDraftsForResource(['task', taskId])
+          removeLoadedTask(tasks, taskId)
+        }
+      }
+    },
+    async proposals(taskId) {
+      const list = await invokeBackend('list_task_slice_proposals', { taskId })
+      return () => setTaskProposals(tasks, taskId, list)
+    },
+  }
+  const isLoaded: Record<TaskLeaseKind, (key: string) => boolean | undefined> = {
+    project: key => tasks.byProject[key]?.loaded,
+    timeline: key => tasks.timelines[key]?.loaded,
+    proposals: key => tasks.proposals[key]?.loaded,
+  }
+
+  async function load(kind: TaskLeaseKind, key: string): Promise<void> {
+    const isCurrent = createStaleResultGuard(state)
+    const revision = leases.revision(kind, key)
+    const release = leases.acquire(kind, key)
+    try {
+      const apply = await reads[kind](key)
+      if (isCurrent() && leases.revision(kind, key) === revision) {
+        // At once: a change that comes while other answers are awaited must find them.
+        apply()
+        leases.fresh(kind, key)
+      }
+      if (kind === 'project') await ensureTaskStatuses()
+    } finally {
+      release()
+    }
+  }
+  function ensure(kind: TaskLeaseKind, key: string, force = false): Promise<void> {
+    if (!force && !leases.isDirty(kind, key) && isLoaded[kind](key)) return Promise.resolve()
+    const id = flightId(kind, key)
+    const flight = flights.get(id)
+    if (!flight) return shared(id, () => load(kind, key))
+    return flight.then(() =>
+      flightId(kind, key) === id && leases.isDirty(kind, key) ? ensure(kind, key) : undefined,
+    )
+  }
+
+  return {
+    ensureTaskStatuses,
+    ensureProjectTasks: (projectId, force) => ensure('project', projectId, force),
+    ensureTaskTimeline: (taskId, force) => ensure('timeline', taskId, force),
+    ensureTaskSliceProposals: (taskId, force) => ensure('proposals', taskId, force),
+    async refreshTaskTimelineReports(taskId) {
+      const isCurrent = createStaleResultGuard(state)
+      await flights.get(flightId('timeline', taskId))?.catch(() => {})
+      if (!isCurrent()) return
+      leases.invalidate('timeline', [taskId])
+      if (leases.active('timeline').includes(taskId)) await ensure('timeline', taskId, true)
+    },
+    async reloadLoadedTasks() {
+      leases.invalidate('project', Object.keys(tasks.byProject))
+      leases.invalidate('timeline', Object.keys(tasks.timelines))
+      leases.invalidate('proposals', Object.keys(tasks.proposals))
+      const kinds: TaskLeaseKind[] = ['project', 'timeline', 'proposals']
+      await Promise.allSettled(kinds.flatMap(kind => leases.active(kind).map(key => ensure(kind, key, true))))
+    },
+  }
+}

@@ -1,0 +1,112 @@
+import type { Task, TaskSummaryChange, TaskSummarySnapshot } from '@shared/contract/task-records.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { FakeBackend } from '../app/fake-adapter.ts'
+import type { Velmora } from '../store-slices.ts'
+
+const task = (id: string, more: Partial<Task> = {}) =>
+  ({
+    id,
+    number: 1,
+    projectId: 'id:/shop',
+    title: id,
+    status: 'backlog',
+    rank: 1,
+    envId: null,
+    workflow: { step: 'planning', state: 'idle' },
+    ...more,
+  }) as Task
+const summary = (revision: number, title = `at ${revision}`, epoch = 1): TaskSummaryChange => ({
+  projectId: 'id:/shop',
+  epoch,
+  revision,
+  upserted: [{ id: 'a', number: 1, title, status: 'backlog', updatedAt: revision }],
+  removedIds: [],
+})
+
+let backend: FakeBackend
+let store: Velmora
+const cached = (id: string) => store.state.tasks.byProject['id:/shop']?.byId[id]
+beforeEach(async () => {
+  backend = new FakeBackend()
+  backend.addProject('/shop')
+  backend.answers.list_task_statuses = () => [
+    { id: 'backlog', label: 'Backlog', role: 'backlog' },
+    { id: 'done', label: 'Done', role: 'done' },
+  ]
+  backend.answers.list_tasks = () => [task('a')]
+  backend.answers.list_task_summaries = (): TaskSummarySnapshot => ({ epoch: 1, revision: 4, tasks: [] })
+  backend.answers.set_task_project_interest = () => null
+  store = await backend.openPage()
+  await store.init()
+})
+
+test('a change that comes while the tasks load is neither lost nor undone by the older list', async () => {
+  const release = backend.hold('list_task_statuses')
+  const loading = store.ensureProjectTasks('id:/shop')
+  await expect.poll(() => cached('a')).toBeTruthy()
+  backend.emit('tasks:changed', { upserted: [task('a', { title: 'newer' }), task('b')], removedIds: [] })
+  release()
+  await loading
+  expect([cached('a')?.title, cached('b')?.title]).toEqual(['newer', 'b'])
+})
+
+test('what nobody kept live is read anew, once for all who ask', async () => {
+  await Promise.all([store.ensureProjectTasks('id:/shop'), store.ensureProjectTasks('id:/shop')])
+  await store.ensureProjectTasks('id:/shop')
+  expect(backend.countCalls('list_tasks')).toBe(1)
+  const { getTaskLeaseRegistry } = await import('./task-leases.ts')
+  getTaskLeaseRegistry(store.state).acquire('project', 'id:/shop', true)()
+  await store.ensureProjectTasks('id:/shop')
+  expect(backend.countCalls('list_tasks')).toBe(2)
+})
+
+test('a refused move goes back, but never over what came meanwhile', async () => {
+  await store.ensureProjectTasks('id:/shop')
+  for (const newer of [false, true]) {
+    backend.answers.move_task = async () => {
+      await Promise.resolve()
+      if (newer) backend.emit('tasks:changed', { upserted: [task('a', { title: 'newer' })], removedIds: [] })
+      throw new Error('no')
+    }
+    const moving = store.moveTask('a', 'done')
+    expect(cached('a')?.status).toBe('done')
+    await expect(moving).rejects.toThrow('no')
+    expect(cached('a')).toMatchObject({ status: 'backlog', title: newer ? 'newer' : 'a' })
+  }
+})
+
+test('a working agent is only stopped after a question', async () => {
+  await store.ensureProjectTasks('id:/shop')
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const asked: string[] = []
+  const answers = [false, true]
+  setConfirmationPresenter(({ title }) => {
+    asked.push(title)
+    return Promise.resolve(answers.shift()!)
+  })
+  backend.answers.move_task = ({ cancelRunningStep }: { cancelRunningStep?: boolean }) => {
+    if (!cancelRunningStep) throw new Error('stepRunning:planning')
+    return task('a', { status: 'done' })
+  }
+  expect(await store.moveTaskWithConfirmation('a', 'done')).toBeNull()
+  expect(cached('a')?.status).toBe('backlog')
+  expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
+  expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
+})
+
+test('summaries follow the changes in their order and are read anew after a gap', async () => {
+  const title = () => store.state.tasks.summaries?.['id:/shop']?.tasks[0]?.title
+  const release = backend.hold('list_task_summaries')
+  const loading = store.ensureProjectTaskSummaries('id:/shop')
+  await expect.poll(() => backend.countCalls('list_task_summaries')).toBe(1)
+  for (const revision of [7, 5, 6]) backend.emit('task-summary:changed', summary(revision))
+  release()
+  await loading
+  expect(title()).toBe('at 7')
+  backend.emit('task-summary:changed', summary(6, 'old'))
+  expect(title()).toBe('at 7')
+  backend.answers.list_task_summaries = () => ({ epoch: 1, revision: 9, tasks: summary(9).upserted })
+  backend.emit('task-summary:changed', summary(9, 'after a gap'))
+  await expect.poll(title).toBe('at 9')
+  expect(backend.countCalls('list_task_summaries')).toBe(2)
+})
