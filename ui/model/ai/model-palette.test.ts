@@ -78,16 +78,15 @@ test('shows marked models first, each once, and finds an agent that has none yet
     errors: {},
   }
   const ids = (change: Partial<ModelPaletteOptions> = {}) =>
-    buildModelPaletteItems(groups, { ...options, ...change }).map(({ id }) => id)
-  expect(ids()).toEqual([
-    'global-default',
-    ...['section:favorite', 'favorite:a:m2', 'section:recent', 'recent:a:m1'],
-    ...['header:a', 'default:a', 'model:a:m1', 'model:a:m2'],
-    ...['header:b', 'default:b', 'status:b'],
-    ...['header:c', 'default:c'],
-  ])
-  expect(ids({ query: 'alpha m2' })).toEqual(['header:a', 'model:a:m2'])
-  expect(ids({ query: 'beta' })).toEqual(['header:b', 'status:b'])
+    buildModelPaletteItems(groups, { ...options, ...change })
+      .map(({ id }) => id)
+      .join(' ')
+  expect(ids()).toBe(
+    'global-default section:favorite favorite:a:m2 section:recent recent:a:m1 ' +
+      'header:a default:a model:a:m1 model:a:m2 header:b default:b status:b header:c default:c',
+  )
+  expect(ids({ query: 'alpha m2' })).toBe('header:a model:a:m2')
+  expect(ids({ query: 'beta' })).toBe('header:b status:b')
 })
 
 test.each([
