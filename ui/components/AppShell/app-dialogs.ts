@@ -2,6 +2,7 @@ import type { Component } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { useContextRouting } from '@/store/workspace/context-routing.ts'
 
 export interface AppDialog {
   isOpen: (store: Velmora) => boolean
@@ -52,5 +53,9 @@ export const appDialogs: readonly AppDialog[] = [
         ({ open }) => open,
       ),
     load: () => import('@/components/Git/GitDialogs.vue'),
+  },
+  {
+    isOpen: () => useContextRouting().picker.context !== null,
+    load: () => import('@/components/PaneContext/PaneContextSinkPickerModal.vue'),
   },
 ]

@@ -21,9 +21,10 @@ export function useMenuItems(): <Action>(
       }
     }
     function toItem(entry: MenuEntry<Action>): DropdownMenuItem {
-      const { action, children, color, command, disabled, icon, label, loading, opensPane } = entry
+      const { action, children, color, command, description, disabled, icon, label, loading, opensPane } = entry
       return {
         label,
+        description,
         icon,
         color,
         loading,

@@ -1,4 +1,5 @@
 import type { ContextLocator, ContextOrigin, PaneContext } from '@shared/ai/prompt-records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
 import { elideLongText } from '../workspace/text-elision.ts'
 
 /** All that goes with one prompt, in characters. */
@@ -102,4 +103,29 @@ export function threadContext(threadId: string, text: string): PaneContext {
     },
     { tabId: '', paneId: '' },
   )
+}
+
+const LOCATOR_KINDS: readonly unknown[] = [
+  'aiTranscript',
+  'gitDiff',
+  'terminal',
+  'file',
+  'pullRequest',
+  'task',
+] satisfies ContextLocator['kind'][]
+
+/** A context that came from outside: a drag, or a stored draft. */
+export function parsePaneContextPayload(value: unknown): PaneContext | null {
+  if (!isPlainRecord(value)) return null
+  const { id, locator, origin, text } = value
+  const isContext =
+    typeof id === 'string' &&
+    id !== '' &&
+    typeof text === 'string' &&
+    isPlainRecord(locator) &&
+    LOCATOR_KINDS.includes(locator.kind) &&
+    isPlainRecord(origin) &&
+    typeof origin.tabId === 'string' &&
+    typeof origin.paneId === 'string'
+  return isContext ? (value as unknown as PaneContext) : null
 }

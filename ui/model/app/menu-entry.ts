@@ -1,6 +1,7 @@
 /** What a menu says of one thing that can be done; who shows the menu does it. */
 export interface MenuEntry<Action> {
   label: string
+  description?: string
   icon?: string
   /** Absent where the entry only opens further ones. */
   action?: Action

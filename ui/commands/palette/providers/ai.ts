@@ -1,4 +1,6 @@
 import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
+import { useContextProviders } from '@/store/workspace/context-providers.ts'
+import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { listPaletteProjects } from './projects.ts'
 
@@ -48,6 +50,29 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     kbds: kbds('focusExplorerAiTree'),
     onSelect: () => store.setExplorerActivePanel('ai'),
   })
+  function selectionItems(): CommandPaletteItem[] {
+    const source = useContextProviders().getActive(store.activePaneId.value ?? '')
+    if (!source?.selection.value) return []
+    const routing = useContextRouting()
+    const context = 'selection context share snippet quote transcript diff terminal pill'
+    return [
+      item('send-selection', 'Send selection to AI prompt', 'text-select', {
+        description: source.selection.value.label,
+        kbds: kbds('sendSelectionToAiPrompt'),
+        context,
+        onSelect: () => routing.captureAndRoute(source.paneId),
+      }),
+      item('send-selection-to', 'Send selection to…', 'text-select', {
+        description: 'Choose which pane receives the selection',
+        kbds: kbds('openSelectionSinkPicker'),
+        context,
+        onSelect() {
+          const captured = source.capture()
+          if (captured) routing.openSinkPicker(captured)
+        },
+      }),
+    ]
+  }
   const groups = store.listAiThreadGroups(projects, true)
   const threads = groups.flatMap(({ entries, project }) =>
     entries.map(entry => {
@@ -71,5 +96,5 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
         })
       : [],
   )
-  return [...(canStart ? starts : []), history, ...threads, ...archives]
+  return [...(canStart ? starts : []), history, ...threads, ...selectionItems(), ...archives]
 }

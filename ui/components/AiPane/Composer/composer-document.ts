@@ -1,8 +1,9 @@
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
-import type { MentionTarget, PaneContext } from '@shared/ai/prompt-records.ts'
+import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { formatMentionText } from '@/model/ai/mention-text.ts'
+import { parsePaneContextPayload } from '@/model/ai/pane-contexts.ts'
 import { mentionTargetOf, plainTextDocument, type PromptNode } from '@/model/ai/prompt-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
@@ -56,8 +57,9 @@ async function isStillThere(target: MentionTarget, cwd: string): Promise<boolean
 }
 const labelOf = ({ attrs }: PromptNode) => (typeof attrs?.label === 'string' ? attrs.label : '')
 const isCompleteContext = (snapshot: unknown): boolean => {
-  const { id, text, label, locator, origin } = (snapshot ?? {}) as Partial<PaneContext>
-  return [id, text, label].every(part => typeof part === 'string') && !!locator && !!origin
+  const { detail, label, originalCharCount, truncated } = parsePaneContextPayload(snapshot) ?? {}
+  const areTexts = typeof label === 'string' && typeof detail === 'string'
+  return areTexts && Number.isFinite(originalCharCount) && typeof truncated === 'boolean'
 }
 
 /** The document of a saved draft; what it named and is gone stands there as text. Never rejects. */

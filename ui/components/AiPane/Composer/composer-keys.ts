@@ -1,5 +1,6 @@
 import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 
 export interface ComposerKeys {
   /** Before the editor sees the key. */
@@ -42,7 +43,9 @@ export function createComposerKeys(actions: {
   function run(event: KeyboardEvent): boolean {
     if (!actions.isSuggesting()) {
       if (match(event, 'cycleAiMode')) return actions.cycleMode()
-      const steering = breaksLine(event) ? null : match(event, 'steerNowAiGeneration', 'steerAiGeneration')
+      // On a button Enter presses that.
+      const isWriting = isEditableElement(event.target as Element) && !breaksLine(event)
+      const steering = isWriting ? match(event, 'steerNowAiGeneration', 'steerAiGeneration') : null
       if (steering) {
         if (actions.isStreaming()) actions.steer(steering === 'steerNowAiGeneration')
         else actions.submit()

@@ -1,9 +1,9 @@
-import { mergeAttributes, Node } from '@tiptap/core'
+import { type Editor, mergeAttributes, Node } from '@tiptap/core'
 import { VueNodeViewRenderer } from '@tiptap/vue-3'
 import { formatMentionText, normalizeMentionTarget } from '@/model/ai/mention-text.ts'
 import { mentionTargetOf } from '@/model/ai/prompt-document.ts'
 import ComposerMentionView from './ComposerMentionView.vue'
-import ComposerContextView from './ComposerContextView.vue'
+import AiPaneContextPill from './AiPaneContextPill.vue'
 
 interface Attributes {
   [name: string]: unknown
@@ -18,6 +18,14 @@ function readTarget(element: HTMLElement): unknown {
   } catch {
     return null
   }
+}
+
+/** One Backspace takes the whole of it. */
+function deleteNodeBefore(editor: Editor, name: string): boolean {
+  const { empty, $from } = editor.state.selection
+  const before = $from.nodeBefore
+  if (!empty || before?.type.name !== name) return false
+  return editor.commands.deleteRange({ from: $from.pos - before.nodeSize, to: $from.pos })
 }
 
 /** Somebody or something that the prompt is about, as one piece. */
@@ -44,6 +52,9 @@ export const mentionNode = Node.create({
   ],
   renderText: ({ node }) => mentionText(node.attrs),
   addNodeView: () => VueNodeViewRenderer(ComposerMentionView),
+  addKeyboardShortcuts() {
+    return { Backspace: () => deleteNodeBefore(this.editor, this.name) }
+  },
 })
 
 /** Text from elsewhere in the application that goes with the prompt, shown by its name. */
@@ -67,5 +78,8 @@ export const paneContextNode = Node.create({
     node.attrs.label as string,
   ],
   renderText: ({ node }) => node.attrs.label as string,
-  addNodeView: () => VueNodeViewRenderer(ComposerContextView),
+  addNodeView: () => VueNodeViewRenderer(AiPaneContextPill),
+  addKeyboardShortcuts() {
+    return { Backspace: () => deleteNodeBefore(this.editor, this.name) }
+  },
 })

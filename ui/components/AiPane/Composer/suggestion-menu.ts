@@ -1,87 +1,140 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { type Editor, Extension, type Range } from '@tiptap/core'
 import { PluginKey } from '@tiptap/pm/state'
 import Suggestion from '@tiptap/suggestion'
-import { shallowReactive } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import type { TaskStatusDisplay } from '@/model/tasks/task-display.ts'
 
 export interface SuggestionRow {
   key: string
   label: string
   description?: string
+  /** Stands before the label: an icon, an emoji, or somebody's face. */
   icon?: string
+  emoji?: string
+  agent?: AgentDefinition
+  isOrvo?: true
+  taskStatus?: TaskStatusDisplay
   isCode?: boolean
-  /** Rows with the same heading stand together below it. */
+  isMuted?: boolean
+  disabled?: boolean
+  /** Isn't chosen by a key before somebody goes to it. */
+  isLastResort?: boolean
+  /** Rows with the same heading stand together below it; an empty one is only a line. */
   heading?: string
   /** Puts the choice in place of what was typed. */
-  pick: (editor: Editor, range: Range) => void
+  pick: (editor: Editor, range: Range, how: { withShift: boolean }) => void
 }
 /** A list at the cursor, as its view draws it. */
 export interface SuggestionMenu {
-  open: boolean
-  rows: readonly SuggestionRow[]
-  active: number
-  caret: DOMRect | null
-  pick: (index: number) => void
+  readonly label: string
+  readonly open: boolean
+  readonly rows: readonly SuggestionRow[]
+  /** What stands there when nothing fits. */
+  readonly emptyText: string
+  /** -1 while none is chosen. */
+  readonly active: number
+  /** A row would take the next Enter. */
+  readonly takesKeys: boolean
+  readonly caret: DOMRect | null
+  pick: (index: number, how?: { withShift: boolean }) => void
+  highlight: (index: number) => void
+}
+interface Match {
+  query: string
+  range: Range
+  editor: Editor
 }
 
-/** Offers what fits to the text after a trigger character. */
+/** Offers what fits to the text after a trigger character. What is offered may change while the list is open. */
 export function createSuggestionMenu(options: {
   name: string
   char: string
-  startOfLine?: boolean
-  rows: (query: string) => readonly SuggestionRow[] | Promise<readonly SuggestionRow[]>
-}): { extension: Extension; menu: SuggestionMenu } {
-  const menu: SuggestionMenu = shallowReactive({
-    open: false,
-    rows: [],
-    active: 0,
-    caret: null,
-    pick: () => {},
+  label: string
+  rows: (query: string) => readonly SuggestionRow[]
+  emptyText?: (query: string) => string
+  /** Nothing is chosen before an arrow key: Enter still sends. */
+  requiresNavigation?: boolean
+}): { extension: Extension; menu: SuggestionMenu; query: Readonly<{ value: string | null }> } {
+  const match = shallowRef<Match | null>(null)
+  const hasFocus = ref(false)
+  const caret = shallowRef<DOMRect | null>(null)
+  const chosen = ref<number | null>(null)
+
+  const rows = computed(() => (match.value ? options.rows(match.value.query) : []))
+  const emptyText = computed(() => (match.value && options.emptyText?.(match.value.query)) || '')
+  const open = computed(() => !!match.value && hasFocus.value && (rows.value.length > 0 || !!emptyText.value))
+  const isFree = (index: number) => !!rows.value[index] && !rows.value[index].disabled
+  const active = computed(() => {
+    if (chosen.value !== null && isFree(chosen.value)) return chosen.value
+    if (options.requiresNavigation) return -1
+    return rows.value.findIndex(({ disabled, isLastResort }) => !disabled && !isLastResort)
   })
-  const close = () => Object.assign(menu, { open: false, rows: [] })
+  // The same place in another list is another row.
+  watch(
+    () => match.value?.query,
+    () => (chosen.value = null),
+  )
+
+  function move(step: 1 | -1): void {
+    const count = rows.value.length
+    const from = active.value < 0 ? (step > 0 ? -1 : count) : active.value
+    for (let i = 1; i <= count; i++) {
+      const next = (from + step * i + count * 2) % count
+      if (!isFree(next)) continue
+      chosen.value = next
+      return
+    }
+  }
+  const menu = reactive({
+    label: options.label,
+    open,
+    rows,
+    emptyText,
+    active,
+    takesKeys: computed(() => open.value && active.value >= 0),
+    caret,
+    pick(index: number, how = { withShift: false }) {
+      const { editor, range } = match.value ?? {}
+      if (editor && range && isFree(index)) rows.value[index]!.pick(editor, range, how)
+    },
+    highlight(index: number) {
+      if (!options.requiresNavigation && isFree(index)) chosen.value = index
+    },
+  }) as SuggestionMenu
 
   const extension = Extension.create({
     name: options.name,
     // Before the editor's own keys: Enter picks instead of breaking the line.
     priority: 1000,
+    onFocus: () => void (hasFocus.value = true),
+    onBlur: () => void (hasFocus.value = false),
     addProseMirrorPlugins() {
       const { editor } = this
       return [
-        Suggestion<SuggestionRow, SuggestionRow>({
+        Suggestion({
           editor,
           char: options.char,
-          startOfLine: options.startOfLine ?? false,
           pluginKey: new PluginKey(options.name),
-          items: async ({ query }) => [...(await options.rows(query))],
-          command: ({ props, range }) => props.pick(editor, range),
           render: () => {
-            const show = (props: {
-              items: SuggestionRow[]
-              command: (row: SuggestionRow) => void
-              clientRect?: (() => DOMRect | null) | null
-            }) =>
-              Object.assign(menu, {
-                open: props.items.length > 0,
-                rows: props.items,
-                active: Math.min(menu.active, Math.max(0, props.items.length - 1)),
-                caret: props.clientRect?.() ?? null,
-                pick: (index: number) => {
-                  const row = props.items[index]
-                  if (row) props.command(row)
-                },
-              })
+            const show = (props: { query: string; range: Range; clientRect?: (() => DOMRect | null) | null }) => {
+              match.value = { editor, query: props.query, range: props.range }
+              caret.value = props.clientRect?.() ?? null
+            }
             return {
-              onStart(props) {
-                menu.active = 0
-                show(props)
-              },
+              onStart: show,
               onUpdate: show,
-              onExit: close,
+              onExit: () => void (match.value = null),
               onKeyDown({ event }) {
-                if (!menu.open || event.isComposing) return false
-                const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-                if (step) menu.active = (menu.active + step + menu.rows.length) % menu.rows.length
-                else if (event.key === 'Enter' || event.key === 'Tab') menu.pick(menu.active)
-                else if (event.key === 'Escape') close()
+                if (!open.value || event.isComposing) return false
+                const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key]
+                if (event.key === 'Escape') {
+                  event.stopPropagation()
+                  return true
+                }
+                if (step && rows.value.length) move(step)
+                else if ((event.key === 'Enter' || event.key === 'Tab') && menu.takesKeys)
+                  menu.pick(active.value, { withShift: event.key === 'Enter' && event.shiftKey })
                 else return false
                 event.preventDefault()
                 event.stopPropagation()
@@ -93,5 +146,5 @@ export function createSuggestionMenu(options: {
       ]
     },
   })
-  return { extension, menu }
+  return { extension, menu, query: computed(() => match.value?.query ?? null) }
 }

@@ -10,6 +10,7 @@ import {
 } from './composer-document.ts'
 
 const SAVE_DELAY_MS = 250
+const RESTORE_LIMIT_MS = 3000
 
 /** Keeps what is being written with its thread, and brings it back when the thread is shown again. */
 export function useComposerDraft(options: {
@@ -17,12 +18,20 @@ export function useComposerDraft(options: {
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   onEdited: () => void
-}): { saveDraft: () => void } {
+}): {
+  saveDraft: () => void
+  /** What was written before is there, or there was nothing. */
+  whenRestored: Promise<void>
+} {
   const store = useVelmora()
   let timer: ReturnType<typeof setTimeout> | undefined
   let save: (() => void) | null = null
   let isEdited = false
   let isRestored = false
+  const { promise: whenRestored, resolve: settle } = Promise.withResolvers<void>()
+  // A thread that doesn't come keeps nobody waiting.
+  const limit = setTimeout(settle, RESTORE_LIMIT_MS)
+  onScopeDispose(() => clearTimeout(limit))
 
   function flush(): void {
     clearTimeout(timer)
@@ -58,18 +67,21 @@ export function useComposerDraft(options: {
     },
     async ([editor, composer]) => {
       if (!editor || !composer || isRestored || isEdited) return
-      if ((!composer.text && !composer.document) || composerText(editor)) return
+      if ((!composer.text && !composer.document) || composerText(editor)) return settle()
       isRestored = true
       const key = options.sessionKey()
       const document = await restoreComposerDocument(editor, composer, options.session()?.cwd ?? '')
-      if (isEdited || editor.isDestroyed || key !== options.sessionKey()) return
-      const hadFocus = editor.isFocused
-      applyComposerContent(editor, document)
-      if (!hadFocus) editor.commands.blur()
+      if (!isEdited && !editor.isDestroyed && key === options.sessionKey()) {
+        const hadFocus = editor.isFocused
+        applyComposerContent(editor, document)
+        if (!hadFocus) editor.commands.blur()
+      }
+      settle()
     },
     { immediate: true },
   )
   return {
+    whenRestored,
     saveDraft() {
       const editor = options.editor()
       if (!editor) return

@@ -1,0 +1,27 @@
+const [MARGIN, GAP] = [8, 6]
+
+export interface ViewportBox {
+  width: number
+  top: number
+  bottom: number
+}
+/** What of the page can be seen, also while a phone's keyboard covers a part of it. */
+export function visibleViewportBox(): ViewportBox {
+  const { innerHeight, innerWidth: width, visualViewport: seen } = window
+  return seen
+    ? { width, top: seen.offsetTop, bottom: seen.offsetTop + seen.height }
+    : { width, top: 0, bottom: innerHeight }
+}
+
+/** Above the line that is being written, or below it where there is no room. */
+export function placeSuggestionMenu(
+  caret: { top: number; bottom: number; left: number },
+  menu: { width: number; height: number },
+  viewport: ViewportBox,
+): { top: number; left: number } {
+  const above = caret.top - menu.height - GAP
+  const wanted = above < viewport.top + MARGIN ? caret.bottom + GAP : above
+  const top = Math.max(viewport.top + MARGIN, Math.min(wanted, viewport.bottom - menu.height - MARGIN))
+  const left = Math.max(MARGIN, Math.min(caret.left, viewport.width - menu.width - MARGIN))
+  return { top: Math.round(top), left: Math.round(left) }
+}

@@ -1,0 +1,153 @@
+import type { MentionTarget } from '@shared/ai/prompt-records.ts'
+import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { Editor, Range } from '@tiptap/core'
+import { computed, shallowRef, watch } from 'vue'
+import { findMentionableAgents } from '@/model/agents/mentionable-agents.ts'
+import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
+import {
+  isAssistantThreadPurpose,
+  isListableThreadLink,
+  isUserThreadPurpose,
+} from '@/model/ai/thread-purposes.ts'
+import { isOffered } from '@/settings/offered.ts'
+import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
+import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
+import { type ProjectFileMatch, searchProjectFiles } from '@/store/app/search-project-files.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { createSuggestionMenu, type SuggestionRow } from './suggestion-menu.ts'
+
+const MAX_THREADS = 8
+
+export interface ComposerPlace {
+  cwd: string
+  threadId: string
+  purpose: string
+}
+
+export function insertMention(editor: Editor, at: Range | number, target: MentionTarget, label: string): void {
+  editor
+    .chain()
+    .focus()
+    .insertContentAt(at, [
+      { type: 'mention', attrs: { target, label } },
+      { type: 'text', text: ' ' },
+    ])
+    .run()
+}
+
+/** Agents, threads and files that a prompt can name after an "@". */
+export function useAtMentionSuggestions(options: {
+  place: () => ComposerPlace
+  /** Gives the prompt to an agent in a thread of its own. */
+  launchAgent?: (agentId: string) => void
+}): ReturnType<typeof createSuggestionMenu> {
+  const store = useVelmora()
+  const definitions = useAgentDefinitions()
+  const editor = useAgentDraftEditor()
+
+  function mention(
+    heading: string,
+    target: MentionTarget,
+    label: string,
+    shown: Partial<SuggestionRow>,
+  ): SuggestionRow {
+    return {
+      ...shown,
+      key: JSON.stringify(target),
+      heading,
+      label,
+      pick(composer, range, { withShift }) {
+        insertMention(composer, range, target, label)
+        if (withShift && shown.agent) options.launchAgent?.(shown.agent.id)
+      },
+    }
+  }
+  function agents(query: string): SuggestionRow[] {
+    const { cwd, purpose } = options.place()
+    const projectId = store.getProjectForCwd(cwd)?.id ?? null
+    const offersAssistant =
+      isOffered('setting', 'appearance.rail-buttons.ai') && !isAssistantThreadPurpose(purpose)
+    const assistant =
+      offersAssistant && 'orvo'.includes(query)
+        ? [mention('Agents', 'orvo', '@orvo', { description: 'App agent', isOrvo: true, isCode: true })]
+        : []
+    return [
+      ...assistant,
+      ...findMentionableAgents(definitions.agents, projectId, query).map(agent =>
+        mention('Agents', { agentId: agent.id }, `@${agent.handle}`, {
+          description: agent.description,
+          agent,
+          isCode: true,
+        }),
+      ),
+    ]
+  }
+  function threads(query: string): SuggestionRow[] {
+    const { threadId: own } = options.place()
+    const space = store.activeSpace.value
+    return Object.values(store.state.aiThreadSummaries)
+      .filter(({ archived, purpose, threadId }) => threadId !== own && !archived && isUserThreadPurpose(purpose))
+      .map(threadSummaryToHistoryEntry)
+      .filter(({ link }) => isListableThreadLink(link))
+      .filter(
+        ({ cwd, projectRootPath }) => !space || store.getProjectForCwd(projectRootPath ?? cwd)?.id === space,
+      )
+      .filter(entry => threadDisplayTitle(entry).toLowerCase().includes(query))
+      .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+      .slice(0, MAX_THREADS)
+      .map(entry =>
+        mention('Threads', { thread: entry.id }, threadDisplayTitle(entry), { icon: 'i-lucide-message-square' }),
+      )
+  }
+
+  const found = shallowRef<readonly ProjectFileMatch[]>([])
+  const newAgent: SuggestionRow = {
+    key: 'new-agent',
+    heading: '',
+    label: 'New agent',
+    icon: 'i-lucide-plus',
+    isMuted: true,
+    isLastResort: true,
+    pick(composer, range) {
+      composer.chain().focus().deleteRange(range).run()
+      editor.editingAgentId = 'new'
+      store.openSettings('agents')
+    },
+  }
+  const suggestions = createSuggestionMenu({
+    name: 'aiAtMentionSuggestions',
+    char: '@',
+    label: 'Mentions',
+    rows(text) {
+      const query = text.toLowerCase()
+      return [
+        ...agents(query),
+        ...threads(query),
+        ...found.value.map(({ basename, dirname, path }) =>
+          mention('Files', { file: path }, basename, {
+            description: dirname,
+            icon: 'i-lucide-file',
+            isCode: true,
+          }),
+        ),
+        ...(isOffered('page', 'agents') ? [newAgent] : []),
+      ]
+    },
+  })
+
+  const search = computed(() => ({ query: suggestions.query.value, cwd: options.place().cwd }))
+  watch(
+    () => [search.value.query, search.value.cwd] as const,
+    async ([query, cwd], _, onCleanup) => {
+      let isCurrent = true
+      onCleanup(() => (isCurrent = false))
+      // What still fits stays until the answer is there, so that the list doesn't jump at every key.
+      const wanted = query?.toLowerCase()
+      found.value = found.value.filter(({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted))
+      if (query === null) return
+      const files = await searchProjectFiles(cwd, query)
+      if (isCurrent) found.value = files
+    },
+  )
+  return suggestions
+}

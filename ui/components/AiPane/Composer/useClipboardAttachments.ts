@@ -1,0 +1,87 @@
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { type Ref, ref } from 'vue'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { clipboardImageToPng } from '@/store/ai/attachment-files.ts'
+import {
+  carriesPaneContext,
+  endPaneContextDrag,
+  paneContextFromDrag,
+} from '@/store/workspace/pane-context-drag.ts'
+
+export interface ClipboardAttachments {
+  isDropHovering: Readonly<Ref<boolean>>
+  handlePaste: (event: ClipboardEvent) => void
+  /** For what enters and what moves. */
+  handleDragOver: (event: DragEvent) => void
+  handleDragLeave: (event: DragEvent) => void
+  handleDrop: (event: DragEvent) => void
+}
+
+function filesOf({ files, items }: DataTransfer): File[] {
+  if (files.length) return [...files]
+  return [...items].flatMap(item => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
+}
+/** A picture of the system's clipboard that the page isn't given as a file. */
+async function readNativeImage(): Promise<File[]> {
+  try {
+    const image = await getActivePlatformAdapter().clipboard.readImage()
+    return image ? [await clipboardImageToPng(image)] : []
+  } catch {
+    return []
+  }
+}
+
+/** What is pasted into a composer or dropped on it, other than text. */
+export function useClipboardAttachments(options: {
+  onFiles: (files: File[]) => unknown
+  onContext: (context: PaneContext) => unknown
+}): ClipboardAttachments {
+  const isDropHovering = ref(false)
+  const isAcceptable = (event: DragEvent) =>
+    !!event.dataTransfer?.types.includes('Files') || carriesPaneContext(event)
+
+  function take(event: Event): void {
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  return {
+    isDropHovering,
+    handlePaste(event) {
+      const data = event.clipboardData
+      if (!data) return
+      const files = filesOf(data)
+      if (files.length) {
+        take(event)
+        options.onFiles(files)
+        return
+      }
+      const { types } = data
+      // Text is pasted as ever, also when a picture of it comes along.
+      if (types.length && !types.every(type => type.startsWith('image/'))) return
+      void readNativeImage().then(images => images.length && options.onFiles(images))
+    },
+    handleDragOver(event) {
+      if (!isAcceptable(event)) return
+      event.preventDefault()
+      isDropHovering.value = true
+    },
+    handleDragLeave({ currentTarget, relatedTarget }) {
+      const isInside = relatedTarget instanceof Node && (currentTarget as Element).contains(relatedTarget)
+      if (!isInside) isDropHovering.value = false
+    },
+    handleDrop(event) {
+      isDropHovering.value = false
+      const context = carriesPaneContext(event) ? paneContextFromDrag(event) : null
+      if (context) {
+        take(event)
+        endPaneContextDrag()
+        options.onContext(context)
+        return
+      }
+      const files = event.dataTransfer ? filesOf(event.dataTransfer) : []
+      if (!files.length) return
+      take(event)
+      options.onFiles(files)
+    },
+  }
+}

@@ -1,0 +1,113 @@
+import type { AvailableCommand } from '@shared/ai/agent-options.ts'
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import type { Editor, JSONContent } from '@tiptap/core'
+import Document from '@tiptap/extension-document'
+import HardBreak from '@tiptap/extension-hard-break'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
+import { Placeholder, UndoRedo } from '@tiptap/extensions'
+import { useEditor } from '@tiptap/vue-3'
+import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
+import { composerText } from './composer-document.ts'
+import { mentionNode, paneContextNode } from './composer-nodes.ts'
+import type { SuggestionMenu } from './suggestion-menu.ts'
+import { type ComposerPlace, useAtMentionSuggestions } from './useAtMentionSuggestions.ts'
+import { type ComposerCommand, useComposerSlashCommands } from './useComposerSlashCommands.ts'
+import { useEmojiSuggestion } from './useEmojiSuggestion.ts'
+import { type PromptContexts, usePromptContexts } from './usePromptContexts.ts'
+import { useTaskMentions } from './useTaskMentions.ts'
+
+export interface ComposerEditor {
+  editor: ShallowRef<Editor | undefined>
+  /** Neither text nor mentions nor pills. */
+  isEmpty: Ref<boolean>
+  contexts: PromptContexts
+  menus: readonly SuggestionMenu[]
+  /** A list takes the keys that would send. */
+  isSuggesting: ComputedRef<boolean>
+  /** Characters that open a list. */
+  triggers: ComputedRef<string[]>
+}
+
+/** The text of a prompt, wherever one is written: with mentions, tasks, emoji, commands, and text from panes. */
+export function useComposerEditor(options: {
+  label: string
+  place: () => ComposerPlace
+  content?: JSONContent
+  autofocus?: boolean
+  placeholder?: () => string
+  isDisabled?: () => boolean
+  agentCommands: () => readonly AvailableCommand[]
+  commands?: () => readonly ComposerCommand[]
+  /** With the agent that gets a thread of its own for it. */
+  submit: (agentId?: string) => unknown
+  handleKeyDown: (event: KeyboardEvent) => boolean
+  onAttachments: (attachments: AiAttachment[]) => void
+  /** Where panes send their text to it. */
+  sink?: {
+    paneId: string
+    tabId: () => string
+    label: () => string
+    whenReady: () => Promise<unknown>
+  }
+}): ComposerEditor {
+  const { isDisabled = () => false, placeholder = () => '', place, sink } = options
+  const isEmpty = ref(true)
+
+  const contexts = usePromptContexts({
+    editor: () => editor.value,
+    sink: sink && { ...sink, detail: () => place().cwd, canAccept: () => !isDisabled() },
+    onAttachments: options.onAttachments,
+  })
+  const mentions = useAtMentionSuggestions({ place, launchAgent: options.submit })
+  const tasks = useTaskMentions({
+    place,
+    pane: () => ({ tabId: sink?.tabId() ?? '', paneId: sink?.paneId ?? '' }),
+    contexts: () => contexts,
+  })
+  const emoji = useEmojiSuggestion()
+  const commands = useComposerSlashCommands({
+    ofAgent: options.agentCommands,
+    own: options.commands,
+    submit: () => options.submit(),
+  })
+  const suggestions = [mentions, tasks, emoji, commands]
+
+  const editor = useEditor({
+    extensions: [
+      Document,
+      Paragraph,
+      Text,
+      HardBreak,
+      UndoRedo,
+      Placeholder.configure({ placeholder }),
+      mentionNode,
+      paneContextNode,
+      ...suggestions.map(({ extension }) => extension),
+    ],
+    content: options.content,
+    autofocus: options.autofocus ? 'end' : false,
+    editorProps: {
+      attributes: {
+        'aria-label': options.label,
+        class: 'outline-none',
+        role: 'textbox',
+        'aria-multiline': 'true',
+      },
+      handleKeyDown: (_, event) => options.handleKeyDown(event),
+    },
+    onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
+  })
+  watch([isDisabled, editor], () => editor.value?.setEditable(!isDisabled(), false))
+  // The placeholder is a decoration, which only a transaction draws anew.
+  watch(placeholder, () => editor.value?.view.dispatch(editor.value.state.tr))
+
+  return {
+    editor,
+    isEmpty,
+    contexts,
+    menus: suggestions.map(({ menu }) => menu),
+    isSuggesting: computed(() => suggestions.some(({ menu }) => menu.takesKeys)),
+    triggers: computed(() => (tasks.available.value ? ['@', '#', '/'] : ['@', '/'])),
+  }
+}

@@ -1,0 +1,37 @@
+import { shallowRef, watch } from 'vue'
+import { type Emoji, loadEmoji, searchEmoji } from '@/model/app/emoji.ts'
+import { emojiUsage, recordEmojiUse } from '../emoji-usage.ts'
+import { createSuggestionMenu } from './suggestion-menu.ts'
+
+const MAX_SHOWN = 8
+export const isEmojiQuery = (query: string): boolean => /^[\w+-]+$/.test(query)
+
+/** Offers emoji by their names after a colon. */
+export function useEmojiSuggestion(): ReturnType<typeof createSuggestionMenu> {
+  const all = shallowRef<readonly Emoji[]>([])
+  const suggestions = createSuggestionMenu({
+    name: 'aiPaneEmojiSuggestion',
+    char: ':',
+    label: 'Emoji',
+    rows: query =>
+      isEmojiQuery(query)
+        ? searchEmoji(all.value, query, emojiUsage.value, MAX_SHOWN).map(({ emoji, name }) => ({
+            key: emoji,
+            emoji,
+            label: `:${name}:`,
+            isMuted: true,
+            pick(editor, range) {
+              editor.chain().focus().insertContentAt(range, { type: 'text', text: emoji }).run()
+              recordEmojiUse(emoji)
+            },
+          }))
+        : [],
+  })
+  watch(
+    () => suggestions.query.value !== null,
+    async isOpen => {
+      if (isOpen && !all.value.length) all.value = await loadEmoji().catch(() => [])
+    },
+  )
+  return suggestions
+}

@@ -1,0 +1,97 @@
+import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
+import type { Editor } from '@tiptap/core'
+import { onScopeDispose, type Ref, ref } from 'vue'
+import { parsePaneContextPayload, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/pane-contexts.ts'
+import { totalContextTextLength } from '@/model/workspace/text-elision.ts'
+import { AI_PROMPT_SINK } from '@/store/workspace/context-routing.ts'
+import { useContextSinks } from '@/store/workspace/context-sinks.ts'
+
+/** A context may bring files along. */
+export type OfferedContext = PaneContext & { attachments?: AiAttachment[] }
+
+export interface PromptContexts {
+  contextError: Ref<string | null>
+  /** False when it doesn't fit in. */
+  insertContext: (context: OfferedContext) => boolean
+}
+
+/** The contexts that stand in a document as pills. Only these count: one whose pill is gone is gone itself. */
+export function listPaneContexts(editor: Editor): PaneContext[] {
+  const found = new Map<string, PaneContext>()
+  editor.state.doc.descendants(({ attrs, type }) => {
+    const context = type.name === 'aiPaneContext' ? parsePaneContextPayload(attrs.snapshot) : null
+    if (context) found.set(context.id, context)
+  })
+  return [...found.values()]
+}
+
+/** Lets a composer take text from panes, also from those that don't know it. */
+export function usePromptContexts(options: {
+  editor: () => Editor | undefined
+  onAttachments: (attachments: AiAttachment[]) => void
+  /** None for a composer that nobody sends anything to. */
+  sink?: {
+    paneId: string
+    tabId: () => string
+    label: () => string
+    detail: () => string
+    canAccept: () => boolean
+    /** What was written here before is there again. */
+    whenReady: () => Promise<unknown>
+  }
+}): PromptContexts {
+  const contextError = ref<string | null>(null)
+
+  function insertContext({ attachments, ...context }: OfferedContext): boolean {
+    const editor = options.editor()
+    if (!editor) return false
+    const held = listPaneContexts(editor)
+    if (held.some(({ id }) => id === context.id)) return true
+    if (totalContextTextLength([...held, context]) > PROMPT_CONTEXT_CHAR_LIMIT) {
+      contextError.value = 'This prompt already carries as much context as it can hold.'
+      return false
+    }
+    contextError.value = null
+    const { id: contextId, label, detail, locator } = context
+    const attrs = { contextId, contextKind: locator.kind, label, detail, snapshot: context }
+    editor
+      .chain()
+      .focus()
+      .insertContent([
+        { type: 'aiPaneContext', attrs },
+        { type: 'text', text: ' ' },
+      ])
+      .run()
+    if (attachments?.length) options.onAttachments(attachments)
+    return true
+  }
+
+  const { sink } = options
+  if (sink?.paneId) {
+    const { canAccept, paneId, whenReady } = sink
+    // Beside the workspace a composer belongs to what stands above it alone.
+    const isOutside = !sink.tabId()
+    const remove = useContextSinks().register(paneId, {
+      sinkId: AI_PROMPT_SINK,
+      paneId,
+      get tabId() {
+        return sink.tabId()
+      },
+      get label() {
+        return sink.label() || 'AI thread'
+      },
+      get detail() {
+        return sink.detail()
+      },
+      accepts: '*',
+      canAccept: ({ origin }) => canAccept() && (!isOutside || origin.paneId === paneId),
+      async accept(context) {
+        await whenReady()
+        return insertContext(context)
+      },
+      insertPrompt: text => void options.editor()?.chain().focus().insertContent({ type: 'text', text }).run(),
+    })
+    onScopeDispose(remove)
+  }
+  return { contextError, insertContext }
+}

@@ -1,0 +1,111 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import { taskSizesFromSettings } from '@shared/task-sizes.ts'
+import { computed, type ComputedRef, reactive, watch } from 'vue'
+import type { CommandPaletteItem } from '@/commands/palette/palette-item.ts'
+import { searchPaletteItems } from '@/commands/palette/search-ranking.ts'
+import { createTaskAiContext } from '@/model/tasks/task-ai-context.ts'
+import { formatTaskLabel, taskStatusFace } from '@/model/tasks/task-display.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { canReadTasks } from '@/store/tasks/task-access.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { createSuggestionMenu } from './suggestion-menu.ts'
+import type { ComposerPlace } from './useAtMentionSuggestions.ts'
+import type { PromptContexts } from './usePromptContexts.ts'
+
+const MAX_SHOWN = 8
+
+/** The tasks that answer a query, the last changed first where they do it equally well. */
+export function rankTaskMentions(tasks: readonly Task[], query: string): Task[] {
+  const byId = new Map(tasks.map(task => [task.id, task]))
+  const recent = tasks.toSorted((a, b) => b.updatedAt - a.updatedAt)
+  if (!query) return recent.slice(0, MAX_SHOWN)
+  const items = recent.map(
+    (task): CommandPaletteItem => ({
+      id: task.id,
+      kind: 'task',
+      label: formatTaskLabel(task),
+      search: { fields: { context: String(task.number) } },
+    }),
+  )
+  return searchPaletteItems(items, query, { limit: MAX_SHOWN }).map(({ item }) => byId.get(item.id)!)
+}
+
+/** Offers tasks after a "#"; what is chosen goes with the prompt. */
+export function useTaskMentions(options: {
+  place: () => ComposerPlace
+  pane: () => PaneAddress
+  contexts: () => PromptContexts
+}): ReturnType<typeof createSuggestionMenu> & { available: ComputedRef<boolean> } {
+  const store = useVelmora()
+  const { state } = store
+  const loading = reactive(new Set<string>())
+  const spansProjects = () => options.place().purpose === 'orvo'
+
+  const projects = computed(() => {
+    if (!canReadTasks(state.settings)) return []
+    if (spansProjects()) return state.data.projects
+    const own = store.getProjectForCwd(options.place().cwd)
+    return own ? [own] : []
+  })
+  const available = computed(() => projects.value.length > 0)
+
+  async function load(projectId: string): Promise<void> {
+    if (state.tasks.byProject[projectId]?.loaded || loading.has(projectId)) return
+    loading.add(projectId)
+    try {
+      await store.ensureProjectTasks(projectId)
+    } catch (error) {
+      console.warn('[tasks] # mentions could not load tasks', projectId, error)
+    } finally {
+      loading.delete(projectId)
+    }
+  }
+  function find(query: string): Task[] {
+    const loaded = projects.value.flatMap(({ id }) => {
+      const tasks = state.tasks.byProject[id]
+      return tasks?.loaded ? Object.values(tasks.byId) : []
+    })
+    const ranked = rankTaskMentions(loaded, query)
+    // Those of a project stand together, where its first one stands.
+    const order = [...new Set(ranked.map(({ projectId }) => projectId))]
+    return ranked.toSorted((a, b) => order.indexOf(a.projectId) - order.indexOf(b.projectId))
+  }
+
+  const suggestions = createSuggestionMenu({
+    name: 'aiPaneTaskSuggestion',
+    char: '#',
+    label: 'Tasks',
+    requiresNavigation: true,
+    emptyText(query) {
+      if (!available.value) return ''
+      if (projects.value.some(({ id }) => loading.has(id))) return 'Loading tasks…'
+      return query ? 'No matching tasks' : 'No tasks'
+    },
+    rows: query =>
+      find(query).map(task => ({
+        key: task.id,
+        heading: spansProjects() ? projects.value.find(({ id }) => id === task.projectId)?.name : undefined,
+        label: `#${task.number}`,
+        isMuted: true,
+        description: task.title,
+        taskStatus: taskStatusFace(task, state.tasks.statuses),
+        pick(editor, range) {
+          const context = createTaskAiContext(
+            state.tasks,
+            task,
+            options.pane(),
+            taskSizesFromSettings(state.settings),
+          )
+          // It stands behind what was typed for it, which only then goes.
+          if (options.contexts().insertContext(context)) editor.commands.deleteRange(range)
+        },
+      })),
+  })
+  watch(
+    () => suggestions.query.value !== null,
+    isOpen => {
+      if (isOpen) for (const { id } of projects.value) void load(id)
+    },
+  )
+  return { ...suggestions, available }
+}

@@ -1,0 +1,22 @@
+import { useEventListener } from '@vueuse/core'
+import { type Ref, ref } from 'vue'
+
+/** True from a press in the element until the pointer is let go of anywhere, which is told as well. */
+export function usePointerSelecting(
+  element: () => HTMLElement | null | undefined,
+  onRelease: () => void = () => {},
+): Readonly<Ref<boolean>> {
+  const isSelecting = ref(false)
+  useEventListener(element, 'pointerdown', () => (isSelecting.value = true), { capture: true })
+  useEventListener(
+    window,
+    ['pointerup', 'pointercancel'],
+    () => {
+      if (!isSelecting.value) return
+      isSelecting.value = false
+      onRelease()
+    },
+    { capture: true },
+  )
+  return isSelecting
+}

@@ -1,0 +1,21 @@
+import { onScopeDispose, type Ref, ref } from 'vue'
+
+const SHOWN_MS = 4000
+
+/** A text that is told and goes by itself. */
+export function useTransientNotice(): {
+  message: Readonly<Ref<string | null>>
+  flash: (text: string, durationMs?: number) => void
+} {
+  const message = ref<string | null>(null)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  onScopeDispose(() => clearTimeout(timer))
+  return {
+    message,
+    flash(text, durationMs = SHOWN_MS) {
+      clearTimeout(timer)
+      message.value = text
+      timer = setTimeout(() => (message.value = null), durationMs)
+    },
+  }
+}

@@ -1,0 +1,45 @@
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { useMenuItems } from '@/components/Common/useMenuItems.ts'
+import { buildRouteSelectionMenu, type RouteSelectionAction } from '@/model/workspace/route-selection-menu.ts'
+import { writeClipboardText } from '@/platform/clipboard.ts'
+import { useContextProviders } from '@/store/workspace/context-providers.ts'
+import { useContextRouting } from '@/store/workspace/context-routing.ts'
+
+export interface RouteSelectionMenu {
+  itemsFor: (context: PaneContext) => DropdownMenuItem[][]
+  /** What is selected in the pane, taken before a right click can clear it. */
+  capture: (paneId: string) => PaneContext | null
+}
+
+/** The part of a context menu that sends what is selected somewhere. */
+export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSelectionMenu {
+  const routing = useContextRouting()
+  const providers = useContextProviders()
+  const toItems = useMenuItems()
+
+  function run(context: PaneContext, action: RouteSelectionAction): unknown {
+    beforeRun()
+    switch (action.type) {
+      case 'route':
+        return routing.routeToSink(context, action.paneId)
+      case 'routeNew':
+        return routing.openNewAiThreadFor(context)
+      case 'createTask':
+        return undefined
+      case 'copy':
+        return writeClipboardText([context.detail ?? context.label, context.text].join('\n\n'))
+    }
+  }
+  return {
+    itemsFor(context) {
+      const groups = buildRouteSelectionMenu({
+        candidates: routing.resolveCandidates(context),
+        defaultPaneId: routing.resolveDefaultSink(context)?.paneId ?? null,
+        canCreateTask: false,
+      })
+      return toItems(groups, action => run(context, action))
+    },
+    capture: paneId => (providers.get(paneId)?.selection.value ? providers.get(paneId)!.capture() : null),
+  }
+}

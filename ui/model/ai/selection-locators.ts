@@ -1,0 +1,127 @@
+import type { ContextLocator } from '@shared/ai/prompt-records.ts'
+
+type Boundary = 'start' | 'end'
+type Root = Element | null | undefined
+
+/** The element at one end of a selection. */
+function selectionBoundaryElement(range: Range, which: Boundary): Element | null {
+  const node = which === 'start' ? range.startContainer : range.endContainer
+  if (node instanceof Text) return node.parentElement
+  if (!(node instanceof Element)) return null
+  const { children } = node
+  if (!children.length) return node
+  const offset = which === 'start' ? range.startOffset : Math.max(range.endOffset - 1, 0)
+  return children[Math.min(offset, children.length - 1)]!
+}
+function closestAttributedWithin(element: Element | null, attribute: string, root: Root): Element | null {
+  for (let one = element; one; one = one.parentElement) {
+    if (one.hasAttribute(attribute)) return one
+    if (one === root) return null
+  }
+  return null
+}
+/** The marked element at one end of a selection; between two of them, the one that lies in the selection. */
+export function findSelectionBoundaryElement(
+  range: Range,
+  which: Boundary,
+  attribute: string,
+  root?: Root,
+): Element | null {
+  const from = selectionBoundaryElement(range, which)
+  const around = closestAttributedWithin(from, attribute, root)
+  if (around) return around
+  const next = which === 'start' ? 'nextElementSibling' : 'previousElementSibling'
+  for (let one = from?.[next]; one; one = one[next]) {
+    const found = one.hasAttribute(attribute) ? one : one.querySelector(`[${attribute}]`)
+    if (found) return found
+  }
+  return null
+}
+export function selectionBoundaryAttribute(
+  range: Range,
+  which: Boundary,
+  attribute: string,
+  root?: Root,
+): string | null {
+  return findSelectionBoundaryElement(range, which, attribute, root)?.getAttribute(attribute) ?? null
+}
+/** All marked elements that a selection touches, in the order in which they stand. */
+export function selectionElementsWithAttribute(range: Range, attribute: string, root?: Root): Element[] {
+  const start = findSelectionBoundaryElement(range, 'start', attribute, root)
+  const end = findSelectionBoundaryElement(range, 'end', attribute, root)
+  const [first, last] = [start ?? end, end ?? start]
+  if (!first || !last) return []
+  if (first === last) return [first]
+  const all = [...(root ?? document).querySelectorAll(`[${attribute}]`)]
+  const [a, b] = [all.indexOf(first), all.indexOf(last)]
+  return a < 0 || b < 0 ? [first, last] : all.slice(Math.min(a, b), Math.max(a, b) + 1)
+}
+function selectionAttributeRange(
+  range: Range,
+  attribute: string,
+  root?: Root,
+): { start: string; end: string } | null {
+  const start = selectionBoundaryAttribute(range, 'start', attribute, root)
+  const end = selectionBoundaryAttribute(range, 'end', attribute, root)
+  const [first, last] = [start ?? end, end ?? start]
+  return first === null || last === null ? null : { start: first, end: last }
+}
+
+export interface SelectedDiffLine {
+  line: number
+  side: 'old' | 'new' | null
+  commentable: boolean
+}
+export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[] {
+  return selectionElementsWithAttribute(range, 'data-context-line', root).flatMap(element => {
+    const line = Number.parseInt(element.getAttribute('data-context-line') ?? '', 10)
+    const side = element.getAttribute('data-context-line-side')
+    if (!Number.isFinite(line)) return []
+    return [
+      {
+        line,
+        side: side === 'old' || side === 'new' ? side : null,
+        commentable: element.getAttribute('data-context-commentable') !== 'false',
+      },
+    ]
+  })
+}
+
+/** Where in a diff something is selected; null outside of its lines. */
+export function gitDiffSelectionContext(
+  range: Range,
+  hints: { path?: string; previousPath?: string; commitSha?: string | null } = {},
+  root?: Root,
+): Extract<ContextLocator, { kind: 'gitDiff' }> | null {
+  const lines = diffSelectionLines(range, root)
+  const path = hints.path ?? selectionBoundaryAttribute(range, 'start', 'data-context-path', root)
+  if (!lines.length || !path) return null
+  const sides = new Set(lines.flatMap(({ side }) => (side ? [side] : [])))
+  const [only] = sides
+  const side = sides.size === 1 ? only! : 'mixed'
+  const numbers = lines.filter(line => side === 'mixed' || line.side === side).map(({ line }) => line)
+  return {
+    kind: 'gitDiff',
+    path,
+    previousPath: hints.previousPath ?? null,
+    side,
+    startLine: Math.min(...numbers),
+    endLine: Math.max(...numbers),
+    commitSha: hints.commitSha ?? null,
+  }
+}
+
+/** Where in a conversation something is selected; null outside of its turns. */
+export function transcriptSelectionLocator(
+  range: Range,
+  { sessionKey, threadId = null }: { sessionKey: string; threadId?: string | null },
+  root?: Root,
+): Extract<ContextLocator, { kind: 'aiTranscript' }> | null {
+  const turns = selectionAttributeRange(range, 'data-turn-id', root)
+  if (!turns) return null
+  const [first, last] = (['start', 'end'] as const).map(which =>
+    selectionBoundaryAttribute(range, which, 'data-context-role', root),
+  )
+  const role = first === last && (first === 'user' || first === 'assistant') ? first : 'mixed'
+  return { kind: 'aiTranscript', sessionKey, threadId, startTurnId: turns.start, endTurnId: turns.end, role }
+}

@@ -1,0 +1,14 @@
+import type { CommandResult } from '@shared/contract/index.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+
+export type ProjectFileMatch = CommandResult<'search_project_files'>[number]
+
+/** Files below a folder by a part of their path; none where they can't be asked for. */
+export async function searchProjectFiles(
+  cwd: string,
+  query: string,
+  limit = 10,
+): Promise<ProjectFileMatch[]> {
+  if (!cwd || !hasBackend()) return []
+  return invokeBackend('search_project_files', { cwd, query, limit }).catch(() => [])
+}
