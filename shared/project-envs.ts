@@ -11,6 +11,8 @@ export const NO_NAME_YET_LABEL = 'No name yet'
 /** What an environment needs to know of its worktree. */
 export interface EnvWorktree {
   path: string
+  /** Its folder is gone from the disk. */
+  prunable?: boolean
   /** Where the project lies in it. */
   folder: string
   branch: string | null
@@ -112,4 +114,36 @@ export function envsShowInSidePane(placement: EnvironmentsUi): boolean {
 }
 export function envsShowInExplorer(placement: EnvironmentsUi): boolean {
   return placement !== 'sidePane'
+}
+
+/** "Local", or the last part of the worktree's path. */
+export function envShortLabel(envId: string): string {
+  const path = worktreePathOfEnvId(envId)
+  return path?.split(/[\\/]/).findLast(Boolean) ?? 'Local'
+}
+export interface ResolvedEnv<E extends ProjectEnv = ProjectEnv> {
+  envId: string
+  env: E | null
+  label: string
+  branch: string | null
+  /** Its worktree is gone. */
+  missing: boolean
+}
+/** What is known of an environment by its id. `listed`: the worktrees have been read, so one that isn't there is gone. */
+export function resolvePaneEnv<E extends ProjectEnv>(
+  envId: string | null | undefined,
+  envs: readonly E[],
+  listed: boolean,
+): ResolvedEnv<E> | null {
+  if (!envId) return null
+  const isLocal = isLocalEnvId(envId)
+  const found = envs.find(({ id }) => (isLocal ? isLocalEnvId(id) : id === envId)) ?? null
+  const isGone = listed && !isLocal && (!found || !!found.worktree?.prunable)
+  return {
+    envId,
+    env: isGone ? null : found,
+    label: found?.label ?? envShortLabel(envId),
+    branch: found?.worktree?.branch ?? null,
+    missing: isGone,
+  }
 }

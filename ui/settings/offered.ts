@@ -81,7 +81,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'default-models.task-task-review',
     ],
     pages: ['tasks'],
-    scopes: ['taskBoard', 'taskComposer', 'taskDraft', 'taskPane'],
+    scopes: ['taskComposer', 'taskDraft', 'taskPane'],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],

@@ -14,6 +14,7 @@ import {
 import { buildSettingsItems } from './providers/settings.ts'
 import { buildSpaceItems } from './providers/spaces.ts'
 import { buildSystemItems } from './providers/system.ts'
+import { buildTaskItems } from './providers/tasks.ts'
 import { buildWorkspaceItems } from './providers/workspaces.ts'
 
 interface PaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
@@ -28,6 +29,7 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'scripts', label: 'Scripts', isFirst: true, build: buildScriptItems },
   { id: 'ai', label: 'AI', build: buildAiItems },
   { id: 'git', label: 'Git', build: buildGitItems },
+  { id: 'tasks', label: 'Tasks', build: buildTaskItems },
   { id: 'install', label: 'Install dependencies', build: buildInstallItems },
   { id: 'packages', label: 'Packages', build: buildPackageItems },
   { id: 'projects', label: 'Projects', build: buildProjectItems },

@@ -12,6 +12,7 @@ import { globalHandlers } from './handlers/global.ts'
 import { paneHandlers } from './handlers/panes.ts'
 import { spaceHandlers } from './handlers/spaces.ts'
 import { tabHandlers } from './handlers/tabs.ts'
+import { taskHandlers } from './handlers/tasks.ts'
 import { terminalHandlers } from './handlers/terminals.ts'
 import type { ShortcutHandlers } from './handlers/types.ts'
 import { windowHandlers } from './handlers/window.ts'
@@ -39,6 +40,7 @@ const GROUPS = [
   spaceHandlers,
   gitHandlers,
   aiHandlers,
+  taskHandlers,
   emptyPaneHandlers,
 ]
 

@@ -9,6 +9,8 @@ export type ProjectActionType =
   | 'openFolder'
   | 'openTerminal'
   | 'addProjectScript'
+  | 'viewTasks'
+  | 'newTask'
   | 'scanProject'
   | 'removeProject'
 
@@ -18,6 +20,8 @@ export interface ProjectActionState {
   scanning: boolean
   /** The project's folder is on this machine. */
   canOpenLocalPaths: boolean
+  canViewTasks: boolean
+  canCreateTask: boolean
 }
 
 /** How panes are opened for a project. Who shows projects otherwise than in the workspace brings ways of its own. */
@@ -86,6 +90,23 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       icon: 'i-lucide-plus',
       isOffered: hasFolder,
       run: ({ id }, { store }) => store.createProjectScript(id),
+    },
+    {
+      type: 'viewTasks',
+      label: 'View all tasks',
+      icon: 'i-lucide-square-kanban',
+      command: 'openTaskBoard',
+      opensPane: true,
+      isOffered: ({ canViewTasks }) => canViewTasks,
+      run: ({ id }, { store }) => store.openTaskBoardPane(id),
+    },
+    {
+      type: 'newTask',
+      label: 'New task',
+      icon: 'i-lucide-circle-dot',
+      opensPane: true,
+      isOffered: ({ canCreateTask }) => canCreateTask,
+      run: ({ id }, { store }) => store.openNewTaskPane(id),
     },
   ],
   [

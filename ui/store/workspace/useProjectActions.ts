@@ -2,6 +2,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { MenuGroups } from '@/model/app/menu-entry.ts'
 import { isLocalDesktopHost } from '../app/open-local.ts'
+import { useTaskAccess } from '../tasks/task-access.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { useLocateProjectFolder } from './locate-project-folder.ts'
 import {
@@ -21,6 +22,7 @@ export interface ProjectActions {
 export function useProjectActions(openers: Partial<ProjectOpeners> = {}): ProjectActions {
   const store = useVelmora()
   const { locate } = useLocateProjectFolder()
+  const tasks = useTaskAccess(store)
   const context = {
     store,
     locate,
@@ -36,6 +38,8 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
         folderMissing: store.isProjectFolderMissing(id),
         scanning: store.state.scanningProjectIds.has(id),
         canOpenLocalPaths: isLocalDesktopHost(),
+        canViewTasks: tasks.canRead.value,
+        canCreateTask: tasks.canWrite.value,
       }),
     runAction(type, projectId) {
       const project = store.getProjectById(projectId)

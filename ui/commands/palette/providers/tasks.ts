@@ -1,0 +1,89 @@
+import { taskAccessCanRead, taskAccessCanWrite } from '@shared/tasks/task-permissions.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { TaskSummary } from '@shared/contract/task-records.ts'
+import { formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
+import { resolveTaskAccess } from '@/store/tasks/task-access.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
+import { listPaletteProjects } from './projects.ts'
+
+/** The newest change first. */
+function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: readonly Project[]) {
+  return projects
+    .flatMap(project => {
+      const { [project.id]: loaded } = tasks.byProject
+      const known: TaskSummary[] =
+        tasks.summaries?.[project.id]?.tasks ?? (loaded?.loaded ? Object.values(loaded.byId) : [])
+      return known.map(task => ({ project, task }))
+    })
+    .toSorted((a, b) => b.task.updatedAt - a.task.updatedAt)
+}
+
+/** The boards, new tasks and every task of all projects. */
+export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
+  const { state } = store
+  const access = resolveTaskAccess(state.settings)
+  if (!taskAccessCanRead(access)) return []
+  const projects = listPaletteProjects(store)
+
+  const perProject = projects.flatMap(({ id, name }): CommandPaletteItem[] => [
+    {
+      id: `task:board:${id}`,
+      kind: 'task',
+      label: 'View all tasks',
+      description: `Open the task board of ${name}`,
+      suffix: name,
+      icon: 'i-lucide-square-kanban',
+      kbds: kbds('openTaskBoard'),
+      paneOpen: true,
+      search: {
+        projectId: id,
+        fields: { description: name, context: `task board kanban tracker tickets ${name}` },
+      },
+      onSelect: () => store.openTaskBoardPane(id),
+    },
+    ...(taskAccessCanWrite(access)
+      ? [
+          {
+            id: `task:new:${id}`,
+            kind: 'task' as const,
+            label: 'New task…',
+            description: `Draft a task in ${name}`,
+            suffix: name,
+            icon: 'i-lucide-circle-dot',
+            paneOpen: true,
+            search: {
+              projectId: id,
+              fields: {
+                label: 'New task',
+                description: name,
+                context: `task tracker create draft ticket ${name}`,
+              },
+            },
+            onSelect: () => store.openNewTaskPane(id),
+          },
+        ]
+      : []),
+  ])
+  const perTask = listProjectTaskEntries(store, projects).map(({ project, task }): CommandPaletteItem => ({
+    id: `task:open:${task.id}`,
+    kind: 'task',
+    label: formatTaskLabel(task),
+    description: state.tasks.statuses.find(({ id }) => id === task.status)?.label ?? task.status,
+    suffix: project.name,
+    icon: 'i-lucide-circle-dot',
+    paneOpen: true,
+    search: {
+      projectId: project.id,
+      fields: { context: `${formatTaskRef(task)} ${task.number} task ${project.name}` },
+    },
+    onSelect: () => store.openTaskPane(project.id, task.id, { label: task.title }),
+  }))
+  return [...perProject, ...perTask]
+}
+
+/** What a search through the tasks needs, read when the palette opens. */
+export async function ensureTaskSummariesLoaded(store: Velmora): Promise<void> {
+  const reads = store.state.data.projects.map(({ id }) => store.ensureProjectTaskSummaries(id))
+  await Promise.allSettled([store.ensureTaskStatuses(), ...reads])
+}

@@ -1,0 +1,32 @@
+/** What a card's drag carries. */
+export interface TaskDragData {
+  taskId: string
+  projectId: string
+}
+const TYPE = 'application/x-velmora-task'
+let current: TaskDragData | null = null
+
+export function setTaskDragData(data: DataTransfer, { taskId, projectId }: TaskDragData): void {
+  current = { taskId, projectId }
+  data.setData(TYPE, JSON.stringify(current))
+  data.effectAllowed = 'move'
+}
+/** While a drag goes on its data can't be read, so it is remembered here. */
+export const currentTaskDrag = (): TaskDragData | null => current
+export function clearTaskDrag(): void {
+  current = null
+}
+export const hasTaskDragData = (data: DataTransfer | null): boolean => !!data?.types.includes(TYPE)
+export function readTaskDragData(data: DataTransfer | null): TaskDragData | null {
+  try {
+    const { taskId, projectId } = JSON.parse(data?.getData(TYPE) || 'null') as Record<string, unknown>
+    return typeof taskId === 'string' && typeof projectId === 'string' ? { taskId, projectId } : null
+  } catch {
+    return null
+  }
+}
+// The dragged card may be gone by then, moved by an agent, so its own event never comes.
+if (typeof window !== 'undefined') {
+  window.addEventListener('dragend', clearTaskDrag, { capture: true })
+  window.addEventListener('drop', () => queueMicrotask(clearTaskDrag), { capture: true })
+}

@@ -1,0 +1,155 @@
+import type { Task, TaskWorkflowStep } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { FlatTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
+import { type Ref, ref } from 'vue'
+import { useClipboardCopy } from '@/components/Common/useClipboardCopy.ts'
+import { type DropSide, resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
+import type { TaskCardAction, TaskColumnAction } from '@/model/tasks/card-actions.ts'
+import {
+  type TaskAdvanceAction,
+  taskActionForAdvance,
+  resolveTaskAdvance,
+} from '@/model/tasks/task-advance.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
+import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
+import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { provideTaskActionAccess, type TaskActionAccess } from '../Common/task-action-access.ts'
+import { useTaskDeleteConfirm } from './useTaskDeleteConfirm.ts'
+import { currentTaskDrag, type TaskDragData } from './task-drag.ts'
+
+export interface TaskDrop {
+  dragged: TaskDragData
+  status: string
+  targetId: string | null
+  placement: DropSide
+}
+/** Everything that can be done from a board. */
+export interface TaskBoardActions {
+  access: TaskActionAccess
+  openTask: (taskId: string, options?: { newTab?: boolean }) => void
+  newTask: (status?: string) => void
+  dropTask: (drop: TaskDrop) => void
+  /** Why the task that is being dragged may not land there. */
+  dropRefusal: (status: string) => string | null
+  advanceActionOf: (task: Task) => TaskAdvanceAction | null
+  /** False when it came to nothing; the person has been told why. */
+  runCardAction: (action: TaskCardAction) => Promise<boolean>
+  runColumnAction: (action: TaskColumnAction) => void
+  /** The step whose limit is being changed. */
+  maxParallelStep: Ref<TaskWorkflowStep | null>
+}
+
+export function useTaskBoardActions(of: {
+  tabId: () => string
+  paneId: () => string
+  projectId: () => string | null
+  project: () => FlatTaskSettings | null
+}): TaskBoardActions {
+  const store = useVelmora()
+  const { state } = store
+  const { tasks } = state
+  const { copy } = useClipboardCopy()
+  const confirmTaskDelete = useTaskDeleteConfirm()
+  const access = provideTaskActionAccess({ projectId: of.projectId, project: of.project })
+  const maxParallelStep = ref<TaskWorkflowStep | null>(null)
+  const source = () => ({ tabId: of.tabId(), paneId: of.paneId() })
+
+  async function run(operation: () => Promise<unknown>): Promise<boolean> {
+    try {
+      return (await operation()) !== false
+    } catch (error) {
+      state.error = toErrorMessage(error)
+      return false
+    }
+  }
+
+  function openTask(taskId: string, { newTab = false } = {}): void {
+    const projectId = of.projectId()
+    const task = findTaskById(tasks, taskId)
+    if (projectId)
+      void store.openTaskPane(projectId, taskId, { label: task?.title, ...(!newTab && { source: source() }) })
+  }
+  function newTask(status?: string): void {
+    const projectId = of.projectId()
+    const isAllowed = status ? access.allows('create', { status }) : access.canWrite.value
+    if (projectId && isAllowed)
+      void store.openNewTaskPane(projectId, status ? { status } : {}, { source: source() })
+  }
+  async function copyReference(task: Task | null): Promise<void> {
+    const text = task && formatTaskRef(task)
+    if (text)
+      await copy(text, { successTitle: `Copied ${text}`, failureTitle: 'Could not copy the reference' })
+  }
+  async function remove(task: Task | null): Promise<boolean> {
+    const decision = task && (await confirmTaskDelete(task))
+    return decision ? run(() => store.deleteTask(task.id, decision)) : false
+  }
+
+  async function runCardAction(action: TaskCardAction): Promise<boolean> {
+    const { taskId, type } = action
+    const task = findTaskById(tasks, taskId)
+    switch (type) {
+      case 'open':
+      case 'openInNewTab':
+        openTask(taskId, { newTab: type === 'openInNewTab' })
+        return true
+      case 'copyReference':
+        await copyReference(task)
+        return true
+      case 'delete':
+        return remove(task)
+      case 'move':
+        return run(() => store.moveTaskWithConfirmation(taskId, action.status))
+      case 'advance':
+        return run(() => runTaskAdvance(store, taskId, action.advance))
+      case 'setSize':
+        return run(() => store.updateTask(taskId, { size: action.size }))
+      case 'createEnv':
+        return run(() => store.createTaskEnv(taskId))
+      case 'setEnv':
+        return run(() => store.setTaskEnv(taskId, action.envId))
+      case 'stopStep':
+        return run(() => store.stopTaskStep(taskId))
+      case 'retryStep':
+        return run(() => store.retryTaskStep(taskId))
+      case 'setStepMode':
+        return run(() => store.updateTaskOverrides(taskId, { stepModes: { [action.step]: action.mode } }))
+    }
+  }
+
+  return {
+    access,
+    maxParallelStep,
+    openTask,
+    newTask,
+    dropTask({ dragged, status, targetId, placement }) {
+      const task = findTaskById(tasks, dragged.taskId)
+      const column = tasks.statuses.find(({ id }) => id === status)
+      if (!task || !column || task.projectId !== of.projectId()) return
+      // Among all tasks of the column, also those that a filter hides.
+      const all = Object.values(tasks.byProject[task.projectId]!.byId)
+      const columnTasks = groupTasksByStatus(all, [column])[0]!.tasks
+      const place = resolveTaskDropPlacement(task, status, columnTasks, targetId, placement)
+      if (place) void run(() => store.moveTaskWithConfirmation(task.id, status, place))
+    },
+    dropRefusal(status) {
+      const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
+      const missing = access.missing('move', { task, status })
+      return missing.length ? formatMissingPermissions(missing) : null
+    },
+    advanceActionOf(task) {
+      const action = resolveTaskAdvance(task, tasks.statuses, of.project())
+      return action && access.allows(...taskActionForAdvance(action, task)) ? action : null
+    },
+    runCardAction,
+    runColumnAction(action) {
+      const projectId = of.projectId()
+      if (action.type === 'newTask') newTask(action.status)
+      else if (action.type === 'maxParallel') maxParallelStep.value = action.step
+      else if (projectId) writeProjectTaskSetting(state, projectId, `stepModes.${action.step}`, action.mode)
+    },
+  }
+}

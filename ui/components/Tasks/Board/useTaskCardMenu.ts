@@ -1,0 +1,153 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { Task } from '@shared/contract/task-records.ts'
+import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
+import {
+  flattenEffectiveTaskSettings,
+  listStepModeRows,
+  type StepModeRow,
+} from '@shared/tasks/effective-settings.ts'
+import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { taskStepLabels } from '@/settings/tasks/fields.ts'
+import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
+import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
+import { resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { useTaskSizes } from '../Common/useTaskSizes.ts'
+import { useProvidedTaskBoardContext } from './task-board-context.ts'
+import type { TaskBoardActions } from './useTaskBoardActions.ts'
+
+type Items = DropdownMenuItem[]
+type OwnAction = TaskCardAction extends infer A
+  ? A extends TaskCardAction
+    ? Omit<A, 'taskId'>
+    : never
+  : never
+const SIZE_MENU = { content: 'max-w-80', itemDescription: 'whitespace-normal' }
+
+/** The mode that a press sets: null when it is what the project says anyway. */
+export function stepModeOverride({ checked, inheritedAi }: StepModeRow): 'ai' | 'human' | null {
+  if (checked === !inheritedAi) return null
+  return checked ? 'human' : 'ai'
+}
+/** A submenu only when something in it can be chosen. */
+function submenu(label: string, icon: string, children: Items, ui?: object): Items {
+  const offers = children.some(({ checked, disabled }) => !checked && !disabled)
+  return offers ? [{ label, icon, children, ui } as DropdownMenuItem] : []
+}
+
+/** All that can be done with a task from its card, built when the menu is asked for. */
+export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => DropdownMenuItem[][] {
+  const store = useVelmora()
+  const { state } = store
+  const board = useProvidedTaskBoardContext()
+  const { sizes } = useTaskSizes()
+
+  return task => {
+    const { statuses } = state.tasks
+    const resolution = board?.resolution.value ?? null
+    const settings = flattenEffectiveTaskSettings(resolution)
+    const make = (action: OwnAction) => ({ ...action, taskId: task.id }) as TaskCardAction
+    const allows = (action: OwnAction) =>
+      actions.access.allows(...taskActionForCardAction(make(action), task))
+    const run = (action: OwnAction) => () => void actions.runCardAction(make(action))
+    const item = (label: string, icon: string, action: OwnAction, more: DropdownMenuItem = {}): Items =>
+      allows(action) ? [{ label, icon, onSelect: run(action), ...more }] : []
+    /** One of several, of which one holds. */
+    const choice = (label: string, checked: boolean, action: OwnAction, more: DropdownMenuItem = {}) => ({
+      type: 'checkbox' as const,
+      label,
+      checked,
+      disabled: !checked && !allows(action),
+      onSelect: () => checked || run(action)(),
+      ...more,
+    })
+
+    const descriptions = resolution
+      ? describeTaskSizes({ sizes: sizes.value, resolution, stepModes: task.overrides?.stepModes })
+      : {}
+    const sizeItems: Items = sizes.value.map(({ id, label }) =>
+      choice(label, task.size === id, { type: 'setSize', size: id }, { description: descriptions[id] }),
+    )
+    if (task.size)
+      sizeItems.push({
+        label: 'Clear size',
+        icon: 'i-lucide-x',
+        disabled: !allows({ type: 'setSize', size: null }),
+        onSelect: run({ type: 'setSize', size: null }),
+      })
+
+    const envs = store.getProjectEnvs(task.projectId).filter(({ worktree }) => !worktree?.prunable)
+    const envItems: Items = [
+      ...item('Create', 'i-lucide-plus', { type: 'createEnv' }),
+      ...(allows({ type: 'setEnv', envId: LOCAL_ENV_ID })
+        ? submenu(
+            'Assign',
+            'i-lucide-split',
+            envs.map(({ id, label }) => choice(label, task.envId === id, { type: 'setEnv', envId: id })),
+          )
+        : []),
+      ...(task.envId ? item('Unassign', 'i-lucide-x', { type: 'setEnv', envId: null }) : []),
+    ]
+
+    const primary = resolveTaskAdvance(task, statuses, settings)
+    const advances = [
+      ...(primary ? [primary] : []),
+      ...resolveSecondaryTaskAdvances(task, statuses, settings),
+    ]
+    const todo = statusOfRole(statuses, 'todo')
+    const { state: work, reason } = task.workflow
+    const stepItems: Items = [
+      ...(['running', 'awaitingInput', 'queued'].includes(work)
+        ? item('Stop step', 'i-lucide-square', { type: 'stopStep' })
+        : []),
+      ...(work === 'stopped' || work === 'error'
+        ? item('Retry step', 'i-lucide-rotate-cw', { type: 'retryStep' })
+        : []),
+    ]
+    const modeItems: Items = (settings ? listStepModeRows(task, settings) : []).flatMap(row => {
+      const action: OwnAction = { type: 'setStepMode', step: row.step, mode: stepModeOverride(row) }
+      if (!allows(action)) return []
+      const label = taskStepLabels[row.step]
+      return [{ type: 'checkbox' as const, label, checked: row.checked, onSelect: run(action) }]
+    })
+
+    const groups: Items[] = [
+      [
+        ...item(
+          `Open task #${task.number}`,
+          'i-lucide-circle-dot',
+          { type: 'open' },
+          { class: 'pane-open-target' },
+        ),
+        ...item('Open in new tab', 'i-lucide-square-plus', { type: 'openInNewTab' }),
+      ],
+      [
+        ...submenu(
+          'Move to',
+          'i-lucide-columns-3',
+          statuses.map(({ id, label }) => choice(label, task.status === id, { type: 'move', status: id })),
+        ),
+        ...submenu('Size', 'i-lucide-ruler', sizeItems, SIZE_MENU),
+      ],
+      item('Copy reference', 'i-lucide-hash', { type: 'copyReference' }),
+      envItems.length ? [{ label: 'Environment', icon: 'i-lucide-split', children: envItems }] : [],
+      [
+        ...advances.flatMap(advance =>
+          item(
+            advance.label,
+            advance.icon,
+            { type: 'advance', advance },
+            { disabled: !!advance.disabledReason, description: advance.disabledReason },
+          ),
+        ),
+        ...(todo && work === 'idle' && reason === 'proposalRequired'
+          ? item('Plan slices', 'i-lucide-layers', { type: 'move', status: todo.id })
+          : []),
+        ...(stepItems.length ? [{ label: 'Workflow', icon: 'i-lucide-workflow', children: stepItems }] : []),
+        ...(modeItems.length ? [{ label: 'AI steps', icon: 'i-lucide-bot', children: modeItems }] : []),
+      ],
+      item('Delete…', 'i-lucide-trash-2', { type: 'delete' }, { color: 'error' }),
+    ]
+    return groups.filter(({ length }) => length)
+  }
+}

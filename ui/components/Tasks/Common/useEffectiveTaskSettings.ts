@@ -1,0 +1,48 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { type Ref, shallowRef, watch } from 'vue'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export type TaskSettingsSource = { task: Task } | { projectId: string }
+
+/** What holds for a task or a project, asked anew when something changes it. Null until it is known. */
+export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null): {
+  resolution: Ref<EffectiveTaskSettings | null>
+} {
+  const store = useVelmora()
+  const resolution = shallowRef<EffectiveTaskSettings | null>(null)
+  let generation = 0
+  const { settings } = store.state
+  /** Only what the answer depends on. */
+  const asked = () => {
+    const of = source()
+    if (!of) return null
+    const own =
+      'task' in of ? { id: of.task.id, projectId: of.task.projectId, overrides: of.task.overrides } : of
+    return JSON.stringify([
+      own,
+      settings.tasks,
+      settings.defaultAiProvider,
+      store.state.backendHealth.generation,
+    ])
+  }
+  watch(
+    asked,
+    async key => {
+      const own = ++generation
+      const of = source()
+      if (!key || !of) {
+        resolution.value = null
+        return
+      }
+      const answer = await (
+        'task' in of
+          ? store.getEffectiveTaskSettings(of.task.id)
+          : store.getEffectiveProjectTaskSettings(of.projectId)
+      ).catch(() => null)
+      if (own === generation) resolution.value = answer
+    },
+    { immediate: true },
+  )
+  return { resolution }
+}

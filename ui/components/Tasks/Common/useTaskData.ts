@@ -1,0 +1,85 @@
+import type { Task, TaskStatus, TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { computed, type ComputedRef, onScopeDispose, ref, type Ref, watch } from 'vue'
+import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { registerTaskInterest } from '@/store/tasks/task-interest.ts'
+import { getTaskLeaseRegistry } from '@/store/tasks/task-leases.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+interface ShownTasks {
+  projectId: string
+  taskId?: string | null
+}
+export interface TaskData {
+  task: ComputedRef<Task | null>
+  timeline: ComputedRef<TaskTimelineEntry[]>
+  statuses: ComputedRef<TaskStatus[]>
+  /** The latest load has ended, well or not. */
+  loaded: Ref<boolean>
+  /** The task is gone, and not only not read yet. */
+  deleted: ComputedRef<boolean>
+}
+
+/** The tasks that a pane shows, loaded and kept current while it can be seen. */
+export function useTaskData({
+  binding,
+  enabled,
+}: {
+  binding: () => ShownTasks | null
+  enabled?: () => boolean
+}): TaskData {
+  const store = useVelmora()
+  const { state } = store
+  const leases = getTaskLeaseRegistry(state)
+  const visible = usePaneDataVisibility(enabled)
+  const loaded = ref(false)
+  const failed = ref(false)
+  const projectId = computed(() => binding()?.projectId ?? null)
+  const taskId = computed(() => binding()?.taskId ?? null)
+  let generation = 0
+  let release = () => {}
+
+  function hold(project: string, task: string | null): () => void {
+    const held = [registerTaskInterest(project), leases.acquire('project', project, true)]
+    if (task) held.push(leases.acquire('timeline', task, true))
+    return () => held.forEach(end => end())
+  }
+  async function load(project: string, task: string | null, isCurrent: () => boolean): Promise<void> {
+    try {
+      await store.ensureProjectTasks(project)
+      if (isCurrent() && task) await store.ensureTaskTimeline(task)
+    } catch (error) {
+      if (!isCurrent()) return
+      failed.value = true
+      state.error = toErrorMessage(error)
+    }
+    if (isCurrent()) loaded.value = true
+  }
+  watch(
+    [visible, projectId, taskId, () => state.backendHealth.generation],
+    ([isVisible, project, task]) => {
+      const own = ++generation
+      const before = release
+      // The new ones first: giving back the last would make everything be read anew.
+      release = isVisible && project ? hold(project, task) : () => {}
+      before()
+      loaded.value = failed.value = false
+      if (isVisible && project) void load(project, task, () => own === generation)
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => {
+    generation++
+    release()
+  })
+
+  const task = computed(() => (taskId.value ? findTaskById(state.tasks, taskId.value) : null))
+  return {
+    task,
+    timeline: computed(() => (taskId.value ? (state.tasks.timelines[taskId.value]?.entries ?? []) : [])),
+    statuses: computed(() => state.tasks.statuses),
+    loaded,
+    deleted: computed(() => !!taskId.value && loaded.value && !failed.value && !task.value),
+  }
+}

@@ -1,0 +1,139 @@
+import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
+import { type FlatTaskSettings, listStepModeRows, usesTaskSlices } from '@shared/tasks/effective-settings.ts'
+import type { TaskAction, TaskActionContext } from '@shared/tasks/task-permissions.ts'
+import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+
+export type TaskAdvanceKind =
+  | 'move'
+  | 'approve'
+  | 'complete'
+  | 'withdraw'
+  | 'retryCompletion'
+  | 'skipCompletion'
+  | 'aiCommit'
+/** A step that the task offers next. */
+export interface TaskAdvanceAction {
+  kind: TaskAdvanceKind
+  label: string
+  icon: string
+  /** The column that it leads to. */
+  status: string
+  role: TaskStatusRole
+  disabledReason?: string
+}
+type Statuses = readonly TaskStatus[]
+type Wording = [label: string, icon: string]
+
+const TASK_MOVE_ADVANCES: Partial<Record<TaskStatusRole, Wording>> = {
+  planned: ['Mark planned', 'i-lucide-list-checks'],
+  implementing: ['Start implementation', 'i-lucide-play'],
+  aiReviewing: ['Send to AI review', 'i-lucide-bot'],
+  humanReview: ['Send to human review', 'i-lucide-user-check'],
+}
+const TASK_COMPLETION_ADVANCES: Record<Exclude<TaskAdvanceKind, 'move'>, Wording> = {
+  approve: ['Approve', 'i-lucide-thumbs-up'],
+  complete: ['Complete task', 'i-lucide-circle-check'],
+  withdraw: ['Withdraw approval', 'i-lucide-undo-2'],
+  retryCompletion: ['Retry completion', 'i-lucide-rotate-ccw'],
+  skipCompletion: ['Complete without it', 'i-lucide-circle-check'],
+  aiCommit: ['AI commit', 'i-lucide-git-commit-horizontal'],
+}
+/** While somebody works on the task, or it waits for work. */
+const ADVANCE_BLOCKING_STATES = ['running', 'awaitingInput', 'queued', 'waitingOnChildren']
+
+function moveTo(statuses: Statuses, role: TaskStatusRole, disabledReason?: string): TaskAdvanceAction | null {
+  const wording = TASK_MOVE_ADVANCES[role]
+  const status = statusOfRole(statuses, role)
+  if (!wording || !status) return null
+  const [label, icon] = wording
+  return { kind: 'move', label, icon, status: status.id, role, ...(disabledReason && { disabledReason }) }
+}
+function complete(
+  statuses: Statuses,
+  kind: Exclude<TaskAdvanceKind, 'move'>,
+  completes = true,
+): TaskAdvanceAction | null {
+  const role = completes ? 'done' : 'humanReview'
+  const status = statusOfRole(statuses, role)
+  if (!status) return null
+  const [label, icon] =
+    kind === 'approve' && completes
+      ? ['Approve and complete', 'i-lucide-circle-check']
+      : TASK_COMPLETION_ADVANCES[kind]
+  return { kind, label, icon, status: status.id, role }
+}
+
+/** Its changes lie in the project's own folder, not committed yet. */
+const hasLocalCommitBase = ({ envId, workflow }: Task) =>
+  (!envId || envId === 'local') && !!workflow.changes?.localBaseSha
+
+/** The next step that a person can take, if it is theirs to take. */
+export function resolveTaskAdvance(
+  task: Task,
+  statuses: Statuses,
+  settings: FlatTaskSettings | null,
+): TaskAdvanceAction | null {
+  const role = statuses.find(({ id }) => id === task.status)?.role
+  const { workflow, facts } = task
+  if (role === 'done') return hasLocalCommitBase(task) ? complete(statuses, 'aiCommit') : null
+  if (!settings || !role || ADVANCE_BLOCKING_STATES.includes(workflow.state) || workflow.pendingProposalId)
+    return null
+
+  const isAi = Object.fromEntries(
+    listStepModeRows(task, settings).map(({ step, checked }) => [step, checked]),
+  )
+  const slices = usesTaskSlices(task, settings)
+  const review = isAi.review ? 'aiReviewing' : 'humanReview'
+
+  if (role === 'todo') {
+    const needsParts = slices && !facts.childTotal && isAi.implementation
+    return isAi.planning ? null : moveTo(statuses, 'planned', needsParts ? 'Add sub-tasks first' : undefined)
+  }
+  if (role === 'planned' || role === 'implementing') {
+    const awaitsPlanReview =
+      role === 'planned' && settings.reviewPlans.value && workflow.step === 'planning' && !slices
+    if (isAi.implementation && !awaitsPlanReview) return null
+    if (slices && facts.childTotal)
+      return facts.childDone === facts.childTotal ? moveTo(statuses, review) : null
+    return moveTo(statuses, role === 'planned' ? 'implementing' : review)
+  }
+  if (role === 'aiReviewing') return isAi.review ? null : moveTo(statuses, 'humanReview')
+  if (role !== 'humanReview') return null
+  const state = workflow.completion?.state
+  if (state === 'completing') return null
+  if (state === 'failed') return complete(statuses, 'retryCompletion')
+  if (state === 'approved') return complete(statuses, 'complete')
+  const completes = task.overrides?.autoCompleteOnApproval ?? settings.autoCompleteOnApproval.value
+  return complete(statuses, 'approve', completes)
+}
+
+const BESIDE: Partial<Record<TaskAdvanceKind, Exclude<TaskAdvanceKind, 'move'>>> = {
+  retryCompletion: 'skipCompletion',
+  complete: 'withdraw',
+  approve: 'complete',
+}
+export function resolveSecondaryTaskAdvances(
+  task: Task,
+  statuses: Statuses,
+  settings: FlatTaskSettings | null,
+): TaskAdvanceAction[] {
+  const primary = resolveTaskAdvance(task, statuses, settings)
+  const kind = primary && BESIDE[primary.kind]
+  const action = kind ? complete(statuses, kind, kind !== 'withdraw') : null
+  return action ? [action] : []
+}
+
+/** What an action must be allowed as. */
+export type TaskGate = [TaskAction, Partial<TaskActionContext>]
+export function taskActionForAdvance({ kind, status, role }: TaskAdvanceAction, task: Task): TaskGate {
+  const gates: Record<TaskAdvanceKind, TaskGate> = {
+    move: ['move', { task, status }],
+    approve: ['approve', { task, completes: role === 'done' }],
+    complete: ['complete', { task }],
+    withdraw: ['withdrawApproval', { task }],
+    retryCompletion: ['retryCompletion', { task }],
+    skipCompletion: ['complete', { task, runPostCompletion: false }],
+    aiCommit: ['aiCommit', { task }],
+  }
+  return gates[kind]
+}

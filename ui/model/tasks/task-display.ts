@@ -1,0 +1,49 @@
+import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
+
+/** What the dot of a task or a column shows: one of its own looks, or a colour of the person's status palette. */
+export interface TaskStatusDisplay {
+  status: string
+  attention: boolean
+}
+const OWN_LOOKS: Partial<Record<TaskStatusRole, string>> = {
+  backlog: 'backlog',
+  planned: 'planned',
+  implementing: 'inProgress',
+}
+const lookOf = (status: TaskStatus | undefined) =>
+  (status && OWN_LOOKS[status.role]) ?? status?.colorKey ?? 'idle'
+
+export function columnStatusFace(status: TaskStatus): TaskStatusDisplay {
+  return { status: lookOf(status), attention: false }
+}
+export function taskStatusFace(
+  { status: id, workflow: { state } }: Pick<Task, 'status' | 'workflow'>,
+  statuses: readonly TaskStatus[],
+): TaskStatusDisplay {
+  const base = lookOf(statuses.find(status => status.id === id))
+  if (state === 'error') return { status: 'failed', attention: false }
+  if (state !== 'running' && state !== 'awaitingInput') return { status: base, attention: false }
+  return { status: base === 'inProgress' ? base : 'running', attention: state === 'awaitingInput' }
+}
+
+export const formatTaskLabel = ({ number, title }: Pick<Task, 'number' | 'title'>): string =>
+  `#${number} ${title}`
+/** As it is written in texts. */
+export const formatTaskRef = ({ number }: Pick<Task, 'number'>): string => `task#${number}`
+
+export interface TaskColumn {
+  status: TaskStatus
+  tasks: Task[]
+}
+export function groupTasksByStatus(tasks: readonly Task[], statuses: readonly TaskStatus[]): TaskColumn[] {
+  const columns = new Map(statuses.map(status => [status.id, { status, tasks: [] as Task[] }]))
+  for (const task of tasks) columns.get(task.status)?.tasks.push(task)
+  for (const column of columns.values()) column.tasks.sort((a, b) => a.rank - b.rank || a.number - b.number)
+  return [...columns.values()]
+}
+
+export function filterTasksByQuery(tasks: readonly Task[], query: string): readonly Task[] {
+  const wanted = query.trim().toLowerCase()
+  return wanted ? tasks.filter(task => formatTaskLabel(task).toLowerCase().includes(wanted)) : tasks
+}
+export const topLevelTasks = (tasks: readonly Task[]): Task[] => tasks.filter(({ parentId }) => !parentId)

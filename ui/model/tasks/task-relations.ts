@@ -1,0 +1,60 @@
+import type { Task } from '@shared/contract/task-records.ts'
+
+export type TasksById = Readonly<Record<string, Task>>
+const byNumber = (a: Task, b: Task) => a.number - b.number
+
+export function parentTaskOf(task: Task, tasks: TasksById): Task | null {
+  return (task.parentId && tasks[task.parentId]) || null
+}
+export function childTasksOf(task: Task, tasks: TasksById): Task[] {
+  return Object.values(tasks)
+    .filter(({ parentId }) => parentId === task.id)
+    .toSorted(byNumber)
+}
+export function taskBlockers(task: Task, tasks: TasksById): Task[] {
+  return task.blockedBy.flatMap(id => tasks[id] ?? [])
+}
+export function tasksBlockedBy(task: Task, tasks: TasksById): Task[] {
+  return Object.values(tasks)
+    .filter(({ blockedBy }) => blockedBy.includes(task.id))
+    .toSorted(byNumber)
+}
+
+/** All that `next` leads to, without the task itself. */
+function reach(task: Task, next: (task: Task) => readonly Task[]): Set<string> {
+  const found = new Set(next(task))
+  for (const one of found) for (const further of next(one)) if (further !== task) found.add(further)
+  return new Set([...found].map(({ id }) => id))
+}
+function others(task: Task, tasks: TasksById, without: ReadonlySet<string>): Task[] {
+  return Object.values(tasks)
+    .filter(({ id }) => id !== task.id && !without.has(id))
+    .toSorted(byNumber)
+}
+/** Not what is above the task, nor what already waits for it: both would wait for ever. */
+export function blockerCandidates(task: Task, tasks: TasksById): Task[] {
+  const above = reach(task, one => [parentTaskOf(one, tasks) ?? []].flat())
+  const waiting = reach(task, one => tasksBlockedBy(one, tasks))
+  return others(task, tasks, new Set([...above, ...waiting]))
+}
+export function parentCandidates(task: Task, tasks: TasksById): Task[] {
+  return others(
+    task,
+    tasks,
+    reach(task, one => childTasksOf(one, tasks)),
+  )
+}
+
+export function hasTaskRelations({ facts, parentId, slice }: Task): boolean {
+  return facts.blocked || facts.childTotal > 0 || !!parentId || !!slice
+}
+export interface ChildProgress {
+  done: number
+  total: number
+  failedNumber: number | null
+}
+export function taskChildProgress(task: Task, tasks: TasksById): ChildProgress {
+  const { childDone: done, childTotal: total, childFailed } = task.facts
+  const failed = childFailed && childTasksOf(task, tasks).find(({ workflow }) => workflow.state === 'error')
+  return { done, total, failedNumber: failed ? failed.number : null }
+}

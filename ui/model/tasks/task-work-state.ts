@@ -1,0 +1,93 @@
+import type { TaskWorkflow, TaskWorkflowHoldReason } from '@shared/contract/task-records.ts'
+import type { ChildProgress } from './task-relations.ts'
+
+const BADGE_LABELS = {
+  running: 'Running',
+  needsInput: 'Needs input',
+  queued: 'Queued',
+  waitingOnChildren: 'Waiting on slices',
+  sliceFailed: 'A slice failed',
+  held: 'Held',
+  stopped: 'Stopped',
+  error: 'Failed',
+  approved: 'Approved',
+  completing: 'Completing…',
+  completionFailed: 'Completion failed',
+} as const
+export type TaskBadgeKind = keyof typeof BADGE_LABELS
+const HELD_LABELS: Partial<Record<TaskWorkflowHoldReason, string>> = {
+  proposalPending: 'Slice plan waiting',
+  proposalRequired: 'Needs a slice plan',
+  noWorkflow: 'No workflow',
+}
+const REASONS: Record<TaskWorkflowHoldReason, string> = {
+  capacity: 'capacity',
+  agentLimit: 'agent limit',
+  envBusy: 'environment busy',
+  envDirty: 'uncommitted local changes',
+  proposalPending: 'slice plan waiting',
+  proposalRequired: 'slice plan needed',
+  childFailed: 'slice failed',
+  noWorkflow: 'no workflow handles the step',
+}
+
+export interface TaskWorkState {
+  badge: { kind: TaskBadgeKind; label: string } | null
+  reasonKey: TaskWorkflowHoldReason | null
+  /** Absent where the badge says it already. */
+  reason: string | null
+}
+
+function kindOf({ state }: TaskWorkflow, reason: TaskWorkflowHoldReason | null): TaskBadgeKind | null {
+  if (state === 'idle') return reason && 'held'
+  if (state === 'awaitingInput') return 'needsInput'
+  return state === 'waitingOnChildren' && reason === 'childFailed' ? 'sliceFailed' : state
+}
+function labelOf(
+  kind: TaskBadgeKind,
+  reason: TaskWorkflowHoldReason | null,
+  progress: ChildProgress | undefined,
+): string {
+  if (kind === 'held' && reason) return HELD_LABELS[reason] ?? BADGE_LABELS.held
+  if (kind === 'sliceFailed' && progress?.failedNumber) return `Slice #${progress.failedNumber} failed`
+  if (kind === 'waitingOnChildren' && progress)
+    return `${BADGE_LABELS.waitingOnChildren} (${progress.done}/${progress.total})`
+  return BADGE_LABELS[kind]
+}
+
+/** How the work on a task goes, and what it waits for. */
+export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress): TaskWorkState {
+  const waits = ['idle', 'queued', 'waitingOnChildren'].includes(workflow.state)
+  const reasonKey = waits ? workflow.reason : null
+  const kind = kindOf(workflow, reasonKey)
+  const isSaid = kind === 'sliceFailed' || (kind === 'held' && !!reasonKey && reasonKey in HELD_LABELS)
+  return {
+    badge: kind && { kind, label: labelOf(kind, reasonKey, progress) },
+    reasonKey,
+    reason: reasonKey && !isSaid ? REASONS[reasonKey] : null,
+  }
+}
+
+const COMPLETION_KINDS = {
+  approved: 'approved',
+  completing: 'completing',
+  failed: 'completionFailed',
+} as const
+/** The same, but that an agent works is shown elsewhere; then how completing goes. */
+export function taskCompletionBadge(workflow: TaskWorkflow, progress?: ChildProgress): TaskWorkState {
+  const work = taskWorkState(workflow, progress)
+  if (work.badge) return work.badge.kind === 'running' ? { badge: null, reasonKey: null, reason: null } : work
+  const { completion } = workflow
+  if (!completion) return { badge: null, reasonKey: null, reason: null }
+  const kind = COMPLETION_KINDS[completion.state]
+  const reasonKey = (completion.state === 'completing' && completion.reason) || null
+  return {
+    badge: { kind, label: BADGE_LABELS[kind] },
+    reasonKey,
+    reason: reasonKey && REASONS[reasonKey],
+  }
+}
+export function taskCompletionText({ badge, reason }: TaskWorkState): string | null {
+  if (!badge) return null
+  return reason ? `${badge.label} · ${reason}` : badge.label
+}

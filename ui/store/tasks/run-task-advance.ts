@@ -1,0 +1,56 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
+import type { Velmora } from '../store-slices.ts'
+import type { TaskCompletionMode } from './task-move-flow.ts'
+
+type Store = Pick<
+  Velmora,
+  | 'approveTaskReview'
+  | 'commitTaskChanges'
+  | 'completeTask'
+  | 'confirmTaskCompletion'
+  | 'moveTaskWithConfirmation'
+  | 'retryTaskPostCompletion'
+  | 'withdrawTaskApproval'
+>
+type Outcome = Promise<Task | null>
+
+/** Asks about the git work that follows; null when the person thought better of it. */
+async function runWithCompletionConfirmation(
+  store: Store,
+  taskId: string,
+  mode: TaskCompletionMode,
+  run: () => Promise<Task>,
+): Outcome {
+  const choice = await store.confirmTaskCompletion(taskId, mode)
+  if (!choice) return null
+  return choice === 'skip' ? store.completeTask(taskId, { runPostCompletion: false }) : run()
+}
+export function retryTaskCompletion(store: Store, taskId: string): Outcome {
+  return runWithCompletionConfirmation(store, taskId, 'retry', () => store.retryTaskPostCompletion(taskId))
+}
+
+export function runTaskAdvance(
+  store: Store,
+  taskId: string,
+  { kind, role, status }: TaskAdvanceAction,
+): Outcome {
+  switch (kind) {
+    case 'move':
+      return store.moveTaskWithConfirmation(taskId, status)
+    case 'approve': {
+      const approve = () => store.approveTaskReview(taskId)
+      return role === 'done' ? runWithCompletionConfirmation(store, taskId, 'approve', approve) : approve()
+    }
+    case 'complete':
+      return runWithCompletionConfirmation(store, taskId, 'complete', () => store.completeTask(taskId))
+    case 'withdraw':
+      return store.withdrawTaskApproval(taskId)
+    case 'retryCompletion':
+      return retryTaskCompletion(store, taskId)
+    case 'skipCompletion':
+      return store.completeTask(taskId, { runPostCompletion: false })
+    case 'aiCommit':
+      return store.commitTaskChanges(taskId)
+  }
+}
