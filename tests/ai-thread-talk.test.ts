@@ -209,7 +209,7 @@ test('one-shot requests answer with the text alone, warm or not, and never ask a
 })
 
 test('a thread is named by an agent, and a draft for its project moves to the next one', async () => {
-  const settings = { defaultAiProvider: 'scripted' } as AppSettings
+  const settings = { aiTitleProvider: 'scripted' } as AppSettings
   await backend.invoke('save_settings', { settings })
   const asked = await backend.invoke('prepare_ai_title_generation', {
     cwd: project,
