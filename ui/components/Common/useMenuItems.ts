@@ -21,7 +21,8 @@ export function useMenuItems(): <Action>(
       }
     }
     function toItem(entry: MenuEntry<Action>): DropdownMenuItem {
-      const { action, children, color, command, description, disabled, icon, label, loading, opensPane } = entry
+      const { action, children, color, command, description, disabled, icon, label, loading, opensPane } =
+        entry
       return {
         label,
         description,

@@ -67,7 +67,8 @@ export function usePaneSelectionCapture(options: {
     kind: options.kind,
     selection,
     isPointerSelecting,
-    measureAnchorRect: () => [...(held?.getClientRects() ?? [])].at(-1) ?? held?.getBoundingClientRect() ?? null,
+    measureAnchorRect: () =>
+      [...(held?.getClientRects() ?? [])].at(-1) ?? held?.getBoundingClientRect() ?? null,
     capture() {
       if (!selection.value) return null
       const { capturedAtMs, locator, text } = selection.value

@@ -1,6 +1,7 @@
 import type { ContextLocator } from '@shared/ai/prompt-records.ts'
 import type { IBufferRange, Terminal } from '@xterm/xterm'
-import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
+import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { usePointerSelecting } from '@/components/Common/usePointerSelecting.ts'
 import { createPaneContext, paneContextLabel } from '@/model/ai/pane-contexts.ts'
 import {
   type PaneSelection,
@@ -81,7 +82,7 @@ export function useTerminalSelectionSource(options: SelectionOptions): void {
     },
     kind: 'terminal',
     selection,
-    isPointerSelecting: ref(false),
+    isPointerSelecting: usePointerSelecting(() => terminal.value?.element),
     measureAnchorRect: () => (terminal.value && end ? terminalCellRect(terminal.value, end) : null),
     capture() {
       const held = selection.value

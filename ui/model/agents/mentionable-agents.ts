@@ -55,7 +55,10 @@ export function findMentionedThreadAgent(
 }
 
 /** What an agent may do without asking, and what not at all. */
-export function agentCapabilities({ tools }: Pick<AgentDefinition, 'tools'>): { can: string[]; cannot: string[] } {
+export function agentCapabilities({ tools }: Pick<AgentDefinition, 'tools'>): {
+  can: string[]
+  cannot: string[]
+} {
   const others = (rules: AgentDefinition['tools']['mcp'], one: string, rest: string) =>
     Object.entries(rules).map(([key, level]) => ({
       label: key === '*' ? `Other ${rest}` : `${one} ${key}`,

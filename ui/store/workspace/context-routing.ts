@@ -54,7 +54,8 @@ function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<S
     bindingKind: 'ai',
     handlerId: AI_PROMPT_SINK,
     kinds: ['context'],
-    label: ({ node }) => state.aiSessions[getBindingRuntimeKey(node.binding, node.id) ?? '']?.label || 'AI thread',
+    label: ({ node }) =>
+      state.aiSessions[getBindingRuntimeKey(node.binding, node.id) ?? '']?.label || 'AI thread',
     detail: ({ node }) => (node.binding?.kind === 'ai' ? node.binding.cwd : ''),
     canHandle: () => true,
   })

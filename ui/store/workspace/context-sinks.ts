@@ -7,7 +7,11 @@ import type {
 } from '@/model/workspace/open-intents.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { createKeyedEntries } from './keyed-entries.ts'
-import { type OpenHandler, type OpenHandlerRegistry, useOpenHandlerRegistry } from './open-handler-registry.ts'
+import {
+  type OpenHandler,
+  type OpenHandlerRegistry,
+  useOpenHandlerRegistry,
+} from './open-handler-registry.ts'
 
 /** A pane that takes text from others. What it is called may be live. */
 export interface ContextSink extends PaneAddress, RouteOptions {

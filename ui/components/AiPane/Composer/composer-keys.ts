@@ -44,7 +44,7 @@ export function createComposerKeys(actions: {
     if (!actions.isSuggesting()) {
       if (match(event, 'cycleAiMode')) return actions.cycleMode()
       // On a button Enter presses that.
-      const isWriting = isEditableElement(event.target as Element) && !breaksLine(event)
+      const isWriting = isEditableElement(event.target) && !breaksLine(event)
       const steering = isWriting ? match(event, 'steerNowAiGeneration', 'steerAiGeneration') : null
       if (steering) {
         if (actions.isStreaming()) actions.steer(steering === 'steerNowAiGeneration')

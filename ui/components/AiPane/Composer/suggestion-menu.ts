@@ -2,7 +2,7 @@ import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { type Editor, Extension, type Range } from '@tiptap/core'
 import { PluginKey } from '@tiptap/pm/state'
 import Suggestion from '@tiptap/suggestion'
-import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import type { TaskStatusDisplay } from '@/model/tasks/task-display.ts'
 
 export interface SuggestionRow {
@@ -86,14 +86,26 @@ export function createSuggestionMenu(options: {
       return
     }
   }
-  const menu = reactive({
+  const menu: SuggestionMenu = {
     label: options.label,
-    open,
-    rows,
-    emptyText,
-    active,
-    takesKeys: computed(() => open.value && active.value >= 0),
-    caret,
+    get open() {
+      return open.value
+    },
+    get rows() {
+      return rows.value
+    },
+    get emptyText() {
+      return emptyText.value
+    },
+    get active() {
+      return active.value
+    },
+    get takesKeys() {
+      return open.value && active.value >= 0
+    },
+    get caret() {
+      return caret.value
+    },
     pick(index: number, how = { withShift: false }) {
       const { editor, range } = match.value ?? {}
       if (editor && range && isFree(index)) rows.value[index]!.pick(editor, range, how)
@@ -101,7 +113,7 @@ export function createSuggestionMenu(options: {
     highlight(index: number) {
       if (!options.requiresNavigation && isFree(index)) chosen.value = index
     },
-  }) as SuggestionMenu
+  }
 
   const extension = Extension.create({
     name: options.name,
@@ -117,7 +129,11 @@ export function createSuggestionMenu(options: {
           char: options.char,
           pluginKey: new PluginKey(options.name),
           render: () => {
-            const show = (props: { query: string; range: Range; clientRect?: (() => DOMRect | null) | null }) => {
+            const show = (props: {
+              query: string
+              range: Range
+              clientRect?: (() => DOMRect | null) | null
+            }) => {
               match.value = { editor, query: props.query, range: props.range }
               caret.value = props.clientRect?.() ?? null
             }

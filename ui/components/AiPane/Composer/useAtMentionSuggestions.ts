@@ -24,7 +24,12 @@ export interface ComposerPlace {
   purpose: string
 }
 
-export function insertMention(editor: Editor, at: Range | number, target: MentionTarget, label: string): void {
+export function insertMention(
+  editor: Editor,
+  at: Range | number,
+  target: MentionTarget,
+  label: string,
+): void {
   editor
     .chain()
     .focus()
@@ -86,7 +91,9 @@ export function useAtMentionSuggestions(options: {
     const { threadId: own } = options.place()
     const space = store.activeSpace.value
     return Object.values(store.state.aiThreadSummaries)
-      .filter(({ archived, purpose, threadId }) => threadId !== own && !archived && isUserThreadPurpose(purpose))
+      .filter(
+        ({ archived, purpose, threadId }) => threadId !== own && !archived && isUserThreadPurpose(purpose),
+      )
       .map(threadSummaryToHistoryEntry)
       .filter(({ link }) => isListableThreadLink(link))
       .filter(
@@ -96,7 +103,9 @@ export function useAtMentionSuggestions(options: {
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
       .slice(0, MAX_THREADS)
       .map(entry =>
-        mention('Threads', { thread: entry.id }, threadDisplayTitle(entry), { icon: 'i-lucide-message-square' }),
+        mention('Threads', { thread: entry.id }, threadDisplayTitle(entry), {
+          icon: 'i-lucide-message-square',
+        }),
       )
   }
 
@@ -143,7 +152,9 @@ export function useAtMentionSuggestions(options: {
       onCleanup(() => (isCurrent = false))
       // What still fits stays until the answer is there, so that the list doesn't jump at every key.
       const wanted = query?.toLowerCase()
-      found.value = found.value.filter(({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted))
+      found.value = found.value.filter(
+        ({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted),
+      )
       if (query === null) return
       const files = await searchProjectFiles(cwd, query)
       if (isCurrent) found.value = files

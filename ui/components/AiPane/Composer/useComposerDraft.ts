@@ -28,9 +28,10 @@ export function useComposerDraft(options: {
   let save: (() => void) | null = null
   let isEdited = false
   let isRestored = false
-  const { promise: whenRestored, resolve: settle } = Promise.withResolvers<void>()
+  let settle = (): void => {}
+  const whenRestored = new Promise<void>(resolve => (settle = resolve))
   // A thread that doesn't come keeps nobody waiting.
-  const limit = setTimeout(settle, RESTORE_LIMIT_MS)
+  const limit = setTimeout(() => settle(), RESTORE_LIMIT_MS)
   onScopeDispose(() => clearTimeout(limit))
 
   function flush(): void {

@@ -30,6 +30,8 @@ export function useComposerSessionState(options: {
   session: () => PageAiSession | undefined
   dock: () => ComposerDock | null
   hasNextStep: () => boolean
+  /** The thread works where there may be tasks. */
+  offersTasks: () => boolean
 }): ComposerSessionState {
   const { isMobile } = useLayoutMode()
   const { dock, hasNextStep, session } = options
@@ -57,7 +59,8 @@ export function useComposerSessionState(options: {
     const name =
       current?.purpose === 'orvo' ? 'Orvo' : agentDisplayName(current?.provider ?? '', state.availableAgents)
     if (hasNextStep()) return `Or tell ${name} something else…`
-    return isMobile.value ? `Ask ${name}…` : `Ask ${name}… @ files · / commands`
+    if (isMobile.value) return `Ask ${name}…`
+    return `Ask ${name}… @ files · ${options.offersTasks() ? '# tasks · ' : ''}/ commands`
   })
   return {
     isStreaming,

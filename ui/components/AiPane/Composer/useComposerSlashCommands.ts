@@ -27,12 +27,12 @@ export function useComposerSlashCommands(options: {
   own?: () => readonly ComposerCommand[]
   submit: () => unknown
 }): ReturnType<typeof createSuggestionMenu> {
-  const agentRow = ({ description, inputHint, name }: AvailableCommand): SuggestionRow => ({
+  const agentRow = ({ description, hint, name }: AvailableCommand): SuggestionRow => ({
     key: `agent:${name}`,
     heading: 'Agent',
     icon: 'i-lucide-slash',
     label: name.replace(/^\//, ''),
-    description: [description, inputHint].filter(Boolean).join(' — '),
+    description: [description, hint].filter(Boolean).join(' — '),
     isCode: true,
     pick(editor, range) {
       const command = `/${name.replace(/^\//, '')}`
@@ -41,7 +41,7 @@ export function useComposerSlashCommands(options: {
         .focus()
         .insertContentAt(range, { type: 'text', text: `${command} ` })
         .run()
-      if (!inputHint && composerText(editor).trim() === command) options.submit()
+      if (!hint && composerText(editor).trim() === command) options.submit()
     },
   })
   const ownRow = (command: ComposerCommand): SuggestionRow => ({

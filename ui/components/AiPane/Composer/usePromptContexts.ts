@@ -89,7 +89,8 @@ export function usePromptContexts(options: {
         await whenReady()
         return insertContext(context)
       },
-      insertPrompt: text => void options.editor()?.chain().focus().insertContent({ type: 'text', text }).run(),
+      insertPrompt: text =>
+        void options.editor()?.chain().focus().insertContent({ type: 'text', text }).run(),
     })
     onScopeDispose(remove)
   }

@@ -19,14 +19,12 @@ export function rankTaskMentions(tasks: readonly Task[], query: string): Task[] 
   const byId = new Map(tasks.map(task => [task.id, task]))
   const recent = tasks.toSorted((a, b) => b.updatedAt - a.updatedAt)
   if (!query) return recent.slice(0, MAX_SHOWN)
-  const items = recent.map(
-    (task): CommandPaletteItem => ({
-      id: task.id,
-      kind: 'task',
-      label: formatTaskLabel(task),
-      search: { fields: { context: String(task.number) } },
-    }),
-  )
+  const items = recent.map((task): CommandPaletteItem => ({
+    id: task.id,
+    kind: 'task',
+    label: formatTaskLabel(task),
+    search: { fields: { context: String(task.number) } },
+  }))
   return searchPaletteItems(items, query, { limit: MAX_SHOWN }).map(({ item }) => byId.get(item.id)!)
 }
 
