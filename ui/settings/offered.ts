@@ -67,7 +67,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'focusExplorerTreeFilter',
     ],
   },
-  tasks: { pages: ['tasks'], scopes: ['taskComposer', 'taskDraft', 'taskPane'] },
+  tasks: { pages: ['tasks'] },
   automations: {
     scopes: ['automationPane'],
     commands: ['runExplorerAutomationTrigger', 'newExplorerProjectItem'],
