@@ -1,25 +1,24 @@
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
 
 const MAX_PROMPT = 2000
 const MAX_TITLE = 80
 const TIMEOUT_MS = 60_000
 
-/** The request that names a thread after its first prompt; null when no agent can be asked. */
+/** The request that names a thread after its first prompt; null when no agent shall or can be asked. */
 export function prepareTitle(
   settings: Partial<AppSettings>,
   cwd: string,
   userPrompt: string,
 ): CommandResult<'prepare_ai_title_generation'> {
-  const agentId = settings.aiTitleProvider || settings.defaultAiProvider || DEFAULT_AGENT_ID
+  const agentId = settings.aiTitleProvider
+  if (!agentId || !userPrompt.trim()) return null
   try {
     resolveAgent(settings, agentId)
   } catch {
     return null
   }
-  if (!userPrompt.trim()) return null
   return {
     agentId,
     model: settings.aiTitleModel ?? null,

@@ -39,7 +39,14 @@ const MISSING: Readonly<Record<string, Missing>> = {
   aiRail: { settings: ['appearance.rail-buttons.ai'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
-  aiThreads: { pages: ['threads', 'archived-threads', 'default-models'] },
+  aiPaneReuse: { settings: ['threads.open-threads'] },
+  terminalAi: {
+    settings: ['default-models.task-ai-completion', 'default-models.task-terminal-command-suggestion'],
+  },
+  commitMessages: { settings: ['default-models.task-git-commit-message'] },
+  commitSplitting: { settings: ['default-models.task-git-commit-split'] },
+  reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
+  appAssistant: { settings: ['default-models.task-app-ai-prompt'] },
   agents: { pages: ['agents', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
@@ -67,8 +74,16 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'focusExplorerTreeFilter',
     ],
   },
-  tasks: { pages: ['tasks'] },
+  tasks: {
+    settings: [
+      'default-models.task-task-planning',
+      'default-models.task-task-implementation',
+      'default-models.task-task-review',
+    ],
+    pages: ['tasks'],
+  },
   automations: {
+    settings: ['default-models.task-automation-modify'],
     scopes: ['automationPane'],
     commands: ['runExplorerAutomationTrigger', 'newExplorerProjectItem'],
   },

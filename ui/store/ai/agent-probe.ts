@@ -10,6 +10,8 @@ import { holdSession } from './held-sessions.ts'
 
 const FRESH_MS = 3_600_000
 const OPTIONS_TIMEOUT_MS = 5000
+/** Each is a process that starts, and a page may want to know of every agent. */
+const MAX_AT_ONCE = 2
 
 export interface AgentProbe {
   /** Asks an agent what it offers, in a session that ends at once. Never rejects: the state says what failed. */
@@ -18,6 +20,17 @@ export interface AgentProbe {
 
 export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
   const probedAtMs = new Map<string, number>()
+  const waiting: (() => void)[] = []
+  let running = 0
+  async function inTurn(work: () => Promise<void>): Promise<void> {
+    if (running < MAX_AT_ONCE) running++
+    else await new Promise<void>(done => waiting.push(done))
+    await work().finally(() => {
+      const next = waiting.shift()
+      if (next) next()
+      else running--
+    })
+  }
 
   async function readOptions(agentId: string, sessionId: string): Promise<boolean> {
     try {
@@ -105,7 +118,7 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
       if (state.agentProbing[agentId] || state.aiSessions[probeSessionKey(agentId)]) return
       state.agentProbing[agentId] = true
       delete state.agentProbeErrors[agentId]
-      await probe(agentId, cwd, force)
+      await inTurn(() => probe(agentId, cwd, force))
     },
   }
 }

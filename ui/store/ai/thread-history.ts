@@ -21,6 +21,10 @@ export interface ThreadHistory {
   getActiveAiSessionEntriesForProject: (projectId: string) => AiSessionHistoryEntry[]
   /** Each of the projects with its threads, and at the end those that belong to no project, if wanted. */
   listAiThreadGroups: (projects: readonly Project[], withOthers: boolean) => AiHistoryProjectGroup[]
+  /** The threads that were put away; last those that belong to no project. */
+  getArchivedAiSessionHistoryGroupedByProject: () => AiHistoryProjectGroup[]
+  /** Deletes a thread for good, wherever it is listed. */
+  deleteAiSessionHistoryEntry: (threadId: string) => Promise<void>
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
   archiveAllAiSessionsForProject: (projectId: string) => Promise<void>
@@ -51,9 +55,9 @@ export function createThreadHistory(
   }
 
   /** Null holds the threads of no project. */
-  const entriesByProject = computed(() => {
+  const groupByProject = (isArchived: boolean) => {
     const entries = Object.values(state.aiThreadSummaries)
-      .filter(({ archived, purpose }) => !archived && isUserThreadPurpose(purpose))
+      .filter(({ archived, purpose }) => archived === isArchived && isUserThreadPurpose(purpose))
       .filter(({ purpose }) => !isAssistantThreadPurpose(purpose))
       .map(threadSummaryToHistoryEntry)
       .filter(({ link }) => isListableThreadLink(link))
@@ -63,7 +67,9 @@ export function createThreadHistory(
       groups.set(id, [...(groups.get(id) ?? []), entry])
     }
     return groups
-  })
+  }
+  const entriesByProject = computed(() => groupByProject(false))
+  const archivedByProject = computed(() => groupByProject(true))
   const entriesOf = (projectId: string | null) => entriesByProject.value.get(projectId) ?? []
 
   return {
@@ -74,6 +80,16 @@ export function createThreadHistory(
         ...projects.map(project => ({ project, entries: entriesOf(project.id) })),
         ...(others.length ? [{ project: null, entries: others }] : []),
       ]
+    },
+    getArchivedAiSessionHistoryGroupedByProject() {
+      const groups = archivedByProject.value
+      return [...state.data.projects, null].flatMap(project => {
+        const entries = groups.get(project?.id ?? null)
+        return entries ? [{ project, entries }] : []
+      })
+    },
+    async deleteAiSessionHistoryEntry(threadId) {
+      await invokeBackend('delete_ai_session_history_entry', { threadId })
     },
     findLiveAiSession: threadId => sessionsOf(threadId)[0] ?? null,
     async setAiSessionArchived(threadId, archived) {

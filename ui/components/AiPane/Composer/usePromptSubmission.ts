@@ -32,7 +32,11 @@ interface Payload {
 }
 type Action = 'send' | 'steer'
 
-const goalOf = (text: string): string | null => /^\/goal(?:\s+([\s\S]*))?$/.exec(text)?.[1]?.trim() ?? null
+/** Null for any other prompt; empty when the objective is still to be written. */
+function goalOf(text: string): string | null {
+  const found = /^\/goal(?:\s+([^]*))?$/.exec(text)
+  return found && (found[1] ?? '').trim()
+}
 
 /** Takes the prompt out of the composer and gives it to the thread; what can't be sent comes back whole. */
 export function usePromptSubmission(options: {
@@ -44,6 +48,8 @@ export function usePromptSubmission(options: {
   dock: () => ComposerDock | null
   resetHistory: () => void
   saveDraft: () => void
+  /** For a goal that is only announced. */
+  openGoalEditor: () => void
 }): PromptSubmission {
   const store = useVelmora()
   const notice = ref<string | null>(null)
@@ -115,6 +121,9 @@ export function usePromptSubmission(options: {
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt })
   }
   async function run(action: Action, interrupt = false): Promise<void> {
+    const editor = options.editor()
+    if (editor && !options.isDisabled() && goalOf(composerText(editor).trim()) === '')
+      return options.openGoalEditor()
     const payload = consume()
     if (!payload) return
     notice.value = null
