@@ -105,6 +105,18 @@ test('an agent run works by its rules in a thread of its own, and reports to its
   expect(three[2]).toMatchObject({ retryOf: two[1]!.runId, anchorTurnId: turns[0]!.id })
 })
 
+test('a thread of its own works by the instructions and rules of a custom agent', async () => {
+  const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
+  const spec = { agentId: 'scripted', cwd: project, threadId: 'own', label: 'Own', agentDefinitionId }
+  await backend.invoke('ensure_ai_session_view', { spec })
+  const thread = await ThreadClient.open(backend, { cwd: project, threadId: 'own' })
+  expect(thread.view).toMatchObject({ agent: { handle: 'reviewer' } })
+  // Its rules let it edit without asking.
+  await thread.send('edit NOTES.md alone')
+  await thread.idle()
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('alone\n')
+})
+
 test('a sub-agent has a transcript of its own', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('delegate')

@@ -164,7 +164,7 @@ test('settings reach the agent at once, or with the next turn while it works', a
   await update({ mode: 'plan' })
   expect(current('mode')).toBe('plan')
   await update({ mode: 'agent', permissionMode: null })
-  expect(current('mode')).toBe('fullAccess')
+  expect(current('mode')).toBe('ask')
 
   await update({ provider: 'small' })
   await thread.send('hello')
@@ -329,4 +329,26 @@ test('lists hold only threads in which something was said', async () => {
   await other.idle()
   await backend.invoke('detach_ai_session_thread', { threadId: other.threadId })
   expect(await backend.invoke('list_ai_session_history', null)).toMatchObject([{ generatedTitle: null }])
+})
+
+test('what was allowed and is taken back must be asked for again', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('edit NOTES.md freely')
+  await thread.idle()
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('freely\n')
+  await backend.invoke('update_ai_session_settings', { threadId, update: { permissionMode: null } })
+  await thread.send('edit NOTES.md again')
+  await thread.until(view => view.pendingPermissions.length > 0)
+})
+
+test('an agent uses tools no more often for one prompt than it may', async () => {
+  await backend.invoke('save_settings', { settings: { aiMaxTurns: 3 } as AppSettings })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('tools 3')
+  expect(await thread.idle()).toMatchObject({ status: 'ready' })
+  await thread.send('tools 30')
+  const { error, turns } = await thread.idle()
+  expect(error).toContain('as many steps as it may')
+  expect(turns.at(-1)!.items.length).toBeLessThan(6)
 })

@@ -87,6 +87,8 @@ export class AgentSession {
   private hasAnswered = false
   private replaying = false
   private prompting = false
+  /** How often the agent may still go and use tools in this turn. */
+  private roundsLeft = Infinity
   private stopTimer: NodeJS.Timeout | undefined
   private readonly process: AgentProcess
   private readonly connection: AgentConnection
@@ -183,13 +185,16 @@ export class AgentSession {
     return this.translator.runningTools === 0
   }
 
-  async prompt(prompt: ContentBlock[]): Promise<TurnEnd> {
+  /** `maxRounds`: how often the agent may use tools and think on; no limit without it. */
+  async prompt(prompt: ContentBlock[], maxRounds?: number | null): Promise<TurnEnd> {
     this.prompting = true
+    this.roundsLeft = maxRounds ?? Infinity
     this.translator.begin()
     try {
       const { sessionId } = this
       const response = await this.request('session/prompt', { sessionId, prompt })
-      return { reason: (response.stopReason as StopReason) ?? 'end_turn', usage: readUsage(response.usage) }
+      const reason = (response.stopReason as StopReason) ?? 'end_turn'
+      return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response.usage) }
     } finally {
       this.prompting = false
       clearTimeout(this.stopTimer)
@@ -340,7 +345,10 @@ export class AgentSession {
     const subagent = isTalk && parentCallOf(update)
     if (subagent) return this.prompting ? this.subagentTranslator(subagent).translate(update) : undefined
     if (!this.prompting) return this.translator.translateLate(update)
+    const wasBetweenSteps = this.isBetweenSteps
     this.translator.translate(update)
+    // Tools that run side by side are one round.
+    if (update.sessionUpdate === 'tool_call' && wasBetweenSteps && --this.roundsLeft === -1) this.cancel()
     if (this.translator.isOver) this.end('wrote more in one turn than anybody can read, so it was ended')
   }
 

@@ -23,6 +23,9 @@ const ownPlan = toConfigOptions([
   select('collaboration_mode', null, 'default', 'default', 'plan'),
 ])
 
+const twins = toConfigOptions([select('model', 'model', 'opus', 'opus', 'opus[1m]', 'haiku')])
+const changed = twins.map(option => ({ ...option, currentValue: 'haiku', defaultValue: 'opus' }))
+
 test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<string, string>]>([
   ['a model that is listed apart', apart, { model: 'b', mode: 'plan' }, null, { 'session-model': 'b' }],
   ['back from planning to what was before', apart, {}, 'yolo', { 'session-mode': 'yolo' }],
@@ -35,6 +38,9 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
     { 'session-mode': 'yolo' },
   ],
   ['a plan mode of its own', ownPlan, { mode: 'plan' }, null, { collaboration_mode: 'plan' }],
+  ['to more memory', twins, { extendedContext: true }, null, { model: 'opus[1m]' }],
+  ['a model without more memory', twins, { model: 'haiku', extendedContext: true }, null, { model: 'haiku' }],
+  ['back to what the agent had', changed, {}, null, { model: 'opus' }],
   ['nothing', ownPlan, { model: 'x', effort: 'high' }, null, {}],
 ])('changes %s', (_, options, settings, beforePlan, expected) => {
   const usual = { model: null, effort: null, speed: null, mode: 'agent', permissionMode: null } as const

@@ -10,6 +10,7 @@ import {
   type AgentSelectOptions,
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
+import { isSpeedOption, normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 
 /** Some agents list their modes and models apart from the options; they get options of these ids. */
 export const MODE_OPTION_ID = 'session-mode'
@@ -40,22 +41,29 @@ function toOption(
     ...(acceptsAll && { autoAcceptPermissionMode: true }),
   }
 }
+/** Some agents list a model a second time for its larger memory: "name" and "name[1m]". */
+const LARGE = '[1m]'
+function markExtendable(options: AgentSelectOption[]): AgentSelectOption[] {
+  const values = new Set(options.map(({ value }) => value))
+  return options.map(option =>
+    values.has(option.value + LARGE) ? { ...option, supportsExtendedContext: true } : option,
+  )
+}
 function toSelectOptions(
   options: SessionConfigSelectOption[] | SessionConfigSelectGroup[],
   category: string | null | undefined,
 ): AgentSelectOptions {
+  const toOptions = (list: SessionConfigSelectOption[]) =>
+    markExtendable(list.map(option => toOption(option, category)))
   if (options[0] && 'group' in options[0])
     return {
       type: 'grouped',
       groups: (options as SessionConfigSelectGroup[]).map(group => ({
         name: group.name,
-        options: group.options.map(option => toOption(option, category)),
+        options: toOptions(group.options),
       })),
     }
-  return {
-    type: 'ungrouped',
-    options: (options as SessionConfigSelectOption[]).map(option => toOption(option, category)),
-  }
+  return { type: 'ungrouped', options: toOptions(options as SessionConfigSelectOption[]) }
 }
 
 /** A choice that the agent lists apart, as an option among the others. */
@@ -65,7 +73,7 @@ function toExtraOption(
   currentValue: string,
   choices: { id: string; name: string; description?: string | null }[],
 ): AgentConfigOption {
-  const options = choices.map(choice => toOption({ ...choice, value: choice.id }, category))
+  const options = markExtendable(choices.map(choice => toOption({ ...choice, value: choice.id }, category)))
   const name = category === 'mode' ? 'Mode' : 'Model'
   return { id, name, category, currentValue, selectOptions: { type: 'ungrouped', options } }
 }
@@ -100,6 +108,7 @@ export interface AgentSettings {
   speed: string | null
   mode: 'agent' | 'plan'
   permissionMode: string | null
+  extendedContext?: boolean
 }
 
 export interface OptionChange {
@@ -107,7 +116,6 @@ export interface OptionChange {
   value: string | boolean
 }
 
-const SPEED_IDS = ['fast', 'fast-mode', 'service_tier', 'service-tier']
 const PLAN = 'plan'
 
 /** The option with which an agent is switched to planning: a permission mode, or a choice of its own. */
@@ -120,9 +128,26 @@ export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConf
 export const isPlanning = (options: readonly AgentConfigOption[]): boolean =>
   findPlanOption(options)?.currentValue === PLAN
 
+/** The model that was chosen, or its twin with the larger memory where one is wanted and there. */
+function findModel(
+  option: AgentConfigOption | undefined,
+  { extendedContext, model }: AgentSettings,
+): string | null {
+  if (!option || !extendedContext) return model
+  const large = `${model ?? option.defaultValue ?? option.currentValue}${LARGE}`
+  return listSelectOptions(option).some(({ value }) => value === large) ? large : model
+}
+
+/** In the agent's own word. */
+function findSpeed(option: AgentConfigOption | undefined, speed: string | null): string | null {
+  if (speed === null) return null
+  const own = listSelectOptions(option).find(({ value }) => normalizeSpeedTier(value) === speed)
+  return own?.value ?? speed
+}
+
 /**
- * The options to change, and to what, so that a session works as the person chose. Null leaves it to the agent, but an
- * agent that was switched to planning must be switched back, to what it had before.
+ * The options to change, and to what, so that a session works as the person chose. Null leaves it to the agent: what we
+ * changed goes back to what the agent had before, also when it was switched to planning.
  */
 export function findOptionChanges(
   options: readonly AgentConfigOption[],
@@ -132,15 +157,19 @@ export function findOptionChanges(
   const planOption = findPlanOption(options)
   const permission = options.find(({ category }) => category === 'mode')
   const back = beforePlan ?? listSelectOptions(planOption).find(({ value }) => value !== PLAN)?.value ?? null
+  const model = options.find(({ category }) => category === 'model')
+  const speed = options.find(isSpeedOption)
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
-    [options.find(({ category }) => category === 'model'), settings.model],
+    [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
-    [options.find(({ id }) => SPEED_IDS.includes(id.toLowerCase())), settings.speed],
+    [speed, findSpeed(speed, settings.speed)],
     [permission, settings.permissionMode],
   ])
   if (settings.mode === PLAN) wanted.set(planOption, PLAN)
-  else if (planOption?.currentValue === PLAN) wanted.set(planOption, wanted.get(planOption) ?? back)
-  return [...wanted].flatMap(([option, value]): OptionChange[] => {
+  else if (planOption?.currentValue === PLAN)
+    wanted.set(planOption, wanted.get(planOption) ?? planOption.defaultValue?.toString() ?? back)
+  return [...wanted].flatMap(([option, chosen]): OptionChange[] => {
+    const value = chosen ?? option?.defaultValue?.toString() ?? null
     if (!option || value === null || String(option.currentValue) === value) return []
     if (!option.selectOptions) return [{ option, value: !['false', 'off', 'standard'].includes(value) }]
     return listSelectOptions(option).some(known => known.value === value) ? [{ option, value }] : []

@@ -21,6 +21,8 @@ export type SessionStart = NewSessionResponse & { models?: SessionModels | null 
 export class SessionOptions {
   list: AgentConfigOption[] = []
   private sessionId = ''
+  /** What we changed: to what, and what the agent had chosen itself. */
+  private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
   /** What the agent was set to before it was switched to planning. */
   private beforePlan: string | null = null
 
@@ -49,10 +51,16 @@ export class SessionOptions {
     this.take(this.list.map(option => (option.id === id ? { ...option, currentValue } : option)))
   }
   private take(options: AgentConfigOption[]): void {
-    this.list = options
+    this.list = options.map(({ defaultValue: _, ...option }) => {
+      const own = this.ours.get(option.id)
+      if (own?.value === option.currentValue) return { ...option, defaultValue: own.before }
+      // The agent has chosen anew, and that is its choice from now on.
+      this.ours.delete(option.id)
+      return option
+    })
     const mode = findPlanOption(options)?.currentValue
     if (typeof mode === 'string' && mode !== 'plan') this.beforePlan = mode
-    this.tell(options)
+    this.tell(this.list)
   }
 
   /** What the agent doesn't offer stays as it is. */
@@ -62,16 +70,25 @@ export class SessionOptions {
   }
   async choose(configId: string, value: string | boolean): Promise<void> {
     const { sessionId, connection } = this
+    const changed = this.list.find(({ id }) => id === configId)
+    const before = changed?.defaultValue ?? changed?.currentValue
+    const remember = () => {
+      // Planning is nothing to go back to.
+      if (before !== undefined && before !== value && before !== 'plan')
+        this.ours.set(configId, { before, value })
+    }
     if (configId === MODE_OPTION_ID || configId === MODEL_OPTION_ID) {
       const [method, key] =
         configId === MODE_OPTION_ID ? ['session/set_mode', 'modeId'] : ['session/set_model', 'modelId']
       await connection.request(method, { sessionId, [key]: value })
+      remember()
       return this.set(configId, String(value))
     }
     const { configOptions } = await connection.request<SetSessionConfigOptionResponse>(
       'session/set_config_option',
       { sessionId, configId, value, ...(typeof value === 'boolean' && { type: 'boolean' }) },
     )
+    remember()
     this.replace(configOptions)
   }
 }

@@ -8,6 +8,7 @@ import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { turnText } from './build-prompt.ts'
 import { threadTitle } from './summarize-thread.ts'
+import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import type { Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
 
@@ -27,18 +28,6 @@ interface RunOrigin {
   retried?: AgentRun
 }
 
-/** Where the instructions may speak of the place and the day. */
-function fillIn(instructions: string, caller: Thread): string {
-  const { view, details } = caller.record
-  const root = view.projectRootPath ?? view.cwd
-  const values: Record<string, string> = {
-    'project.name': root.split(/[/\\]/).findLast(Boolean) ?? root,
-    'project.path': root,
-    date: new Date().toISOString().slice(0, 10),
-    'caller.title': threadTitle(view, details),
-  }
-  return instructions.replace(/\{\{([\w.]+)\}\}/g, (whole, name: string) => values[name] ?? whole)
-}
 function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
   const turn = view.turns.findLast(({ role }) => role === 'assistant')
   if (turn?.stopped) return 'stopped'
@@ -98,29 +87,23 @@ export class AgentRuns {
     by: Caller['by'],
   ): Promise<Thread> {
     const { view, details } = caller.record
-    const { tools, run, runtime, account } = agent
-    const isFree = tools.edit === 'allow' && tools.execute === 'allow'
+    const { run } = agent
+    const root = view.projectRootPath ?? view.cwd
+    const title = threadTitle(view, details)
     const thread = await this.threads.ensure(
       {
-        agentId: runtime ? runtime + (account ? `#${account}` : '') : view.provider,
-        cwd: run.worksIn === 'worktree' ? (view.projectRootPath ?? view.cwd) : view.cwd,
-        projectRootPath: view.projectRootPath ?? view.cwd,
+        ...specOfDefinition(agent, { agentId: view.provider, model: view.model }, root, title),
+        cwd: run.worksIn === 'worktree' ? root : view.cwd,
+        projectRootPath: root,
         target: run.worksIn === 'worktree' ? 'newWorktree' : 'local',
         threadId,
         label: agent.name,
         mode: run.worksIn === 'readonly' ? 'plan' : 'agent',
-        model: agent.model ?? (runtime ? null : view.model),
-        effort: agent.effort ?? null,
-        speed: agent.speed ?? null,
-        // The agent must ask, for its rules to be heard.
-        permissionMode: isFree ? null : 'default',
-        systemPrompt: fillIn(agent.instructions, caller) || null,
       },
       false,
     )
-    const { id, name, handle, avatar } = agent
-    const origin: Caller = { threadId: view.threadId, title: threadTitle(view, details), by }
-    thread.record.change(now => Object.assign(now, { agent: { id, name, handle, avatar }, origin }))
+    const origin: Caller = { threadId: view.threadId, title, by }
+    thread.record.change(now => Object.assign(now, { agent: summaryOfDefinition(agent), origin }))
     return thread
   }
   /** The person's turn under which the run is shown. */

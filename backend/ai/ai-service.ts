@@ -1,3 +1,4 @@
+import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
@@ -7,6 +8,7 @@ import { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
+import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { AgentCalls } from './agent-calls.ts'
@@ -48,7 +50,10 @@ export function createAiService(backend: Backend): Service {
   const tools = new ToolServer([
     ...createThreadTools(threads),
     ...createAgentTools(calls),
-    ...createMonitorTools(monitors),
+    ...createMonitorTools(monitors).map(tool => ({
+      ...tool,
+      isOffered: () => settings().aiMonitors !== false,
+    })),
   ])
   threads.describeTools = threadId => tools.describe(threadId)
   threads.onSummary = summary => {
@@ -72,7 +77,15 @@ export function createAiService(backend: Backend): Service {
 
   const threadHandlers: Handlers = {
     async ensure_ai_session_view({ spec, adoptProjectDraft, allowLowDisk }) {
-      const { record } = await threads.ensure(spec, adoptProjectDraft === true, allowLowDisk)
+      const { agentDefinitionId, ...plain } = spec
+      const agent = agentDefinitionId ? definitions.find(agentDefinitionId) : null
+      const isNew = !threads.find(spec.threadId)
+      const usual = { agentId: spec.agentId || settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
+      const full = agent
+        ? { ...plain, ...specOfDefinition(agent, usual, spec.projectRootPath ?? spec.cwd) }
+        : plain
+      const { record } = await threads.ensure(full, adoptProjectDraft === true, allowLowDisk)
+      if (agent && isNew) record.change(view => (view.agent = summaryOfDefinition(agent)))
       return record.answer()
     },
     get_ai_session_view: ({ threadId }) => threads.find(threadId)?.record.answer() ?? null,

@@ -123,7 +123,7 @@ export class PageSessions {
     const parts = { text, attachments, contexts: [], mode, notes, history: [] }
     const blocks = await buildPrompt(session.agent!, parts)
     session.isBriefed = true
-    return await session.agent!.prompt(blocks)
+    return await session.agent!.prompt(blocks, session.spec.maxTurns)
   }
   /** Lets the agent work; what it does comes as events. */
   send(id: string, text: string, attachments: readonly AttachmentPayload[], mode: string): void {
@@ -221,7 +221,8 @@ export class PageSessions {
   }
 }
 
-const settingsOf = ({ model, effort, speed, mode, permissionMode }: AiSessionSpec) => ({
+const settingsOf = ({ extendedContext, model, effort, speed, mode, permissionMode }: AiSessionSpec) => ({
+  extendedContext: extendedContext ?? false,
   model: model ?? null,
   effort: effort ?? null,
   speed: speed ?? null,

@@ -34,6 +34,8 @@ export interface ThreadHost extends AgentSource {
   storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
   emitEvent(sessionKey: string, event: AiSessionEvent): void
   maxGoalRetries(): number
+  /** How often an agent may use tools for one prompt; null without a limit. */
+  maxTurns(agentId: string): number | null
   /** Where the thread's agent works; makes its worktree when there is none, or none any more. */
   prepareFolder(place: ThreadPlace & { threadId: string }): Promise<ThreadPlace>
   /** What a custom agent may do without the person; "ask" for everybody else. */
@@ -214,7 +216,7 @@ export class Thread {
     this.agent.isBriefed = true
     delete details.reports
     this.record.change(view => (view.status = 'streaming'))
-    return await session.prompt(blocks)
+    return await session.prompt(blocks, this.host.maxTurns(this.view.provider))
   }
   private async finish(turnId: string, { reason, usage }: TurnEnd, failure: string | null): Promise<void> {
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { baseAgentId } from '@shared/agent-ids.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { McpServer } from '@agentclientprotocol/sdk'
@@ -72,6 +73,7 @@ export class Threads {
     },
     noteCost: (agentId, costUsd) => noteCost(this.backend.database.documents, agentId, costUsd, Date.now()),
     noteSignedOut: agentId => noteSignedOut(this.backend, agentId),
+    maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
   private findProject(root: string): Project | undefined {

@@ -31,6 +31,8 @@ export interface AgentConfigOption {
   /** Absent where the choice is only yes or no. */
   selectOptions?: AgentSelectOptions
   currentValue: string | boolean
+  /** What the agent had before we changed it: its own choice. */
+  defaultValue?: string | boolean
 }
 export interface AvailableCommand {
   name: string

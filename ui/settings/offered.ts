@@ -81,7 +81,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'default-models.task-task-review',
     ],
     pages: ['tasks'],
-    scopes: ['taskComposer', 'taskDraft', 'taskPane'],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],

@@ -16,6 +16,8 @@ export interface AgentTool {
   /** JSON Schema of each argument; those named in `required` must be there. */
   properties: Record<string, object>
   required?: readonly string[]
+  /** False while the person doesn't want it. */
+  isOffered?(): boolean
   run(callerId: string, args: Record<string, unknown>): unknown
 }
 interface Message {
@@ -24,6 +26,7 @@ interface Message {
   params?: Record<string, unknown>
 }
 
+const isOffered = (tool: AgentTool) => tool.isOffered?.() ?? true
 const digest = (text: string) => createHash('sha256').update(text).digest()
 
 async function readBody(request: IncomingMessage): Promise<string> {
@@ -111,11 +114,13 @@ export class ToolServer {
       case 'tools/list':
         return {
           result: {
-            tools: [...this.tools.values()].map(({ name, description, properties, required = [] }) => ({
-              name,
-              description,
-              inputSchema: { type: 'object', properties, required },
-            })),
+            tools: [...this.tools.values()]
+              .filter(isOffered)
+              .map(({ name, description, properties, required = [] }) => ({
+                name,
+                description,
+                inputSchema: { type: 'object', properties, required },
+              })),
           },
         }
       case 'tools/call':
@@ -126,7 +131,8 @@ export class ToolServer {
   }
   private async call(callerId: string, params: Record<string, unknown>): Promise<object> {
     const tool = this.tools.get(String(params.name))
-    if (!tool) return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
+    if (!tool || !isOffered(tool))
+      return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
     try {
       const args = (params.arguments ?? {}) as Record<string, unknown>
       const missing = tool.required?.find(name => args[name] === undefined)

@@ -29,6 +29,8 @@ export const reactionPickerKey: InjectionKey<Ref<string | null>> = Symbol('ai-re
 export interface TaskRefs {
   readonly projectId: string | null
   readonly enabled: boolean
+  /** "#12" is a task, too, not only "task#12". */
+  readonly allowBare?: boolean
   resolve: (number: number) => { id: string; projectId: string; number: number; title: string } | null
 }
 export const taskRefsKey: InjectionKey<ComputedRef<TaskRefs | null>> = Symbol('velmora-task-refs')

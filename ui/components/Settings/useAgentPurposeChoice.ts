@@ -1,3 +1,4 @@
+import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { AI_EFFORT_LEVELS, DEFAULT_AI_EFFORT } from '@shared/ai-modes.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -5,12 +6,7 @@ import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
 import { useAgentConfigOptions } from '@/components/AiPane/Settings/useAgentConfigOptions.ts'
 import { useAgentOptions } from '@/components/AiPane/Settings/useAgentOptions.ts'
 import { effortOverride } from '@/model/ai/session-settings-view.ts'
-import {
-  formatSpeedTierLabel,
-  getSpeedTierOptions,
-  hasOnlyStandardSpeed,
-  normalizeSpeedTier,
-} from '@/model/ai/speed-tiers.ts'
+import { formatSpeedTierLabel, getSpeedTierOptions, hasOnlyStandardSpeed } from '@/model/ai/speed-tiers.ts'
 import type { AgentPurpose } from '@/settings/agent-purposes.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import type { Velmora } from '@/store/store-slices.ts'

@@ -1,7 +1,8 @@
+import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-options.ts'
 import type { PendingSettings } from '@shared/ai/session-records.ts'
 import type { NamedAgent } from '@shared/agent-ids.ts'
-import { formatSpeedTierLabel, getSpeedTierOptions, normalizeSpeedTier } from './speed-tiers.ts'
+import { formatSpeedTierLabel, getSpeedTierOptions } from './speed-tiers.ts'
 
 const FIELDS = ['provider', 'model', 'effort', 'speed', 'mode', 'permissionMode'] as const
 export type SessionSettingField = (typeof FIELDS)[number]

@@ -1,12 +1,8 @@
+import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-options.ts'
 import { AI_EFFORT_LEVELS, DEFAULT_AI_EFFORT } from '@shared/ai-modes.ts'
 import { modelSelectOptions } from './models.ts'
-import {
-  formatSpeedTierLabel,
-  getSpeedTierOptions,
-  hasOnlyStandardSpeed,
-  normalizeSpeedTier,
-} from './speed-tiers.ts'
+import { formatSpeedTierLabel, getSpeedTierOptions, hasOnlyStandardSpeed } from './speed-tiers.ts'
 
 type ConfigOptions = readonly AgentConfigOption[]
 
@@ -27,9 +23,10 @@ export function effortOptions(configOptions: ConfigOptions): EffortOption[] {
 export function effectiveEffort(effort: string | null, configOptions: ConfigOptions): string {
   return effort ?? (String(thoughtLevel(configOptions)?.currentValue ?? '') || DEFAULT_AI_EFFORT)
 }
-/** What is stored for a choice: nothing for the usual one. */
-export function effortOverride(value: string): string | null {
-  return value === DEFAULT_AI_EFFORT ? null : value
+/** What is stored for a choice: nothing for the one that the agent has by itself. */
+export function effortOverride(value: string, configOptions: ConfigOptions = []): string | null {
+  const { currentValue = DEFAULT_AI_EFFORT, defaultValue = currentValue } = thoughtLevel(configOptions) ?? {}
+  return value === defaultValue ? null : value
 }
 
 const FASTER = 'Faster responses, uses more of your usage.'

@@ -1,10 +1,6 @@
+import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import { expect, test } from 'vitest'
-import {
-  formatSpeedTierLabel,
-  getSpeedTierOptions,
-  nextSpeedTier,
-  normalizeSpeedTier,
-} from './speed-tiers.ts'
+import { formatSpeedTierLabel, getSpeedTierOptions, nextSpeedTier } from './speed-tiers.ts'
 
 test('agents that call their speeds differently offer the same choice', () => {
   expect([' Standard ', 'ON', 'Flex', null].map(normalizeSpeedTier)).toEqual([null, 'fast', 'Flex', null])

@@ -1,4 +1,5 @@
 import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-options.ts'
+import { isSpeedOption, normalizeSpeedTier, type TierValue } from '@shared/ai/speed-tier.ts'
 
 export interface SpeedTier {
   /** Null for the standard one. */
@@ -17,17 +18,6 @@ export interface SpeedTierChoice {
   tiers: SpeedTier[]
 }
 
-type TierValue = string | boolean | null | undefined
-const SPEED_OPTIONS = ['fast', 'fast-mode', 'service_tier', 'service-tier']
-const STANDARD = ['', 'off', 'false', 'default', 'none', 'standard']
-const FAST = ['on', 'true', 'fast']
-
-/** Agents have many words for the same; null is the standard one. */
-export function normalizeSpeedTier(value: TierValue): string | null {
-  const text = String(value ?? '').trim()
-  if (STANDARD.includes(text.toLowerCase())) return null
-  return FAST.includes(text.toLowerCase()) ? 'fast' : text
-}
 export function formatSpeedTierLabel(value: TierValue): string {
   const tier = normalizeSpeedTier(value)
   if (tier === null) return 'Standard'
@@ -36,7 +26,7 @@ export function formatSpeedTierLabel(value: TierValue): string {
 
 /** Null when the agent offers no choice of speed. */
 export function getSpeedTierOptions(options: readonly AgentConfigOption[]): SpeedTierChoice | null {
-  const option = options.find(({ id }) => SPEED_OPTIONS.includes(id.toLowerCase()))
+  const option = options.find(isSpeedOption)
   if (!option) return null
   const { id: configId, currentValue, description = null } = option
   const choice = { configId, description, current: normalizeSpeedTier(currentValue) }

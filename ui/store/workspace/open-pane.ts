@@ -1,3 +1,4 @@
+import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { DropZone } from '@shared/workspace/layout-types.ts'
@@ -53,7 +54,7 @@ export interface OpenPaneRequest {
   adoptProjectDraft?: boolean
   pullRequestOptions?: PullRequestOpenOptions
   /** What a new task starts with. */
-  taskSeed?: Record<string, unknown>
+  taskSeed?: TaskSeed
 }
 /** How a pane was come by: found, or made in a tab of its own or beside others. */
 export type OpenPaneVia = 'anyOpenPane' | 'dedicated' | 'gitReuse' | 'created' | 'placed'

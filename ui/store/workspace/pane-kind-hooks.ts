@@ -1,6 +1,7 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { ensureTaskDraft } from '@/model/tasks/task-drafts.ts'
 import { findPaneShowing, showsPullRequest } from '@/model/workspace/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -50,7 +51,7 @@ const sameIn =
     shown.kind === wanted.kind && fields.every(field => (shown as BindingOf<K>)[field] === wanted[field])
 
 export function createPaneKindHooks(
-  store: Pick<Velmora, 'applyPullRequestOpenOptions' | 'runScript' | 'updateGitCommitGraphPane'>,
+  store: Pick<Velmora, 'applyPullRequestOpenOptions' | 'runScript' | 'state' | 'updateGitCommitGraphPane'>,
   setError: (error: unknown) => void,
 ): PaneKindTable {
   const git = { reuseFamily: 'git' } as const
@@ -81,7 +82,11 @@ export function createPaneKindHooks(
       afterOpen: ({ address, request }) =>
         store.applyPullRequestOpenOptions(address.paneId, request.pullRequestOptions ?? {}),
     },
-    task: { reuseRuntimeKey: runtimeKey },
+    task: {
+      reuseRuntimeKey: runtimeKey,
+      afterOpen: ({ binding: { draftId }, request }) =>
+        draftId && ensureTaskDraft(store.state.tasks, draftId, request.taskSeed),
+    },
     taskBoard: { reuseRuntimeKey: runtimeKey },
     artifact: {
       findOpenPane: ({ artifactId }, tabs) =>

@@ -5,6 +5,7 @@ import {
   createTaskBinding,
   createTaskBoardBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
+import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
@@ -23,7 +24,7 @@ interface TaskPaneOptions {
 export interface TaskPaneOpeners {
   openTaskPane: (projectId: string, taskId: string, options?: TaskPaneOptions) => Opened
   /** Goes on with a task of the project that is being written, if there is one. */
-  openNewTaskPane: (projectId: string, seed?: Record<string, unknown>, options?: TaskPaneOptions) => Opened
+  openNewTaskPane: (projectId: string, seed?: TaskSeed, options?: TaskPaneOptions) => Opened
   openTaskBoardPane: (projectId: string) => Opened
 }
 

@@ -77,7 +77,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
       projectId: project.id,
       fields: { context: `${formatTaskRef(task)} ${task.number} task ${project.name}` },
     },
-    onSelect: () => store.openTaskPane(project.id, task.id, { label: task.title }),
+    onSelect: () => store.openTaskPane(project.id, task.id, { label: formatTaskLabel(task) }),
   }))
   return [...perProject, ...perTask]
 }

@@ -19,7 +19,7 @@ export function useSessionSettingCycles(model: AiSessionSettingsModel): SessionS
       if (options.length < 2) return false
       const now = effectiveEffort(sessionEffort.value, configOptions.value)
       const at = options.findIndex(({ value }) => value === now)
-      sessionEffort.value = effortOverride(options[(at + 1) % options.length]!.value)
+      sessionEffort.value = effortOverride(options[(at + 1) % options.length]!.value, configOptions.value)
       return true
     },
     cycleSpeed() {

@@ -12,7 +12,7 @@ import {
   resolveTaskAdvance,
 } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
-import { formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
+import { formatTaskLabel, formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
 import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
 import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -70,7 +70,10 @@ export function useTaskBoardActions(of: {
     const projectId = of.projectId()
     const task = findTaskById(tasks, taskId)
     if (projectId)
-      void store.openTaskPane(projectId, taskId, { label: task?.title, ...(!newTab && { source: source() }) })
+      void store.openTaskPane(projectId, taskId, {
+        label: task ? formatTaskLabel(task) : '',
+        ...(!newTab && { source: source() }),
+      })
   }
   function newTask(status?: string): void {
     const projectId = of.projectId()

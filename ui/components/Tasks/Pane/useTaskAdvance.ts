@@ -1,0 +1,58 @@
+import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
+import { inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
+import { computed, type ComputedRef } from 'vue'
+import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import {
+  resolveSecondaryTaskAdvances,
+  resolveTaskAdvance,
+  type TaskAdvanceAction,
+  taskActionForAdvance,
+} from '@/model/tasks/task-advance.ts'
+import type { TaskActionAccess } from '../Common/task-action-access.ts'
+import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
+import { useTaskCommentActions } from './useTaskCommentActions.ts'
+
+export interface TaskAdvance {
+  action: ComputedRef<TaskAdvanceAction | null>
+  secondary: ComputedRef<TaskAdvanceAction[]>
+  pending: ComputedRef<boolean>
+  advance: () => Promise<boolean>
+  runSecondary: (action: TaskAdvanceAction) => Promise<boolean>
+  handleKeydown: (event: KeyboardEvent) => void
+}
+
+/** The next step of a task, and what else could be done in its place. */
+export function useTaskAdvance(of: {
+  task: () => Task
+  statuses: () => readonly TaskStatus[]
+  access: TaskActionAccess
+}): TaskAdvance {
+  const { pending, advance } = useTaskCommentActions(of.task)
+  const { resolution } = useEffectiveTaskSettings(() => ({ task: of.task() }))
+  // The rules apply the task's own settings themselves.
+  const settings = computed(() => inheritedTaskSettings(resolution.value))
+  const isAllowed = (action: TaskAdvanceAction) =>
+    of.access.allows(...taskActionForAdvance(action, of.task()))
+  const action = computed(() => {
+    const found = resolveTaskAdvance(of.task(), of.statuses(), settings.value)
+    return found && isAllowed(found) ? found : null
+  })
+  const run = async (chosen: TaskAdvanceAction | null) =>
+    !chosen || chosen.disabledReason || pending.value ? false : advance(chosen)
+  return {
+    action,
+    secondary: computed(() =>
+      resolveSecondaryTaskAdvances(of.task(), of.statuses(), settings.value).filter(isAllowed),
+    ),
+    pending,
+    advance: () => run(action.value),
+    runSecondary: run,
+    handleKeydown: useLocalShortcuts('taskPane', {
+      advanceTask() {
+        const canRun = !!action.value && !action.value.disabledReason && !pending.value
+        if (canRun) void run(action.value)
+        return canRun
+      },
+    }),
+  }
+}

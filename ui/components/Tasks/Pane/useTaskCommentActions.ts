@@ -1,0 +1,82 @@
+import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { computed, type ComputedRef } from 'vue'
+import { useWorkspaceDraft } from '@/components/Common/useWorkspaceDraft.ts'
+import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
+import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+type Done = Promise<boolean>
+/** The writes of a task's pane, one at a time. Each gives false when it didn't happen; the person has been told why. */
+export interface TaskWriteActions {
+  pending: ComputedRef<boolean>
+  /** Fails with the backend's error. */
+  rename: (title: string) => Done
+  saveBody: (body: string) => Done
+  savePlan: (markdown: string) => Done
+  setSize: (size: string | null) => Done
+  move: (status: string) => Done
+  advance: (action: TaskAdvanceAction) => Done
+  comment: (body: string) => Done
+  editComment: (entryId: string, body: string) => Done
+  deleteComment: (entryId: string) => Done
+}
+
+export function useTaskCommentActions(
+  task: () => Task | null,
+  onCommented?: (entry: TaskTimelineEntry) => void,
+): TaskWriteActions {
+  const store = useVelmora()
+  /** Shared by all that write the same task in this pane. */
+  const gate = useWorkspaceDraft<boolean>(
+    () => {
+      const shown = task()
+      return shown && ['task', shown.id, shown.projectId, 'writes-pending']
+    },
+    () => false,
+  )
+
+  async function write(operation: (current: Task) => Promise<unknown>): Done {
+    const current = task()
+    if (!current || gate.value.value) return false
+    gate.value.value = true
+    try {
+      return (await operation(current)) !== null
+    } finally {
+      gate.clear()
+    }
+  }
+  /** For what has no button of its own that would tell. */
+  async function attempt(operation: (current: Task) => Promise<unknown>): Done {
+    try {
+      return await write(operation)
+    } catch (error) {
+      store.state.error = toErrorMessage(error)
+      return false
+    }
+  }
+  return {
+    pending: computed(() => gate.value.value),
+    rename: title => write(({ id }) => store.updateTask(id, { title })),
+    saveBody: body => attempt(({ id }) => store.updateTask(id, { body })),
+    savePlan: markdown => attempt(({ id }) => store.updateTaskPlan(id, markdown)),
+    setSize: size => attempt(({ id }) => store.updateTask(id, { size })),
+    move: status => attempt(({ id }) => store.moveTaskWithConfirmation(id, status)),
+    advance: action => attempt(({ id }) => runTaskAdvance(store, id, action)),
+    comment: body =>
+      attempt(async ({ id }) => {
+        const entry = await store.addTaskComment(id, body)
+        onCommented?.(entry)
+      }),
+    editComment: (entryId, body) => attempt(() => store.editTaskComment(entryId, body)),
+    async deleteComment(entryId) {
+      const isConfirmed = await askConfirmation({
+        title: 'Delete comment?',
+        confirmLabel: 'Delete',
+        confirmColor: 'error',
+      })
+      return isConfirmed === true && attempt(() => store.deleteTaskComment(entryId))
+    },
+  }
+}
