@@ -1,7 +1,6 @@
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { Editor, Range } from '@tiptap/core'
-import { computed, shallowRef, watch } from 'vue'
 import { findMentionableAgents } from '@/model/agents/mentionable-agents.ts'
 import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
 import {
@@ -12,9 +11,9 @@ import {
 import { isOffered } from '@/settings/offered.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
-import { type ProjectFileMatch, searchProjectFiles } from '@/store/app/search-project-files.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { createSuggestionMenu, type SuggestionRow } from './suggestion-menu.ts'
+import { useProjectFileMatches } from './useProjectFileMatches.ts'
 
 const MAX_THREADS = 8
 
@@ -109,7 +108,6 @@ export function useAtMentionSuggestions(options: {
       )
   }
 
-  const found = shallowRef<readonly ProjectFileMatch[]>([])
   const newAgent: SuggestionRow = {
     key: 'new-agent',
     heading: '',
@@ -144,21 +142,9 @@ export function useAtMentionSuggestions(options: {
     },
   })
 
-  const search = computed(() => ({ query: suggestions.query.value, cwd: options.place().cwd }))
-  watch(
-    () => [search.value.query, search.value.cwd] as const,
-    async ([query, cwd], _, onCleanup) => {
-      let isCurrent = true
-      onCleanup(() => (isCurrent = false))
-      // What still fits stays until the answer is there, so that the list doesn't jump at every key.
-      const wanted = query?.toLowerCase()
-      found.value = found.value.filter(
-        ({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted),
-      )
-      if (query === null) return
-      const files = await searchProjectFiles(cwd, query)
-      if (isCurrent) found.value = files
-    },
+  const found = useProjectFileMatches(
+    () => suggestions.query.value,
+    () => options.place().cwd,
   )
   return suggestions
 }

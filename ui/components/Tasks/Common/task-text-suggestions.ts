@@ -1,10 +1,9 @@
 import type { Editor, Range } from '@tiptap/core'
-import type { SuggestionRow } from '@/components/AiPane/Composer/suggestion-menu.ts'
+import { createSuggestionMenu } from '@/components/AiPane/Composer/suggestion-menu.ts'
+import { useProjectFileMatches } from '@/components/AiPane/Composer/useProjectFileMatches.ts'
 import { formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '@/store/useVelmora.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 
-const MAX_FILES = 10
 const MAX_TASKS = 8
 const insert = (text: string) => (editor: Editor, range: Range) =>
   void editor
@@ -13,27 +12,33 @@ const insert = (text: string) => (editor: Editor, range: Range) =>
     .insertContentAt(range, { type: 'text', text: `${text} ` })
     .run()
 
-/** What a text about a task can name: files of the project and its other tasks. */
-export function createTaskTextRows(
-  store: Velmora,
+/** Offers what a text about a task can name: files of the project after "@", its other tasks after "#". */
+export function useTaskTextSuggestions(
   projectId: () => string | null,
-): Record<'files' | 'tasks', (query: string) => SuggestionRow[] | Promise<SuggestionRow[]>> {
-  return {
-    async files(query) {
-      const cwd = store.getProjectById(projectId() ?? '')?.path
-      if (!cwd) return []
-      const found = await invokeBackend('search_project_files', { cwd, query, limit: MAX_FILES }).catch(
-        () => [],
-      )
-      return found.map(({ path }) => ({
+): ReturnType<typeof createSuggestionMenu>[] {
+  const store = useVelmora()
+  const files = createSuggestionMenu({
+    name: 'taskPromptFiles',
+    char: '@',
+    label: 'Files',
+    rows: () =>
+      found.value.map(({ path }) => ({
         key: path,
         label: path,
         icon: 'i-lucide-file',
         isCode: true,
         pick: insert(`@${path}`),
-      }))
-    },
-    tasks(query) {
+      })),
+  })
+  const found = useProjectFileMatches(
+    () => files.query.value,
+    () => store.getProjectById(projectId() ?? '')?.path ?? '',
+  )
+  const tasks = createSuggestionMenu({
+    name: 'taskPromptTasks',
+    char: '#',
+    label: 'Tasks',
+    rows(query) {
       const wanted = query.toLowerCase()
       return Object.values(store.state.tasks.byProject[projectId() ?? '']?.byId ?? {})
         .filter(task => `${task.number} ${task.title}`.toLowerCase().includes(wanted))
@@ -46,5 +51,6 @@ export function createTaskTextRows(
           pick: insert(formatTaskRef(task)),
         }))
     },
-  }
+  })
+  return [files, tasks]
 }

@@ -1,0 +1,23 @@
+import { type Ref, shallowRef, watch } from 'vue'
+import { type ProjectFileMatch, searchProjectFiles } from '@/store/app/search-project-files.ts'
+
+/** The files that answer what is typed; none while nothing is. */
+export function useProjectFileMatches(
+  query: () => string | null,
+  cwd: () => string,
+): Readonly<Ref<readonly ProjectFileMatch[]>> {
+  const found = shallowRef<readonly ProjectFileMatch[]>([])
+  watch([query, cwd], async ([text, folder], _, onCleanup) => {
+    let isCurrent = true
+    onCleanup(() => (isCurrent = false))
+    // What still fits stays until the answer is there, so that the list doesn't jump at every key.
+    const wanted = text?.toLowerCase()
+    found.value = found.value.filter(
+      ({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted),
+    )
+    if (text === null) return
+    const files = await searchProjectFiles(folder, text)
+    if (isCurrent) found.value = files
+  })
+  return found
+}
