@@ -117,7 +117,10 @@ test('a draft keeps its mention, what was dragged from a terminal and a pasted p
   await prompt().click()
   await page.keyboard.press('Enter')
   await said('main.ts').waitFor()
-  await page.locator('[data-ai-transcript]').getByRole('button', { name: /shot.png/ }).waitFor()
+  await page
+    .locator('[data-ai-transcript]')
+    .getByRole('button', { name: /shot.png/ })
+    .waitFor()
   expect(errors).toEqual([])
 })
 

@@ -3,6 +3,8 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { useMenuItems } from '@/components/Common/useMenuItems.ts'
 import { buildRouteSelectionMenu, type RouteSelectionAction } from '@/model/workspace/route-selection-menu.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
+import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/tasks/task-from-selection.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 
@@ -14,6 +16,7 @@ export interface RouteSelectionMenu {
 
 /** The part of a context menu that sends what is selected somewhere. */
 export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSelectionMenu {
+  const store = useVelmora()
   const routing = useContextRouting()
   const providers = useContextProviders()
   const toItems = useMenuItems()
@@ -26,7 +29,7 @@ export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSe
       case 'routeNew':
         return routing.openNewAiThreadFor(context)
       case 'createTask':
-        return undefined
+        return openTaskDraftFromContext(store, context)
       case 'copy':
         return writeClipboardText([context.detail ?? context.label, context.text].join('\n\n'))
     }
@@ -36,7 +39,7 @@ export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSe
       const groups = buildRouteSelectionMenu({
         candidates: routing.resolveCandidates(context),
         defaultPaneId: routing.resolveDefaultSink(context)?.paneId ?? null,
-        canCreateTask: false,
+        canCreateTask: resolveTaskProjectForContext(store, context.origin) !== null,
       })
       return toItems(groups, action => run(context, action))
     },

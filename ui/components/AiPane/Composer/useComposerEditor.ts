@@ -27,6 +27,8 @@ export interface ComposerEditor {
   isSuggesting: ComputedRef<boolean>
   /** Characters that open a list. */
   triggers: ComputedRef<string[]>
+  /** A mentioned agent can get a thread of its own. */
+  canLaunch: boolean
 }
 
 /** The text of a prompt, wherever one is written: with mentions, tasks, emoji, commands, and text from panes. */
@@ -41,6 +43,7 @@ export function useComposerEditor(options: {
   commands?: () => readonly ComposerCommand[]
   /** With the agent that gets a thread of its own for it. */
   submit: (agentId?: string) => unknown
+  canLaunch?: boolean
   handleKeyDown: (event: KeyboardEvent) => boolean
   onAttachments: (attachments: AiAttachment[]) => void
   /** Where panes send their text to it. */
@@ -59,7 +62,10 @@ export function useComposerEditor(options: {
     sink: sink && { ...sink, detail: () => place().cwd, canAccept: () => !isDisabled() },
     onAttachments: options.onAttachments,
   })
-  const mentions = useAtMentionSuggestions({ place, launchAgent: options.submit })
+  const mentions = useAtMentionSuggestions({
+    place,
+    launchAgent: options.canLaunch ? options.submit : undefined,
+  })
   const tasks = useTaskMentions({
     place,
     pane: () => ({ tabId: sink?.tabId() ?? '', paneId: sink?.paneId ?? '' }),
@@ -109,5 +115,6 @@ export function useComposerEditor(options: {
     menus: suggestions.map(({ menu }) => menu),
     isSuggesting: computed(() => suggestions.some(({ menu }) => menu.takesKeys)),
     triggers: computed(() => (tasks.available.value ? ['@', '#', '/'] : ['@', '/'])),
+    canLaunch: options.canLaunch ?? false,
   }
 }

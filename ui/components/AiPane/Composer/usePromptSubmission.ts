@@ -4,6 +4,7 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { ref, type Ref } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { readPromptDocument } from '@/model/ai/prompt-document.ts'
+import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/mentioned-threads.ts'
 import type { PromptOptions } from '@/store/ai/send-prompts.ts'
@@ -18,7 +19,8 @@ export interface PromptSubmission {
   /** Why the last prompt couldn't be put together. */
   notice: Ref<string | null>
   hasContent: () => boolean
-  handleSubmit: () => Promise<void>
+  /** With the agent that was chosen to get a thread of its own for it. */
+  handleSubmit: (agentId?: string) => Promise<void>
   handleSteer: (interrupt?: boolean) => Promise<void>
   /** Sends or steers once more what failed. */
   retryLastSend: () => boolean
@@ -50,10 +52,12 @@ export function usePromptSubmission(options: {
   saveDraft: () => void
   /** For a goal that is only announced. */
   openGoalEditor: () => void
+  cwd: () => string
 }): PromptSubmission {
   const store = useVelmora()
   const notice = ref<string | null>(null)
   let failed: Action | null = null
+  const launchAgentThread = createMentionedAgentLauncher(store, options.cwd)
 
   function read(editor: Editor) {
     const document = editor.getJSON()
@@ -108,8 +112,17 @@ export function usePromptSubmission(options: {
     options.saveDraft()
   }
 
-  async function deliver(payload: Payload, action: Action, interrupt: boolean): Promise<boolean> {
+  async function deliver(
+    payload: Payload,
+    action: Action,
+    { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
+  ): Promise<boolean> {
     const { sessionKey, text, attachments } = payload
+    const launched = action === 'send' && !goalOf(text) ? launchAgentThread(payload, agentId) : null
+    if (launched) {
+      await launched
+      return true
+    }
     const { displaySegments = [], contexts = [] } = payload.options
     const all: PaneContext[] = await withMentionedThreads(contexts, displaySegments)
     const sent: PromptOptions = { ...payload.options, ...(all.length && { contexts: all }) }
@@ -118,9 +131,9 @@ export function usePromptSubmission(options: {
     const dock = options.dock()
     if (dock) return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
     if (action === 'send') return store.sendAiPrompt(sessionKey, text, attachments, sent)
-    return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt })
+    return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt: interrupt ?? false })
   }
-  async function run(action: Action, interrupt = false): Promise<void> {
+  async function run(action: Action, how: { agentId?: string; interrupt?: boolean } = {}): Promise<void> {
     const editor = options.editor()
     if (editor && !options.isDisabled() && goalOf(composerText(editor).trim()) === '')
       return options.openGoalEditor()
@@ -128,7 +141,7 @@ export function usePromptSubmission(options: {
     if (!payload) return
     notice.value = null
     failed = null
-    const isSent = await deliver(payload, action, interrupt).catch((error: unknown) => {
+    const isSent = await deliver(payload, action, how).catch((error: unknown) => {
       notice.value = toErrorMessage(error)
       return false
     })
@@ -141,8 +154,8 @@ export function usePromptSubmission(options: {
   return {
     notice,
     hasContent,
-    handleSubmit: () => run('send'),
-    handleSteer: (interrupt = false) => run('steer', interrupt),
+    handleSubmit: agentId => run('send', { agentId }),
+    handleSteer: (interrupt = false) => run('steer', { interrupt }),
     retryLastSend() {
       if (!hasContent()) return false
       void run(failed ?? 'send')

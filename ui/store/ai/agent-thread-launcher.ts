@@ -1,0 +1,78 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createThreadId } from '@shared/ids.ts'
+import { findMentionedThreadAgent } from '@/model/agents/mentionable-agents.ts'
+import { formatMentionText } from '@/model/ai/mention-text.ts'
+import { isSessionViewReply } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { buildAiSessionSpec } from '@/model/ai/session-spec.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useAgentDefinitions } from '../agents/agent-definitions.ts'
+import type { Velmora } from '../store-slices.ts'
+import { withMentionedThreads } from './mentioned-threads.ts'
+import type { PromptOptions } from './send-prompts.ts'
+
+interface MentioningPrompt {
+  text: string
+  attachments: AiAttachment[]
+  options: PromptOptions
+}
+
+const names = (segment: PromptDisplaySegment, { id }: AgentDefinition): boolean =>
+  segment.kind === 'mention' &&
+  typeof segment.target === 'object' &&
+  'agentId' in segment.target &&
+  segment.target.agentId === id
+function textOf(segment: PromptDisplaySegment): string {
+  if (segment.kind === 'text') return segment.text
+  return segment.kind === 'mention' ? formatMentionText(segment.target) : segment.label
+}
+
+/** Gives a prompt to the agent that it mentions, in a thread of its own. */
+async function launch(
+  store: Velmora,
+  agent: AgentDefinition,
+  { attachments, options, text }: MentioningPrompt,
+  cwd: string,
+): Promise<void> {
+  // An agent that is only called has nothing to do.
+  if (!text.trim()) throw new Error('Enter a message')
+  const { state } = store
+  const provider = agent.runtime || state.settings.defaultAiProvider
+  if (!provider) throw new Error('Choose an AI agent in Settings')
+  const displaySegments = (options.displaySegments ?? []).filter(segment => !names(segment, agent))
+  const contexts = await withMentionedThreads(options.contexts ?? [], displaySegments)
+
+  const project = store.getProjectForCwd(cwd)
+  const session = createAiSession(provider, project?.path ?? cwd, 'New thread', createThreadId(), {
+    projectRootPath: project?.path ?? null,
+  })
+  const spec = { ...buildAiSessionSpec(session, state.settings), agentDefinitionId: agent.id }
+  const view = await invokeBackend('ensure_ai_session_view', { spec })
+  if (!isSessionViewReply(view)) throw new Error('Conversation could not be started')
+  const { threadId } = view
+  store.handleAiSessionViewChanged({ threadId, view })
+  await store.openAiThreadFromHistory({ ...view, id: threadId })
+
+  const key = aiThreadSessionKey(threadId)
+  const displayText = displaySegments.map(textOf).join('').trim()
+  const sent = { displaySegments, displayText, historyText: text, ...(contexts.length && { contexts }) }
+  if (await store.sendAiPrompt(key, text, attachments, sent)) return
+  // The thread is there: what couldn't be sent waits in it.
+  store.updateAiSessionComposer(key, { text: displayText, document: null, attachments })
+  store.state.error = state.aiSessions[key]?.error ?? 'Message could not be sent'
+}
+
+/** Null when the prompt mentions no agent that gets a thread for it. */
+export function createMentionedAgentLauncher(
+  store: Velmora,
+  cwd: () => string,
+): (prompt: MentioningPrompt, agentId?: string) => Promise<void> | null {
+  const definitions = useAgentDefinitions()
+  return (prompt, agentId) => {
+    const segments = prompt.options.displaySegments ?? []
+    const agent = findMentionedThreadAgent(definitions.agents, segments, agentId)
+    return agent ? launch(store, agent, prompt, cwd()) : null
+  }
+}

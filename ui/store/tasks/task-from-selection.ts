@@ -1,0 +1,32 @@
+import type { ContextOrigin, PaneContext } from '@shared/ai/prompt-records.ts'
+import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
+import { quoteContextAsMarkdown } from '@/model/workspace/quote-context.ts'
+import type { Velmora } from '../store-slices.ts'
+import { resolveTaskAccess } from './task-access.ts'
+
+type Store = Pick<Velmora, 'state' | 'getProjectForCwd' | 'openNewTaskPane'>
+
+/** The project in which a task about the selection belongs; null where none can be made. */
+export function resolveTaskProjectForContext(
+  { getProjectForCwd, state }: Omit<Store, 'openNewTaskPane'>,
+  { cwd, projectId }: ContextOrigin,
+): string | null {
+  const access = resolveTaskAccess(state.settings)
+  if (!isTaskActionAllowed('create', access, { statuses: state.tasks.statuses })) return null
+  const named = state.data.projects.find(({ id }) => id === projectId)
+  if (named) return named.id
+  return typeof cwd === 'string' && cwd ? (getProjectForCwd(cwd)?.id ?? null) : null
+}
+
+/** Begins a task that quotes what was selected; false when it belongs to no project. */
+export function openTaskDraftFromContext(store: Store, context: PaneContext): boolean {
+  const projectId = resolveTaskProjectForContext(store, context.origin)
+  if (!projectId) return false
+  const { paneId, tabId } = context.origin
+  void store.openNewTaskPane(
+    projectId,
+    { body: quoteContextAsMarkdown(context) },
+    { source: { tabId, paneId } },
+  )
+  return true
+}
