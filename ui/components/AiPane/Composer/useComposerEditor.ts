@@ -25,8 +25,6 @@ export interface ComposerEditor {
   menus: readonly SuggestionMenu[]
   /** A list takes the keys that would send. */
   isSuggesting: ComputedRef<boolean>
-  /** Characters that open a list. */
-  triggers: ComputedRef<string[]>
   /** A mentioned agent can get a thread of its own. */
   canLaunch: boolean
 }
@@ -114,7 +112,6 @@ export function useComposerEditor(options: {
     contexts,
     menus: suggestions.map(({ menu }) => menu),
     isSuggesting: computed(() => suggestions.some(({ menu }) => menu.takesKeys)),
-    triggers: computed(() => (tasks.available.value ? ['@', '#', '/'] : ['@', '/'])),
     canLaunch: options.canLaunch ?? false,
   }
 }

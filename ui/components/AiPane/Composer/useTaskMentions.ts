@@ -1,3 +1,4 @@
+import type { Project } from '@shared/contract/workspace.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { taskSizesFromSettings } from '@shared/task-sizes.ts'
 import { computed, type ComputedRef, reactive, watch } from 'vue'
@@ -28,24 +29,29 @@ export function rankTaskMentions(tasks: readonly Task[], query: string): Task[] 
   return searchPaletteItems(items, query, { limit: MAX_SHOWN }).map(({ item }) => byId.get(item.id)!)
 }
 
+/** The projects whose tasks a prompt can name: its own, or for the application's assistant all. */
+export function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonly Project[]> {
+  const { getProjectForCwd, state } = useVelmora()
+  return computed(() => {
+    if (!canReadTasks(state.settings)) return []
+    if (place().purpose === 'orvo') return state.data.projects
+    const own = getProjectForCwd(place().cwd)
+    return own ? [own] : []
+  })
+}
+
 /** Offers tasks after a "#"; what is chosen goes with the prompt. */
 export function useTaskMentions(options: {
   place: () => ComposerPlace
   pane: () => PaneAddress
   contexts: () => PromptContexts
-}): ReturnType<typeof createSuggestionMenu> & { available: ComputedRef<boolean> } {
+}): ReturnType<typeof createSuggestionMenu> {
   const store = useVelmora()
   const { state } = store
   const loading = reactive(new Set<string>())
   const spansProjects = () => options.place().purpose === 'orvo'
 
-  const projects = computed(() => {
-    if (!canReadTasks(state.settings)) return []
-    if (spansProjects()) return state.data.projects
-    const own = store.getProjectForCwd(options.place().cwd)
-    return own ? [own] : []
-  })
-  const available = computed(() => projects.value.length > 0)
+  const projects = useTaskProjects(options.place)
 
   async function load(projectId: string): Promise<void> {
     if (state.tasks.byProject[projectId]?.loaded || loading.has(projectId)) return
@@ -75,7 +81,7 @@ export function useTaskMentions(options: {
     label: 'Tasks',
     requiresNavigation: true,
     emptyText(query) {
-      if (!available.value) return ''
+      if (!projects.value.length) return ''
       if (projects.value.some(({ id }) => loading.has(id))) return 'Loading tasks…'
       return query ? 'No matching tasks' : 'No tasks'
     },
@@ -105,5 +111,5 @@ export function useTaskMentions(options: {
       if (isOpen) for (const { id } of projects.value) void load(id)
     },
   )
-  return { ...suggestions, available }
+  return suggestions
 }
