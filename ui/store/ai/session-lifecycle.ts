@@ -1,4 +1,4 @@
-import { isSessionBusy } from '@shared/ai/session-status.ts'
+import { isAssistantStreaming, isSessionBusy } from '@shared/ai/session-status.ts'
 import { createThreadId } from '@shared/ids.ts'
 import type { AiSession } from '@shared/ai/session-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
@@ -156,7 +156,9 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         if (backendSessionId) await stopOwnSession(session, backendSessionId)
         return
       }
-      if (!isSessionBusy(session)) return
+      // A turn that asks something runs as well.
+      const isAsking = status === 'awaiting-input' && isAssistantStreaming(session)
+      if (!isSessionBusy(session) && !isAsking) return
       session.status = 'cancelling'
       const request = { threadId, ...(pauseGoal === false && { pauseGoal }) }
       await synced(() => invokeBackend('stop_ai_session_thread', request)).catch((error: unknown) => {
