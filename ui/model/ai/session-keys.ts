@@ -11,6 +11,9 @@ export const probeSessionKey = (agentId: string): string => `probe-${agentId}`
 export const aiInboxKey = aiThreadSessionKey
 /** The inbox's item for what an agent itself wants to tell. */
 export const notifyKey = (threadId: string): string => `notify:${threadId}`
+/** The thread that an item of the inbox is about. */
+export const threadIdOfInboxKey = (key: string): string | null =>
+  /^(?:ai|notify):(.+)$/.exec(key)?.[1] ?? null
 export const extensionSourceKey = (
   installationId: string,
   projectId: string | null,

@@ -1,6 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
+import { followNotificationClicks } from '../inbox/notification-clicks.ts'
 import { createNotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 import type { Velmora } from '../store-slices.ts'
 import { createPaneStatusSync } from '../terminals/pane-status-sync.ts'
@@ -97,7 +98,10 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
       'ai-thread-summary:removed': summaries.handleAiThreadSummaryRemoved,
     },
     loads: {
-      declare: [() => notifications.init()],
+      declare: [
+        () => notifications.init(),
+        ({ reason }) => reason === 'start' && followNotificationClicks(state, store),
+      ],
       load: [
         async ({ reason }) => {
           if (reason !== 'start') await ai.recoverBackendSessionsAfterRestart()
