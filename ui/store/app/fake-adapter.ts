@@ -125,6 +125,7 @@ export class FakeBackend {
       },
       dialog: { openFolder: async () => this.pickedFolder },
       window: { isFocused: async () => true, onFocusChanged: () => () => {} },
+      notification: { supported: false, onClick: () => () => {} },
       updater: { supported: false, check: async () => null },
       opener: {},
     } as unknown as PlatformAdapter)

@@ -1,0 +1,52 @@
+import { beforeEach, expect, test } from 'vitest'
+import { gitDiffSelectionContext, transcriptSelectionLocator } from './selection-locators.ts'
+
+const line = (number: number, side: string, text: string) =>
+  `<div data-context-line="${number}" data-context-line-side="${side}" data-context-path="a.ts"><code>${text}</code></div>`
+beforeEach(() => {
+  document.body.innerHTML = `<main>
+    ${line(4, 'old', 'before')}${line(5, 'old', 'gone')}<hr />${line(7, 'new', 'came')}
+    <section data-turn-id="1" data-context-role="user"><p>ask</p></section>
+    <section data-turn-id="2" data-context-role="assistant"><p>answer</p></section>
+    <footer>end</footer>
+  </main>`
+})
+function select(from: string, to: string): Range {
+  const textOf = (selector: string) => document.querySelector(selector)!.firstChild!
+  const range = document.createRange()
+  range.setStart(textOf(from), 0)
+  range.setEnd(textOf(to), 1)
+  return range
+}
+const code = (number: number) => `[data-context-line="${number}"] code`
+
+test('lines of one side keep their side, and those of both are mixed', () => {
+  expect(gitDiffSelectionContext(select(code(4), code(5)))).toMatchObject({
+    path: 'a.ts',
+    side: 'old',
+    startLine: 4,
+    endLine: 5,
+  })
+  expect(gitDiffSelectionContext(select(code(5), code(7)))).toMatchObject({
+    side: 'mixed',
+    startLine: 5,
+    endLine: 7,
+  })
+  expect(gitDiffSelectionContext(select('footer', 'footer'), {}, document.querySelector('footer'))).toBeNull()
+})
+
+test('a selection that ends behind the last turn still ends in it', () => {
+  const info = { sessionKey: 'ai:t' }
+  expect(
+    transcriptSelectionLocator(select('[data-turn-id="1"] p', '[data-turn-id="1"] p'), info),
+  ).toMatchObject({
+    startTurnId: '1',
+    endTurnId: '1',
+    role: 'user',
+  })
+  expect(transcriptSelectionLocator(select('[data-turn-id="1"] p', 'footer'), info)).toMatchObject({
+    startTurnId: '1',
+    endTurnId: '2',
+    role: 'mixed',
+  })
+})
