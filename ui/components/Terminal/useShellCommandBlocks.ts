@@ -19,6 +19,8 @@ export interface ShellCommandBlockEntry {
   rows: number
   /** Read once, when the command has ended. */
   output: string
+  /** Where it stands now; what came before it may leave the widget. */
+  firstRow: () => number
   dispose: () => void
 }
 interface ShellCommandBlocks {
@@ -97,6 +99,7 @@ export function useShellCommandBlocks(terminal: () => Terminal | null): ShellCom
         element: null,
         rows: 1,
         output: '',
+        firstRow: () => marker.line,
         dispose() {
           decoration.dispose()
           marker.dispose()
