@@ -226,6 +226,10 @@ const scenes = {
   async Title(turn, ...words) {
     await turn.say(words.slice(-4).join(' '))
   },
+  /** What the application asks for the message of a commit. */
+  async Write(turn) {
+    await turn.say('{"message": "feat: add what was missing\\n\\nIt was asked for."}')
+  },
   /** Never ends by itself. */
   async babble(turn) {
     const content = { type: 'text', text: 'blah '.repeat(100_000) }

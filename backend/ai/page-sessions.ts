@@ -32,7 +32,7 @@ interface PageSession {
 /** Sessions that aren't threads: the page keeps their transcript, or only one answer is wanted of them. */
 export class PageSessions {
   private readonly sessions = new Map<string, PageSession>()
-  private readonly warm = new Map<string, { ready: Promise<string>; timer: NodeJS.Timeout }>()
+  private readonly warm = new Map<string, WarmSession>()
   /** The sessions of which the page wants events. */
   heard = new Set<string>()
 
@@ -192,15 +192,20 @@ export class PageSessions {
 
   /** Starts a session before it is needed. */
   prewarm(key: string, spec: AiSessionSpec): void {
-    if (this.warm.has(key)) return
+    const purpose = warmPurpose(spec)
+    const known = this.warm.get(key)
+    if (known?.purpose === purpose) return
+    known?.forget()
     const id = this.create(spec)
     const ready = this.init(id).then(() => id)
     const forget = () => {
-      this.warm.delete(key)
+      clearTimeout(timer)
+      if (this.warm.get(key)?.ready === ready) this.warm.delete(key)
       void this.close(id)
     }
+    const timer = setTimeout(forget, WARM_MS).unref()
     ready.catch(forget)
-    this.warm.set(key, { ready, timer: setTimeout(forget, WARM_MS).unref() })
+    this.warm.set(key, { purpose, ready, timer, forget })
   }
   async runOnce(
     key: string,
@@ -209,7 +214,10 @@ export class PageSessions {
     timeoutMs: number,
     schema: unknown,
   ): Promise<string> {
-    const warm = this.warm.get(key)
+    // One that was made ready for another agent or folder would answer about the wrong thing.
+    const kept = this.warm.get(key)
+    const warm = kept?.purpose === warmPurpose(spec) ? kept : undefined
+    if (!warm) kept?.forget()
     this.warm.delete(key)
     clearTimeout(warm?.timer)
     const id = (await warm?.ready.catch(() => undefined)) ?? this.create(spec)
@@ -220,6 +228,15 @@ export class PageSessions {
     }
   }
 }
+
+interface WarmSession {
+  purpose: string
+  ready: Promise<string>
+  timer: NodeJS.Timeout
+  forget: () => void
+}
+const warmPurpose = ({ agentId, model, cwd, systemPrompt }: AiSessionSpec) =>
+  JSON.stringify([agentId, model, cwd, systemPrompt])
 
 const settingsOf = ({ extendedContext, model, effort, speed, mode, permissionMode }: AiSessionSpec) => ({
   extendedContext: extendedContext ?? false,

@@ -1,5 +1,7 @@
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { gitClient } from './git-client.ts'
 import { LinkedWorktrees } from './linked-worktrees.ts'
 import { worktreeCopyHandlers } from './worktree-copies.ts'
@@ -7,6 +9,10 @@ import { worktreeCopyHandlers } from './worktree-copies.ts'
 /** The repositories of projects. */
 export function createGitService(backend: Backend): Service {
   const worktrees = new LinkedWorktrees(backend)
+  const messageTarget = (projectId: string, cwd: string | null) => {
+    const { documents } = backend.database
+    return commitMessageTarget(readSettings(documents), cwd ?? findProject(documents, projectId).path)
+  }
   gitClient.onWorktreeChange = change => backend.emit('git:worktree-changed', change)
   return {
     handlers: {
@@ -84,6 +90,20 @@ export function createGitService(backend: Backend): Service {
         const { path } = findProject(backend.database.documents, projectId)
         return await gitClient.run('initRepository', { cwd: path })
       },
+      get_git_commit_message_generation_target({ projectId, cwd }) {
+        try {
+          return messageTarget(projectId, cwd)
+        } catch {
+          return null
+        }
+      },
+      async prepare_git_commit_message_generation({ projectId, cwd }) {
+        const target = messageTarget(projectId, cwd)
+        const digest = await gitClient.run('readChangeDigest', { cwd: target.cwd })
+        if (!digest) return null
+        return { ...target, prompt: commitMessagePrompt(digest), trailer: null, snapshot: digest.snapshot }
+      },
+      normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),
       unwatch_git_worktree: lease => gitClient.run('unwatchWorktree', lease),
       ...worktreeCopyHandlers,

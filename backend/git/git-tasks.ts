@@ -1,5 +1,6 @@
 import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
+import { readChangeDigest } from './change-digest.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
 import { copyUntracked, listUntracked } from './copy-untracked.ts'
@@ -45,6 +46,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
       runAlone(request.projectCwd, () => mergeWorktree(request)),
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
+    readChangeDigest,
     readCommitDiff,
     readCommitFile,
     readCommitGraph,

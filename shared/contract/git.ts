@@ -72,6 +72,11 @@ interface ForPane {
 interface InFolder {
   cwd: string
 }
+interface CommitMessageTarget {
+  agentId: string
+  model: string | null
+  cwd: string
+}
 type ChangePath = Command<InFolder & { path: string } & ForPane, GitWorktreeSnapshot>
 type ChangeAll = Command<InFolder & ForPane, GitWorktreeSnapshot>
 type WithRemote = Command<InFolder & { limit: number }, GitRepoSnapshot | null>
@@ -133,6 +138,17 @@ export interface GitCommands {
   >
   amend_last_git_commit: Command<InFolder & { noVerify: boolean } & ForPane, null>
   amend_last_git_commit_message: Command<InFolder & { message: string; noVerify: boolean } & ForPane, null>
+  /** Who would write the message, so that they can be made ready; null when nobody can. */
+  get_git_commit_message_generation_target: Command<
+    { projectId: string; cwd: string | null },
+    CommitMessageTarget | null
+  >
+  /** Null when nothing has changed. */
+  prepare_git_commit_message_generation: Command<
+    { projectId: string; cwd: string | null },
+    (CommitMessageTarget & { prompt: string; trailer: string | null; snapshot: GitWorktreeSnapshot }) | null
+  >
+  normalize_generated_git_commit_message: Command<{ raw: string; trailer: string | null }, string>
   /** What the commit held is staged again. */
   undo_last_git_commit: Command<InFolder & ForPane, GitWorktreeSnapshot>
   fetch_git_repository: WithRemote

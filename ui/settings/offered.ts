@@ -43,7 +43,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   terminalAi: {
     settings: ['default-models.task-ai-completion', 'default-models.task-terminal-command-suggestion'],
   },
-  commitMessages: { settings: ['default-models.task-git-commit-message'] },
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
   reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
   appAssistant: { settings: ['default-models.task-app-ai-prompt'] },
@@ -54,7 +53,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     pages: ['git'],
     scopes: ['gitMergeMessage'],
     commands: [
-      'generateGitCommitMessage',
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
       'createGitBranchFromRow',

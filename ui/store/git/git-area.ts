@@ -3,6 +3,7 @@ import type { StoreArea } from '../app/store-area.ts'
 import type { Velmora } from '../store-slices.ts'
 import { createGitBranchPicker, type GitBranchPicker } from './branch-picker.ts'
 import { createGitBranchOperations, type GitBranchOperations } from './branches.ts'
+import { createGitCommitMessages, type GitCommitMessages } from './commit-messages.ts'
 import { createGitCommits, type GitCommits } from './commits.ts'
 import { createGitConflictSlot, type GitConflictSlot } from './conflict-slot.ts'
 import { createGitDiffReads, type GitDiffReads } from './diffs.ts'
@@ -28,6 +29,7 @@ export interface GitOperations
     GitHistoryReads,
     GitStaging,
     GitCommits,
+    GitCommitMessages,
     GitBranchOperations,
     GitBranchPicker,
     GitRemoteCommands,
@@ -57,6 +59,7 @@ export function createGitArea(
       ...createGitHistoryReads(context),
       ...createGitStaging(context, reads),
       ...createGitCommits(context, reads, mutations),
+      ...createGitCommitMessages(context),
       ...branches,
       ...createGitBranchPicker(context),
       ...createGitRemoteCommands(context, reads, mutations),
