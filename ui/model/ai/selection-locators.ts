@@ -112,12 +112,17 @@ export function gitDiffSelectionContext(
   }
 }
 
-/** Where in a conversation something is selected; null outside of its turns. */
+/** Where in a conversation something is selected, or in a diff that stands in it; null outside of its turns. */
 export function transcriptSelectionLocator(
   range: Range,
   { sessionKey, threadId = null }: { sessionKey: string; threadId?: string | null },
   root?: Root,
-): Extract<ContextLocator, { kind: 'aiTranscript' }> | null {
+): Extract<ContextLocator, { kind: 'aiTranscript' | 'gitDiff' }> | null {
+  const [diff, other] = (['start', 'end'] as const).map(which =>
+    closestAttributedWithin(selectionBoundaryElement(range, which), 'data-context-path', root),
+  )
+  const inDiff = diff && diff === other ? gitDiffSelectionContext(range, {}, diff) : null
+  if (inDiff) return inDiff
   const turns = selectionAttributeRange(range, 'data-turn-id', root)
   if (!turns) return null
   const [first, last] = (['start', 'end'] as const).map(which =>
