@@ -142,6 +142,8 @@ export function createAiService(backend: Backend): Service {
       change(threadId, view => {
         if (view.nextStep?.id === nextStepId) view.nextStep = null
       }),
+    link_ai_thread_to_task: ({ threadId, taskId }) =>
+      change(threadId, view => (view.link = { kind: 'task', taskId })),
     start_ai_thread_goal({ threadId, operationId, objective, initialPrompt }) {
       threads.get(threadId).startGoal(operationId, objective, initialPrompt)
       return answer(threadId)

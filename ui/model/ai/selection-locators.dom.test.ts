@@ -7,7 +7,9 @@ beforeEach(() => {
   document.body.innerHTML = `<main>
     ${line(4, 'old', 'before')}${line(5, 'old', 'gone')}<hr />${line(7, 'new', 'came')}
     <section data-turn-id="1" data-context-role="user"><p>ask</p></section>
-    <section data-turn-id="2" data-context-role="assistant"><p>answer</p></section>
+    <section data-turn-id="2" data-context-role="assistant"><p>answer</p>
+      <div data-context-path="b.ts"><div data-context-line="3" data-context-line-side="new"><b>made</b></div></div>
+    </section>
     <footer>end</footer>
   </main>`
 })
@@ -49,4 +51,6 @@ test('a selection that ends behind the last turn still ends in it', () => {
     endTurnId: '2',
     role: 'mixed',
   })
+  // What an agent changed is found by its file.
+  expect(transcriptSelectionLocator(select('b', 'b'), info)).toMatchObject({ path: 'b.ts', startLine: 3 })
 })

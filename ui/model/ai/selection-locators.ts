@@ -1,4 +1,5 @@
 import type { ContextLocator } from '@shared/ai/prompt-records.ts'
+import type { Task } from '@shared/contract/task-records.ts'
 
 type Boundary = 'start' | 'end'
 type Root = Element | null | undefined
@@ -111,12 +112,17 @@ export function gitDiffSelectionContext(
   }
 }
 
-/** Where in a conversation something is selected; null outside of its turns. */
+/** Where in a conversation something is selected, or in a diff that stands in it; null outside of its turns. */
 export function transcriptSelectionLocator(
   range: Range,
   { sessionKey, threadId = null }: { sessionKey: string; threadId?: string | null },
   root?: Root,
-): Extract<ContextLocator, { kind: 'aiTranscript' }> | null {
+): Extract<ContextLocator, { kind: 'aiTranscript' | 'gitDiff' }> | null {
+  const [diff, other] = (['start', 'end'] as const).map(which =>
+    closestAttributedWithin(selectionBoundaryElement(range, which), 'data-context-path', root),
+  )
+  const inDiff = diff && diff === other ? gitDiffSelectionContext(range, {}, diff) : null
+  if (inDiff) return inDiff
   const turns = selectionAttributeRange(range, 'data-turn-id', root)
   if (!turns) return null
   const [first, last] = (['start', 'end'] as const).map(which =>
@@ -124,4 +130,38 @@ export function transcriptSelectionLocator(
   )
   const role = first === last && (first === 'user' || first === 'assistant') ? first : 'mixed'
   return { kind: 'aiTranscript', sessionKey, threadId, startTurnId: turns.start, endTurnId: turns.end, role }
+}
+
+const TASK_PARTS = ['title', 'body', 'plan', 'comment'] as const
+type TaskPart = (typeof TASK_PARTS)[number]
+const COMMENT_AUTHORS = ['user', 'ai', 'system'] as const
+
+/** Which part of a task is selected; the whole of it when there are several. */
+export function taskContextLocatorFromSelection(
+  range: Range,
+  { id: taskId, number, projectId, title }: Pick<Task, 'id' | 'number' | 'projectId' | 'title'>,
+  root?: Root,
+): Extract<ContextLocator, { kind: 'task' }> | null {
+  const [start, end] = (['start', 'end'] as const).map(which => {
+    const element = findSelectionBoundaryElement(range, which, 'data-task-context-part', root)
+    const part = TASK_PARTS.find(known => known === element?.getAttribute('data-task-context-part'))
+    return part && { part, element: element! }
+  })
+  if (!start && !end) return null
+  const locator = (part: TaskPart | 'whole') => ({
+    kind: 'task' as const,
+    projectId,
+    taskId,
+    number,
+    title,
+    part,
+  })
+  const commentOf = (at: typeof start) => at?.element.getAttribute('data-task-comment-id') ?? null
+  if (!start || !end || start.part !== end.part || commentOf(start) !== commentOf(end))
+    return locator('whole')
+  if (start.part !== 'comment') return locator(start.part)
+  const commentAuthor = COMMENT_AUTHORS.find(
+    known => known === start.element.getAttribute('data-task-comment-author'),
+  )
+  return { ...locator('comment'), ...(commentAuthor && { commentAuthor }) }
 }

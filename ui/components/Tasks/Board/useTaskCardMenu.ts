@@ -12,6 +12,7 @@ import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
 import { resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useTaskAiActions } from '../Common/useTaskAiActions.ts'
 import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
@@ -41,6 +42,7 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
   const { state } = store
   const board = useProvidedTaskBoardContext()
   const { sizes } = useTaskSizes()
+  const aiItems = useTaskAiActions()
 
   return task => {
     const { statuses } = state.tasks
@@ -130,6 +132,7 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
         ...submenu('Size', 'i-lucide-ruler', sizeItems, SIZE_MENU),
       ],
       item('Copy reference', 'i-lucide-hash', { type: 'copyReference' }),
+      aiItems(task),
       envItems.length ? [{ label: 'Environment', icon: 'i-lucide-split', children: envItems }] : [],
       [
         ...advances.flatMap(advance =>
