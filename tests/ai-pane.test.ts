@@ -124,6 +124,36 @@ test('a draft keeps its mention, what was dragged from a terminal and a pasted p
   expect(errors).toEqual([])
 })
 
+test('prompts that wait are changed and sent at once, and a turn that asks something can be stopped', async () => {
+  await prompt().click()
+  await page.keyboard.type('long')
+  await page.keyboard.press('Enter')
+  await said('Step 2').waitFor()
+  for (const text of ['say first', 'say second']) {
+    await page.keyboard.type(text)
+    await page.keyboard.press('ControlOrMeta+Enter')
+    await page.getByRole('button', { name: 'Edit queued message' }).getByText(text).waitFor()
+  }
+  await page.getByRole('button', { name: 'Edit queued message' }).first().click()
+  await page.getByRole('textbox', { name: 'Queued message' }).waitFor()
+  await page.keyboard.type(' of all @main')
+  await page.getByRole('option', { name: 'main.ts' }).click()
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Send now' }).first().click()
+  await said('Steered').waitFor()
+  await said('first of all @src/main.ts').waitFor()
+  await page.getByRole('region', { name: 'Queued prompts' }).waitFor({ state: 'detached' })
+
+  await prompt().click()
+  await page.keyboard.type('edit notes.md')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Allow', exact: false }).first().waitFor()
+  await prompt().click()
+  await page.keyboard.press('ControlOrMeta+.')
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  expect(errors).toEqual([])
+})
+
 test('the keyboard alone gives a thread to a model of another agent, which goes on with it', async () => {
   await prompt().click()
   await page.keyboard.type('say hello')

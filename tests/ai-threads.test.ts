@@ -66,11 +66,10 @@ test.each(['scripted', 'small'])(
       threadId,
       action: { kind: 'edit', id: ids[1]!, text: 'say second' },
     })
+    // The running turn would never end by itself.
     await backend.invoke('mutate_ai_session_queue', { threadId, action: { kind: 'steer', id: ids[2]! } })
-    await backend.invoke('stop_ai_session_thread', { threadId })
     const view = await thread.idle()
     expect(userTexts(view)).toEqual(['long', 'say three', 'say one', 'say second'])
-    expect(view.turns[1]!.stopped).toBe(true)
     expect(textOfTurn(view)).toContain('second')
     const late = { kind: 'edit', id: ids[1]!, text: 'x' } as const
     await expect(backend.invoke('mutate_ai_session_queue', { threadId, action: late })).rejects.toThrow(

@@ -141,8 +141,10 @@ export class Thread {
     const queue = changeQueue(this.view.queuedPrompts, action, files => this.host.storeFiles(files))
     this.record.change(view => (view.queuedPrompts = queue))
     const chosen = queue.find(({ id }) => id === action.id)
-    if (chosen && !this.working && (action.kind === 'steer' || action.kind === 'resend'))
-      this.begin(chosen, { queueKind: chosen.kind, recordHistory: false })
+    if (!chosen || (action.kind !== 'steer' && action.kind !== 'resend')) return
+    if (!this.working) this.begin(chosen, { queueKind: chosen.kind, recordHistory: false })
+    // Whoever sends it now doesn't wait for the agent's step.
+    else if (action.kind === 'steer') this.cutTurn('steer')
   }
   private addToQueue(prompt: QueuedPrompt, isNext = false): void {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))

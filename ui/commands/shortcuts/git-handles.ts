@@ -1,3 +1,4 @@
+import type { CommitVerb } from '@/model/git/commit-actions.ts'
 import { createKeyedRegistry } from './registries.ts'
 
 /** The diff of a pane. Each answers whether there was anything to do. */
@@ -29,7 +30,9 @@ export const gitChangeListHandles = createKeyedRegistry<GitChangeListHandle>()
 /** A pane that shows commits or one of them. */
 export interface GitHistoryPaneHandle {
   refresh: () => boolean
-  copyCommitHash?: () => boolean
+  /** Does it to the commit that has the keyboard. */
+  runCommitVerb?: (verb: CommitVerb) => boolean
+  filterBranches?: () => boolean
   toggleBlameIgnoreWhitespace?: () => boolean
 }
 export const gitHistoryPaneHandles = createKeyedRegistry<GitHistoryPaneHandle>()

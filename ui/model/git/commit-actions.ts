@@ -11,15 +11,19 @@ export type CommitAction =
         | 'copyHash'
         | 'cherryPick'
         | 'createBranch'
+        | 'createTag'
         | 'checkout'
         | 'revert'
     }
   | { type: 'reset'; mode: GitResetMode }
+type CommitActionType = CommitAction['type']
 
 export type CommitActionSurface = 'commit' | 'fileHistory' | 'blame'
 export interface CommitActionContext {
   commit: Pick<GitLogCommit, 'sha' | 'head'>
   surface: CommitActionSurface
+  /** A project of the person holds the commit. */
+  isLocal: boolean
   canBlameParent?: boolean
   /** The branch that is checked out; null when none is. */
   resetBranch: string | null
@@ -31,58 +35,80 @@ export interface CommitMenuItem {
   opensPane?: boolean
   disabled?: boolean
   color?: 'error'
+  kbds?: string[]
   children?: CommitMenuItem[]
 }
 
+/** The commands of what a key can do to the commit that has the keyboard. */
+export const COMMIT_COMMANDS = {
+  copyHash: 'copyGitCommitHash',
+  cherryPick: 'cherryPickGitCommit',
+  checkout: 'checkoutGitCommit',
+  revert: 'revertGitCommit',
+  reset: 'resetToGitCommit',
+  createBranch: 'createGitBranchAtCommit',
+  createTag: 'createGitTagAtCommit',
+} as const satisfies Partial<Record<CommitActionType, string>>
+export type CommitVerb = keyof typeof COMMIT_COMMANDS
+
+export function isCommitActionAvailable(
+  { commit, isLocal, resetBranch }: Omit<CommitActionContext, 'surface'>,
+  type: CommitActionType,
+): boolean {
+  if (type === 'copyHash') return true
+  if (type === 'cherryPick') return !commit.head
+  return isLocal && (type !== 'reset' || resetBranch !== null)
+}
+
 /** What can be done with a commit, wherever it is shown. */
-export function buildCommitActionMenu(context: CommitActionContext): CommitMenuItem[][] {
-  const { commit, surface, canBlameParent, resetBranch } = context
-  const item = (type: Exclude<CommitAction['type'], 'reset'>, label: string, icon: string) => ({
+export function buildCommitActionMenu(
+  context: CommitActionContext,
+  keysOf: (type: CommitActionType) => string[] = () => [],
+): CommitMenuItem[][] {
+  const { surface, canBlameParent, isLocal, resetBranch } = context
+  const item = (type: Exclude<CommitActionType, 'reset'>, label: string, icon: string): CommitMenuItem => ({
     label,
     icon: `i-lucide-${icon}`,
-    action: { type } as CommitAction,
+    action: { type },
+    kbds: keysOf(type),
+    disabled: !isCommitActionAvailable(context, type),
   })
   const pane = (...given: Parameters<typeof item>) => ({ ...item(...given), opensPane: true })
   const reset = (mode: GitResetMode, label: string, icon: string): CommitMenuItem => ({
     label,
     icon: `i-lucide-${icon}`,
     action: { type: 'reset', mode },
-    ...(mode === 'hard' && { color: 'error' }),
+    ...(mode === 'hard' && { color: 'error', kbds: keysOf('reset') }),
   })
+  const when = (shown: unknown, ...items: CommitMenuItem[]) => (shown ? items : [])
   const groups: CommitMenuItem[][] = [
     [
-      ...(surface === 'commit' ? [] : [pane('openDiff', 'Open commit diff', 'file-diff')]),
-      ...(surface === 'fileHistory'
-        ? [
-            pane('blameAt', 'Blame here', 'user-search'),
-            pane('compareWithHead', 'Compare with HEAD', 'git-compare-arrows'),
-          ]
-        : []),
-      ...(surface === 'blame' && canBlameParent ? [item('blameParent', 'Blame at parent', 'history')] : []),
+      ...when(surface !== 'commit', pane('openDiff', 'Open commit diff', 'file-diff')),
+      ...when(
+        surface === 'fileHistory',
+        pane('blameAt', 'Blame here', 'user-search'),
+        pane('compareWithHead', 'Compare with HEAD', 'git-compare-arrows'),
+      ),
+      ...when(surface === 'blame' && canBlameParent, item('blameParent', 'Blame at parent', 'history')),
     ],
-    [
-      item('copyHash', 'Copy commit hash', 'copy'),
-      { ...item('cherryPick', 'Cherry pick', 'git-merge'), disabled: commit.head },
-    ],
-    [
+    [item('copyHash', 'Copy commit hash', 'copy'), item('cherryPick', 'Cherry pick', 'git-merge')],
+    when(
+      isLocal,
       item('createBranch', 'Create branch here…', 'git-branch-plus'),
+      item('createTag', 'Create tag here…', 'tag'),
       item('checkout', 'Checkout (detached)', 'git-commit-vertical'),
-    ],
+    ),
     [
-      { ...item('revert', 'Revert…', 'undo-2') },
-      ...(resetBranch
-        ? [
-            {
-              label: `Reset ${resetBranch} to here`,
-              icon: 'i-lucide-rotate-ccw',
-              children: [
-                reset('soft', 'Soft', 'layers'),
-                reset('mixed', 'Mixed', 'layers-2'),
-                reset('hard', 'Hard', 'trash-2'),
-              ],
-            },
-          ]
-        : []),
+      ...when(isLocal, item('revert', 'Revert…', 'undo-2')),
+      ...when(isLocal && resetBranch, {
+        label: `Reset ${resetBranch} to here`,
+        icon: 'i-lucide-rotate-ccw',
+        children: [
+          reset('soft', 'Soft', 'layers'),
+          reset('mixed', 'Mixed', 'layers-2'),
+          reset('hard', 'Hard', 'trash-2'),
+        ],
+      }),
     ],
   ]
   return groups.filter(group => group.length)

@@ -1,11 +1,16 @@
 import type { GitConflictFile, GitConflictStatus } from '@shared/contract/git.ts'
 
+export type ConflictSide = 'ours' | 'theirs'
+export type ConflictChoice = ConflictSide | 'both'
+
 /** One place where both sides changed the same lines. Lines are counted from 1, their indexes from 0. */
 export interface ConflictHunk {
   index: number
   label: string
   startLine: number
+  oursStartLine: number
   dividerLine: number
+  theirsStartLine: number
   endLine: number
   oursLineCount: number
   theirsLineCount: number
@@ -16,48 +21,49 @@ export interface ConflictHunk {
   startIndex: number
   endIndex: number
 }
-export type ConflictChoice = 'ours' | 'theirs' | 'both'
 
-const START = /^<{7}(?!<)/
-const DIVIDER = /^={7}$/
-const END = /^>{7}(?!>)/
+const START = '<<<<<<<'
+const DIVIDER = '======='
+const END = '>>>>>>>'
 
 export function parseConflictHunks(text: string): ConflictHunk[] {
   const lines = text.split('\n')
   const hunks: ConflictHunk[] = []
-  let start = -1
-  let divider = -1
   const countOf = (side: readonly string[]) => (side.length === 1 && side[0] === '' ? 0 : side.length)
-  lines.forEach((line, i) => {
-    if (START.test(line)) [start, divider] = [i, -1]
-    else if (start >= 0 && divider < 0 && DIVIDER.test(line)) divider = i
-    else if (start >= 0 && divider >= 0 && END.test(line)) {
-      const ours = lines.slice(start + 1, divider)
-      const theirs = lines.slice(divider + 1, i)
-      hunks.push({
-        index: hunks.length,
-        label: `Conflict ${hunks.length + 1}`,
-        startLine: start + 1,
-        dividerLine: divider + 1,
-        endLine: i + 1,
-        oursLineCount: countOf(ours),
-        theirsLineCount: countOf(theirs),
-        ours: ours.join('\n'),
-        theirs: theirs.join('\n'),
-        oursLabel: lines[start]!.slice(7).trim() || 'Ours',
-        theirsLabel: line.slice(7).trim() || 'Theirs',
-        startIndex: start,
-        endIndex: i,
-      })
-      ;[start, divider] = [-1, -1]
-    }
-  })
+  for (let start = 0; start < lines.length; start++) {
+    if (!lines[start]!.startsWith(START)) continue
+    const divider = lines.indexOf(DIVIDER, start + 1)
+    // Without a divider below it, no later line begins a conflict either.
+    if (divider < 0) break
+    const end = lines.findIndex((line, i) => i > divider && line.startsWith(END))
+    if (end < 0) break
+    const ours = lines.slice(start + 1, divider)
+    const theirs = lines.slice(divider + 1, end)
+    hunks.push({
+      index: hunks.length,
+      label: `Conflict ${hunks.length + 1}`,
+      startLine: start + 1,
+      oursStartLine: start + 2,
+      dividerLine: divider + 1,
+      theirsStartLine: divider + 2,
+      endLine: end + 1,
+      oursLineCount: countOf(ours),
+      theirsLineCount: countOf(theirs),
+      ours: ours.join('\n'),
+      theirs: theirs.join('\n'),
+      oursLabel: lines[start]!.slice(START.length).trim() || 'Ours',
+      theirsLabel: lines[end]!.slice(END.length).trim() || 'Theirs',
+      startIndex: start,
+      endIndex: end,
+    })
+    start = end
+  }
   return hunks
 }
 
 /** Whether any sign of a conflict is left, also half a one. */
 export const hasConflictMarkers = (text: string): boolean =>
-  text.split('\n').some(line => START.test(line) || DIVIDER.test(line) || END.test(line))
+  /^(<<<<<<< .+|=======|>>>>>>> .+)$/m.test(text.replaceAll('\r\n', '\n'))
 
 function settle(lines: string[], hunk: ConflictHunk, choice: ConflictChoice): void {
   const { startIndex, dividerLine, endIndex } = hunk
@@ -80,6 +86,105 @@ export function resolveAllConflictHunks(text: string, choice: ConflictChoice): s
 }
 /** What is left of the conflicts keeps both sides. */
 export const keepBothSidesOfConflicts = (text: string): string => resolveAllConflictHunks(text, 'both')
+
+/** Puts other lines in one side of a conflict, which stays one. */
+export function replaceConflictSide(
+  text: string,
+  index: number,
+  side: ConflictSide,
+  sideLines: readonly string[],
+): string {
+  const hunk = parseConflictHunks(text)[index]
+  if (!hunk) return text
+  const [from, to] =
+    side === 'ours' ? [hunk.startLine, hunk.dividerLine - 1] : [hunk.dividerLine, hunk.endIndex]
+  return text
+    .split('\n')
+    .toSpliced(from, to - from, ...sideLines)
+    .join('\n')
+}
+
+/** Where one side of a conflict stands in that side's file and in the merged text. */
+export interface ConflictHunkRange {
+  hunkIndex: number
+  side: ConflictSide
+  /** No line of this side is left: the range marks the line at which it would be. */
+  isEmpty: boolean
+  sideStartLine: number
+  sideEndLine: number
+  mergedStartLine: number
+  mergedEndLine: number
+}
+
+/**
+ * Outside of the conflicts all files agree, so that a side's lines follow from how many lines the conflicts above add to
+ * the merged text.
+ */
+export function conflictHunkRanges(hunks: readonly ConflictHunk[]): ConflictHunkRange[] {
+  const added = { ours: 0, theirs: 0 }
+  return hunks.flatMap(({ index: hunkIndex, startLine, dividerLine, endLine }) => {
+    const rangeOf = (side: ConflictSide, mergedStart: number, count: number): ConflictHunkRange => {
+      const sideStartLine = Math.max(1, startLine - added[side])
+      const more = Math.max(1, count) - 1
+      added[side] += endLine - startLine + 1 - count
+      return {
+        hunkIndex,
+        side,
+        isEmpty: count === 0,
+        sideStartLine,
+        sideEndLine: sideStartLine + more,
+        mergedStartLine: mergedStart,
+        mergedEndLine: mergedStart + more,
+      }
+    }
+    return [
+      rangeOf('ours', startLine + 1, dividerLine - startLine - 1),
+      rangeOf('theirs', dividerLine + 1, endLine - dividerLine - 1),
+    ]
+  })
+}
+
+export interface LineHighlight {
+  from: number
+  /** The last line; the first when absent. */
+  to?: number
+  className: string
+}
+export function conflictMergedLineHighlights(
+  hunks: readonly ConflictHunk[],
+  activeIndex: number | null,
+): LineHighlight[] {
+  return hunks.flatMap(({ index, startLine, dividerLine, endLine }) => {
+    const name = (base: string) => (index === activeIndex ? `${base} cm-conflict-active` : base)
+    const side = (base: string, from: number, to: number) =>
+      to < from ? [] : [{ from, to, className: name(base) }]
+    return [
+      { from: startLine, className: name('cm-conflict-marker') },
+      ...side('cm-conflict-ours', startLine + 1, dividerLine - 1),
+      { from: dividerLine, className: name('cm-conflict-divider') },
+      ...side('cm-conflict-theirs', dividerLine + 1, endLine - 1),
+      { from: endLine, className: name('cm-conflict-marker') },
+    ]
+  })
+}
+
+/**
+ * The conflict of the loaded text that one of the current text was: others may have been settled since, and one side of it
+ * may have been taken out.
+ */
+export function findLoadedHunk(
+  loaded: readonly ConflictHunk[],
+  current: readonly ConflictHunk[],
+  index: number,
+): ConflictHunk | null {
+  const hunk = current[index]
+  if (!hunk) return null
+  // As many come before it and after it as now at least.
+  const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
+  const likeness = ({ ours, theirs }: ConflictHunk) =>
+    Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')
+  return candidates.toSorted((a, b) => likeness(b) - likeness(a))[0] ?? null
+}
 
 /** Nothing in it can be put together line by line. */
 export const isSideOnlyConflict = ({ binary, status }: Pick<GitConflictFile, 'binary' | 'status'>): boolean =>

@@ -17,6 +17,8 @@ import type {
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
 
+import { defaultDialogSlots, type GitDialogSlots } from './dialog-slots.ts'
+
 type ByKey<T> = Record<string, T>
 
 export interface GitStartPoint {
@@ -25,7 +27,7 @@ export interface GitStartPoint {
 }
 
 /** Dialogs and palettes that several places open. */
-export interface GitDialogState {
+export interface GitDialogState extends GitDialogSlots {
   branchPicker: {
     open: boolean
     projectId: string | null
@@ -125,6 +127,7 @@ export function defaultGitAreaState(): GitAreaState {
       branchPicker: defaultBranchPicker(),
       branchNameDialog: defaultBranchNameDialog(),
       conflictEditor: defaultConflictEditor(),
+      ...defaultDialogSlots(),
       stashPalette: { open: false, projectId: null },
       pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
       repoSnapshots: {},

@@ -33,6 +33,7 @@ const LOCAL_SCOPES: readonly ShortcutScopeName[] = [
   'quickAiPrompt',
   'aiPendingInput',
   'gitCommitMessage',
+  'gitConflictEditor',
   'gitMergeMessage',
   'pullRequestComposer',
   'pullRequestDialog',

@@ -9,7 +9,12 @@ import type { RepositoryReads } from './repository-reads.ts'
 export interface GitConflictSlot {
   openGitConflictEditor: (projectId: string, cwd: string, path: string) => Promise<void>
   closeGitConflictEditor: () => void
-  loadGitConflictFile: (cwd: string, path: string) => Promise<GitConflictFile | null>
+  /** Null when it has no conflict. With `silent` a failure goes to the caller. */
+  loadGitConflictFile: (
+    cwd: string,
+    path: string,
+    options?: { silent?: boolean },
+  ) => Promise<GitConflictFile | null>
   resolveGitConflictFile: (resolution: GitConflictResolution) => Promise<boolean>
 }
 
@@ -20,9 +25,14 @@ export function createGitConflictSlot(
   const { git } = state
   const closeGitConflictEditor = () => void Object.assign(git.conflictEditor, defaultConflictEditor())
 
-  async function loadGitConflictFile(cwd: string, path: string): Promise<GitConflictFile | null> {
+  async function loadGitConflictFile(
+    cwd: string,
+    path: string,
+    { silent = false } = {},
+  ): Promise<GitConflictFile | null> {
     if (!hasBackend()) return null
     return await invokeBackend('get_git_conflict_file', { cwd, path }).catch((error: unknown) => {
+      if (silent) throw error
       fail(error)
       return null
     })

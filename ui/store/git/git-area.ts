@@ -6,6 +6,7 @@ import { createGitBranchOperations, type GitBranchOperations } from './branches.
 import { createGitCommitMessages, type GitCommitMessages } from './commit-messages.ts'
 import { createGitCommits, type GitCommits } from './commits.ts'
 import { createGitConflictSlot, type GitConflictSlot } from './conflict-slot.ts'
+import { createGitDialogSlots, type GitDialogOperations } from './dialog-slots.ts'
 import { createGitDiffReads, type GitDiffReads } from './diffs.ts'
 import { createGitHistoryReads, type GitHistoryReads } from './file-history.ts'
 import { createLinkedWorktrees, type LinkedWorktrees } from './linked-worktrees.ts'
@@ -32,6 +33,7 @@ export interface GitOperations
     GitCommitMessages,
     GitBranchOperations,
     GitBranchPicker,
+    GitDialogOperations,
     GitRemoteCommands,
     GitStashesAndTags,
     GitOperationControls,
@@ -51,6 +53,9 @@ export function createGitArea(
   const reads = createRepositoryReads(context, publishLinkedWorktrees)
   const mutations = createGitMutations(context, reads)
   const branches = createGitBranchOperations(context, mutations)
+  const commits = createGitCommits(context, reads, mutations)
+  const stashesAndTags = createGitStashesAndTags(context, mutations)
+  const controls = createGitOperationControls(context, reads, mutations)
   return {
     operations: {
       ...worktrees,
@@ -58,13 +63,14 @@ export function createGitArea(
       ...createGitDiffReads(context),
       ...createGitHistoryReads(context),
       ...createGitStaging(context, reads),
-      ...createGitCommits(context, reads, mutations),
+      ...commits,
       ...createGitCommitMessages(context),
       ...branches,
       ...createGitBranchPicker(context),
       ...createGitRemoteCommands(context, reads, mutations),
-      ...createGitStashesAndTags(context, mutations),
-      ...createGitOperationControls(context, reads, mutations),
+      ...stashesAndTags,
+      ...controls,
+      ...createGitDialogSlots(context, { ...commits, ...controls, ...stashesAndTags }),
       ...createGitConflictSlot(context, reads),
       ...createLinkedWorktrees(context, reads, publishLinkedWorktrees),
       ...createGitInit(reads),

@@ -1,4 +1,5 @@
 import type { Project } from '@shared/contract/workspace.ts'
+import { COMMIT_COMMANDS, type CommitVerb } from '@/model/git/commit-actions.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
@@ -55,10 +56,18 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     })
   const onChanges = (verb: keyof GitChangeListHandle) => () =>
     target.withActivePane(paneId => gitChangeListHandles.get(paneId)?.[verb]() ?? false)
-  const onHistory = (verb: keyof GitHistoryPaneHandle) => () =>
+  const onHistory = (verb: Exclude<keyof GitHistoryPaneHandle, 'runCommitVerb'>) => () =>
     target.withActivePane(paneId => gitHistoryPaneHandles.get(paneId)?.[verb]?.() ?? false)
 
+  const onCommit = (verb: CommitVerb) => () =>
+    target.withActivePane(paneId => gitHistoryPaneHandles.get(paneId)?.runCommitVerb?.(verb) ?? false)
+  const commitVerbs = Object.entries(COMMIT_COMMANDS).map(([verb, command]) => [
+    command,
+    onCommit(verb as CommitVerb),
+  ])
+
   return {
+    ...Object.fromEntries(commitVerbs),
     openGitCommitPane: onRepository(({ id, path, name }) =>
       store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
     ),
@@ -82,7 +91,7 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     discardAllGitChanges: onChanges('discardAll'),
 
     refreshGitPane: onHistory('refresh'),
-    copyGitCommitHash: onHistory('copyCommitHash'),
+    gitCommitGraphFilterBranches: onHistory('filterBranches'),
     toggleGitBlameIgnoreWhitespace: onHistory('toggleBlameIgnoreWhitespace'),
 
     gitDiffNextFile: onDiff(handle => handle.nextFile()),

@@ -1,0 +1,41 @@
+import { type EditorState, type Range, StateEffect, StateField } from '@codemirror/state'
+import { Decoration, type DecorationSet, EditorView } from '@codemirror/view'
+import type { LineHighlight } from '@/model/git/conflict-hunks.ts'
+
+export const setLineHighlights = StateEffect.define<readonly LineHighlight[]>()
+
+/** The signs of a conflict are for programs: people see the two sides one above the other. */
+const isConflictMarkerHighlight = (className: string) => /cm-conflict-(marker|divider)/.test(className)
+const hidden = Decoration.replace({ block: true })
+
+function buildLineHighlightDecorations(
+  { doc }: EditorState,
+  highlights: readonly LineHighlight[],
+): DecorationSet {
+  const found: Range<Decoration>[] = []
+  for (const { from, to = from, className } of highlights) {
+    const name = className.trim()
+    const first = Math.max(1, Math.trunc(from))
+    const last = Math.min(Math.max(first, Math.trunc(to)), doc.lines)
+    for (let number = first; name && number <= last; number++) {
+      const line = doc.line(number)
+      found.push(
+        isConflictMarkerHighlight(name)
+          ? hidden.range(line.from, line.to)
+          : Decoration.line({ class: name }).range(line.from),
+      )
+    }
+  }
+  return Decoration.set(found, true)
+}
+
+export const lineHighlightField = StateField.define<DecorationSet>({
+  create: () => Decoration.none,
+  update(now, transaction) {
+    const effect = transaction.effects.find(one => one.is(setLineHighlights))
+    return effect
+      ? buildLineHighlightDecorations(transaction.state, effect.value as readonly LineHighlight[])
+      : now.map(transaction.changes)
+  },
+  provide: field => EditorView.decorations.from(field),
+})

@@ -1,0 +1,89 @@
+import type { GitConflictFile } from '@shared/contract/git.ts'
+import { computed, type ComputedRef, readonly, type Ref, ref, watch } from 'vue'
+import {
+  type ConflictChoice,
+  type ConflictHunk,
+  conflictMergedLineHighlights,
+  type ConflictSide,
+  findLoadedHunk,
+  hasConflictMarkers,
+  type LineHighlight,
+  parseConflictHunks,
+  replaceConflictSide,
+  resolveAllConflictHunks,
+  resolveConflictHunk,
+} from '@/model/git/conflict-hunks.ts'
+
+export interface ConflictEditorState {
+  editorText: Ref<string>
+  activeHunkIndex: Readonly<Ref<number | null>>
+  /** Another file, another number. */
+  session: Readonly<Ref<number>>
+  dirty: ComputedRef<boolean>
+  hunks: ComputedRef<ConflictHunk[]>
+  activeHunk: ComputedRef<ConflictHunk | null>
+  mergedLineHighlights: ComputedRef<LineHighlight[]>
+  hasMarkers: ComputedRef<boolean>
+  /** Goes round at both ends. */
+  moveConflict: (delta: number) => void
+  selectHunk: (index: number) => void
+  applyHunkChoice: (index: number, choice: ConflictChoice) => void
+  /** Takes one side out of a conflict, or puts it back; the conflict stays open. */
+  editHunkSide: (index: number, side: ConflictSide, action: 'apply' | 'remove') => void
+  applyAllHunks: (choice: ConflictChoice) => void
+}
+
+/** The text that becomes of a file in conflict, and the conflicts that are left in it. */
+export function useConflictEditorState(file: () => GitConflictFile | null): ConflictEditorState {
+  const editorText = ref('')
+  const activeHunkIndex = ref<number | null>(null)
+  const session = ref(0)
+  const loadedText = computed(() => {
+    const { worktreeText, oursText, theirsText } = file() ?? {}
+    return worktreeText ?? oursText ?? theirsText ?? ''
+  })
+  const loadedHunks = computed(() => parseConflictHunks(loadedText.value))
+  const hunks = computed(() => parseConflictHunks(editorText.value))
+
+  watch(
+    file,
+    () => {
+      editorText.value = loadedText.value
+      activeHunkIndex.value = loadedHunks.value.length ? 0 : null
+      session.value++
+    },
+    { immediate: true },
+  )
+  watch(hunks, ({ length }) => {
+    const active = activeHunkIndex.value
+    if (!length) activeHunkIndex.value = null
+    else if (active === null || active >= length) activeHunkIndex.value = length - 1
+  })
+  function change(text: string, active: number): void {
+    editorText.value = text
+    activeHunkIndex.value = hunks.value.length ? Math.min(active, hunks.value.length - 1) : null
+  }
+
+  return {
+    editorText,
+    activeHunkIndex: readonly(activeHunkIndex),
+    session: readonly(session),
+    dirty: computed(() => editorText.value !== loadedText.value),
+    hunks,
+    activeHunk: computed(() => hunks.value[activeHunkIndex.value ?? -1] ?? null),
+    mergedLineHighlights: computed(() => conflictMergedLineHighlights(hunks.value, activeHunkIndex.value)),
+    hasMarkers: computed(() => hasConflictMarkers(editorText.value)),
+    moveConflict(delta) {
+      const { length } = hunks.value
+      activeHunkIndex.value = length ? ((activeHunkIndex.value ?? 0) + delta + length) % length : null
+    },
+    selectHunk: index => void (activeHunkIndex.value = index),
+    applyHunkChoice: (index, choice) => change(resolveConflictHunk(editorText.value, index, choice), index),
+    editHunkSide(index, side, action) {
+      const loaded = action === 'apply' ? findLoadedHunk(loadedHunks.value, hunks.value, index) : null
+      const lines = loaded?.[`${side}LineCount`] ? loaded[side].split('\n') : []
+      change(replaceConflictSide(editorText.value, index, side, lines), index)
+    },
+    applyAllHunks: choice => change(resolveAllConflictHunks(editorText.value, choice), 0),
+  }
+}

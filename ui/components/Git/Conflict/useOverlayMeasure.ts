@@ -1,0 +1,43 @@
+import { useEventListener, useResizeObserver } from '@vueuse/core'
+import { nextTick, onScopeDispose, type Ref, watch } from 'vue'
+import type { ConflictPanels } from './conflict-panel.ts'
+
+/** Calls `measure` when anything has moved that an overlay of the panels is drawn by, once for each frame at most. */
+export function useOverlayMeasure(options: {
+  root: Readonly<Ref<Element | null>>
+  panels: () => ConflictPanels
+  /** What is drawn. */
+  shown: () => unknown
+  measure: () => void
+}): void {
+  const { root, panels, shown, measure } = options
+  let frame = 0
+  const request = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(measure)
+  }
+  const scrollers = () =>
+    Object.values(panels()).flatMap(panel => panel?.getScrollElement() ?? []) as HTMLElement[]
+  useEventListener(window, 'resize', request)
+  useResizeObserver(root as Ref<HTMLElement | null>, request)
+  watch(
+    panels,
+    (_now, _before, onCleanup) => {
+      let ends: (() => void)[] = []
+      // The editors are there once the panels have been mounted.
+      void nextTick(() => {
+        ends = scrollers().map(element => onScroll(element, request))
+        request()
+      })
+      onCleanup(() => ends.forEach(end => end()))
+    },
+    { immediate: true },
+  )
+  watch([shown, panels], request, { flush: 'post' })
+  onScopeDispose(() => cancelAnimationFrame(frame))
+}
+
+function onScroll(element: HTMLElement, listener: () => void): () => void {
+  element.addEventListener('scroll', listener, { passive: true })
+  return () => element.removeEventListener('scroll', listener)
+}

@@ -1,0 +1,36 @@
+interface Slot {
+  open: boolean
+  projectId: string | null
+}
+interface Form extends Slot {
+  submitting: boolean
+}
+
+/** One record for each dialog: whoever wants it fills its record, and the dialog shows itself. */
+export interface GitDialogSlots {
+  tagDialog: Form & { sha: string | null; shortSha: string | null }
+  tagPalette: Slot
+  stashDialog: Form
+  amendMessageDialog: Form
+  /** A hard reset, which destroys what isn't committed. */
+  resetConfirm: Form & {
+    sha: string | null
+    shortSha: string | null
+    subject: string | null
+    /** There was something to lose when it was opened. */
+    dirty: boolean
+  }
+}
+
+export function defaultDialogSlots(): GitDialogSlots {
+  const slot = { open: false, projectId: null }
+  const form = { ...slot, submitting: false }
+  const commit = { sha: null, shortSha: null }
+  return {
+    tagDialog: { ...form, ...commit },
+    tagPalette: { ...slot },
+    stashDialog: { ...form },
+    amendMessageDialog: { ...form },
+    resetConfirm: { ...form, ...commit, subject: null, dirty: false },
+  }
+}
