@@ -35,8 +35,10 @@ interface OneCommit {
   sha: string
 }
 export async function readCommitDiff({ cwd, sha }: OneCommit): Promise<GitCommitDiff> {
-  const readCommit = async () =>
-    await readLog(cwd, [WHOLE_ID.test(sha) ? sha : await requireCommit(cwd, sha)], 1)
+  const readCommit = async () => {
+    const known = WHOLE_ID.test(sha) ? await readLog(cwd, [sha], 1).catch(() => []) : []
+    return known.length ? known : await readLog(cwd, [await requireCommit(cwd, sha)], 1)
+  }
   const readFiles = withParent(cwd, sha, (from, to) => listFiles(cwd, from, to))
   const [[commit], files] = await Promise.all([readCommit(), readFiles])
   return { commit: withoutRefs(commit!), files }

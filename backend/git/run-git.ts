@@ -48,6 +48,13 @@ function explain(error: ExecFileException, output: string): GitError {
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
     return new GitError('Git has more to say than can be shown.', 'tooMuchOutput')
   if (error.killed) return new GitError('Git took too long and was stopped. Try again.')
+  const lock = /Unable to create '([^'\n]*\.lock)': File exists/.exec(output)?.[1]
+  if (lock)
+    return new GitError(
+      `Another program is changing this repository. If none is, one was stopped at it: delete ${lock} and try again.`,
+      undefined,
+      output,
+    )
   const lines = output.split('\n').map(line => line.trim())
   const said = lines.find(line => /^(fatal|error): /.test(line)) ?? lines.find(Boolean)
   return new GitError(said?.replace(/^(fatal|error): /, '') ?? error.message, undefined, output)
