@@ -49,9 +49,14 @@ export const appDialogs: readonly AppDialog[] = [
   },
   {
     isOpen: ({ state: { git } }) =>
-      [git.conflictEditor, git.branchNameDialog, git.branchPicker, git.pathPalette, git.stashPalette].some(
-        ({ open }) => open,
-      ),
+      [
+        git.conflictEditor,
+        git.branchNameDialog,
+        git.branchPicker,
+        git.pathPalette,
+        git.stashPalette,
+        git.tagDialog,
+      ].some(({ open }) => open),
     load: () => import('@/components/Git/GitDialogs.vue'),
   },
   {

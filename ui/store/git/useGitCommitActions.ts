@@ -17,6 +17,8 @@ export interface GitCommitActions {
   /** A hard reset asks, and offers to keep what isn't committed. */
   resetToCommit: (projectId: string, commit: NamedCommit, mode: 'soft' | 'mixed' | 'hard') => Promise<boolean>
   checkoutCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
+  /** Names the commit for which the dialog is open. */
+  createTagFromDialog: (input: { name: string; message?: string; push: boolean }) => Promise<boolean>
 }
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
 
@@ -104,6 +106,18 @@ export function useGitCommitActions(): GitCommitActions {
         ...(stashFirst && { description: 'What was not committed is in the stash list.' }),
         color: 'success',
         icon: 'i-lucide-undo-2',
+      })
+      return true
+    },
+    async createTagFromDialog(input): Promise<boolean> {
+      const before = store.state.error
+      if (!(await store.submitGitTagDialog(input))) return false
+      const isPushed = input.push && store.state.error === before
+      toasts.add({
+        title: `Created ${input.name.trim()}`,
+        ...(isPushed && { description: 'Pushed to origin.' }),
+        color: 'success',
+        icon: 'i-lucide-tag',
       })
       return true
     },
