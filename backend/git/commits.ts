@@ -10,7 +10,7 @@ export const COMMIT_FIELDS = FIELDS.length
 export const COMMIT_FORMAT = `--format=%x01${FIELDS.join('%x00')}%x00`
 export const LOG_OPTIONS = ['-z', '--no-color', '--no-show-signature', '--decorate=full', COMMIT_FORMAT]
 
-/** A long message is told in part: hundreds of commits ride in one answer. */
+/** A long message is told in part where hundreds of commits ride in one answer. */
 const MAX_MESSAGE = 4000
 
 export interface DescribedCommit extends GitLogCommit {
@@ -18,7 +18,7 @@ export interface DescribedCommit extends GitLogCommit {
   refs: string[]
 }
 
-export function parseCommit(fields: readonly string[]): DescribedCommit {
+export function parseCommit(fields: readonly string[], maxMessage = MAX_MESSAGE): DescribedCommit {
   const [sha = '', shortSha = '', parents = '', author = '', committedAt = '', names = ''] = fields
   const [subject = '', body = ''] = fields.slice(6)
   const head = /(^|, )HEAD\b/.test(names)
@@ -26,7 +26,7 @@ export function parseCommit(fields: readonly string[]): DescribedCommit {
     .split(', ')
     .map(name => name.replace(/^(HEAD -> |tag: )/, ''))
     .filter(name => name.startsWith('refs/'))
-  const message = body.trimEnd().slice(0, MAX_MESSAGE)
+  const message = body.trimEnd().slice(0, maxMessage)
   return {
     sha: sha.replace(/^\s*\x01/, ''),
     shortSha,
@@ -44,13 +44,13 @@ export function parseCommit(fields: readonly string[]): DescribedCommit {
 }
 
 /** Reads a log of nothing but commits. */
-export function parseLog(output: string): DescribedCommit[] {
+export function parseLog(output: string, maxMessage?: number): DescribedCommit[] {
   const items = output.split('\0')
   const commits: DescribedCommit[] = []
   // Between two commits stands one more NUL.
   for (let i = 0; i < items.length; i++) {
     if (!items[i]!.startsWith(COMMIT_MARK)) continue
-    commits.push(parseCommit(items.slice(i, i + COMMIT_FIELDS)))
+    commits.push(parseCommit(items.slice(i, i + COMMIT_FIELDS), maxMessage))
     i += COMMIT_FIELDS - 1
   }
   return commits
@@ -65,12 +65,17 @@ export async function readLog(
   cwd: string,
   starts: readonly string[],
   limit: number,
+  maxMessage?: number,
 ): Promise<DescribedCommit[]> {
   if (!starts.length) return []
-  return parseLog(await runGit(cwd, ['log', ...LOG_OPTIONS, `--max-count=${limit}`, ...starts, '--']))
+  return parseLog(
+    await runGit(cwd, ['log', ...LOG_OPTIONS, `--max-count=${limit}`, ...starts, '--']),
+    maxMessage,
+  )
 }
 
+/** With whole messages: the last one is written on when its commit is undone or amended. */
 export async function readRecentCommits(cwd: string, limit: number): Promise<GitLogCommit[]> {
   const head = await findCommit(cwd, 'HEAD')
-  return head ? (await readLog(cwd, [head], limit)).map(withoutRefs) : []
+  return head ? (await readLog(cwd, [head], limit, Infinity)).map(withoutRefs) : []
 }

@@ -64,11 +64,6 @@ export interface WorktreeDeleteConfirmation {
   confirmColor: 'error'
 }
 
-/** The pane that shows the command as running meanwhile. */
-interface ForPane {
-  paneStatusKey?: string
-}
-
 interface InFolder {
   cwd: string
 }
@@ -77,10 +72,10 @@ interface CommitMessageTarget {
   model: string | null
   cwd: string
 }
-type ChangePath = Command<InFolder & { path: string } & ForPane, GitWorktreeSnapshot>
-type ChangeAll = Command<InFolder & ForPane, GitWorktreeSnapshot>
+type ChangePath = Command<InFolder & { path: string }, GitWorktreeSnapshot>
+type ChangeAll = Command<InFolder, GitWorktreeSnapshot>
 type WithRemote = Command<InFolder & { limit: number }, GitRepoSnapshot | null>
-type ControlOperation = Command<InFolder & ForPane, GitOperationResult>
+type ControlOperation = Command<InFolder, GitOperationResult>
 type ChangeStash = Command<InFolder & { stashId: string }, GitStash[]>
 type ChangeTag = Command<InFolder & { name: string }, GitTag[]>
 
@@ -92,12 +87,12 @@ export interface GitCommands {
     { cwd: string; limit: number; includeCommits?: false; includeBranches?: false },
     GitRepoSnapshot | null
   >
-  get_git_worktree: Command<{ cwd: string } & ForPane, GitWorktreeSnapshot | null>
+  get_git_worktree: Command<{ cwd: string }, GitWorktreeSnapshot | null>
   list_git_branches: Command<{ cwd: string }, GitBranch[]>
   list_git_tags: Command<{ cwd: string }, GitTag[]>
   list_git_stashes: Command<{ cwd: string }, GitStash[]>
   get_git_commit_graph: Command<
-    { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number } & ForPane,
+    { cwd: string; mode: GitGraphBranchMode; branchRefs: string[]; limit: number },
     GitCommitGraph
   >
   get_git_file_history: Command<{ cwd: string; path: string; cursor: string | null }, GitFileHistory>
@@ -108,10 +103,10 @@ export interface GitCommands {
   list_git_tracked_files: Command<{ cwd: string; query: string; limit: number }, string[]>
   /** Null when one of the refs doesn't exist. */
   get_git_ref_diff: Command<
-    { cwd: string; base: string; head: string; mergeBase: boolean } & ForPane,
+    { cwd: string; base: string; head: string; mergeBase: boolean },
     GitRefDiff | null
   >
-  get_git_commit_diff: Command<{ cwd: string; sha: string } & ForPane, GitCommitDiff>
+  get_git_commit_diff: Command<{ cwd: string; sha: string }, GitCommitDiff>
   get_git_commit_stats: Command<{ cwd: string; sha: string }, GitCommitStats>
   get_git_ref_file_diff: Command<
     { cwd: string; baseSha: string; headSha: string; path: string; previousPath: string | null },
@@ -132,12 +127,9 @@ export interface GitCommands {
   unstage_all_git_changes: ChangeAll
   revert_all_git_changes: ChangeAll
   /** With `autoStageAll` everything is committed, unless something is staged. */
-  commit_git_changes: Command<
-    InFolder & { message: string; noVerify: boolean; autoStageAll: boolean } & ForPane,
-    null
-  >
-  amend_last_git_commit: Command<InFolder & { noVerify: boolean } & ForPane, null>
-  amend_last_git_commit_message: Command<InFolder & { message: string; noVerify: boolean } & ForPane, null>
+  commit_git_changes: Command<InFolder & { message: string; noVerify: boolean; autoStageAll: boolean }, null>
+  amend_last_git_commit: Command<InFolder & { noVerify: boolean }, null>
+  amend_last_git_commit_message: Command<InFolder & { message: string; noVerify: boolean }, null>
   /** Who would write the message, so that they can be made ready; null when nobody can. */
   get_git_commit_message_generation_target: Command<
     { projectId: string; cwd: string | null },
@@ -150,7 +142,7 @@ export interface GitCommands {
   >
   normalize_generated_git_commit_message: Command<{ raw: string; trailer: string | null }, string>
   /** What the commit held is staged again. */
-  undo_last_git_commit: Command<InFolder & ForPane, GitWorktreeSnapshot>
+  undo_last_git_commit: Command<InFolder, GitWorktreeSnapshot>
   fetch_git_repository: WithRemote
   pull_git_repository: WithRemote
   pull_git_repository_rebase: WithRemote
@@ -161,30 +153,27 @@ export interface GitCommands {
     InFolder & { name: string; kind: string; limit: number },
     GitRepoSnapshot | null
   >
-  checkout_git_commit: Command<InFolder & { sha: string } & ForPane, null>
+  checkout_git_commit: Command<InFolder & { sha: string }, null>
   create_git_branch: Command<
     InFolder & { name: string; startPoint: string | null; checkout: boolean; limit?: number },
     GitRepoSnapshot | null
   >
-  rename_git_branch: Command<
-    InFolder & { oldName: string; newName: string } & ForPane,
-    GitRepoSnapshot | null
-  >
-  publish_git_branch: Command<InFolder & { name: string } & ForPane, GitRepoSnapshot | null>
+  rename_git_branch: Command<InFolder & { oldName: string; newName: string }, GitRepoSnapshot | null>
+  publish_git_branch: Command<InFolder & { name: string }, GitRepoSnapshot | null>
   delete_git_branch: Command<
-    InFolder & { name: string; force: boolean } & ForPane,
+    InFolder & { name: string; force: boolean },
     { status: 'deleted' | 'notMerged'; message: string }
   >
-  delete_git_remote_branch: Command<InFolder & { remote: string; name: string } & ForPane, null>
-  merge_git_branch: Command<InFolder & { name: string; noFf: boolean } & ForPane, GitOperationResult>
-  rebase_git_branch: Command<InFolder & { onto: string } & ForPane, GitOperationResult>
-  cherry_pick_git_commit: Command<InFolder & { sha: string } & ForPane, GitOperationResult>
-  revert_git_commit: Command<InFolder & { sha: string } & ForPane, GitOperationResult>
+  delete_git_remote_branch: Command<InFolder & { remote: string; name: string }, null>
+  merge_git_branch: Command<InFolder & { name: string; noFf: boolean }, GitOperationResult>
+  rebase_git_branch: Command<InFolder & { onto: string }, GitOperationResult>
+  cherry_pick_git_commit: Command<InFolder & { sha: string }, GitOperationResult>
+  revert_git_commit: Command<InFolder & { sha: string }, GitOperationResult>
   continue_git_operation: ControlOperation
   skip_git_operation: ControlOperation
   abort_git_operation: ControlOperation
   reset_git_branch: Command<
-    InFolder & { sha: string; mode: 'soft' | 'mixed' | 'hard'; stashFirst: boolean } & ForPane,
+    InFolder & { sha: string; mode: 'soft' | 'mixed' | 'hard'; stashFirst: boolean },
     null
   >
   create_git_stash: Command<InFolder & { message: string | null; includeUntracked: boolean }, GitStash[]>
@@ -197,7 +186,7 @@ export interface GitCommands {
   delete_git_remote_tag: ChangeTag
   get_git_conflict_file: Command<InFolder & { path: string }, GitConflictFile | null>
   resolve_git_conflict_file: Command<
-    InFolder & { path: string; resolution: GitConflictResolution } & ForPane,
+    InFolder & { path: string; resolution: GitConflictResolution },
     GitWorktreeSnapshot
   >
   init_git_repository: Command<{ projectId: string }, null>
@@ -229,7 +218,7 @@ export interface GitCommands {
     { repoSnapshot: null; worktrees: GitLinkedWorktree[] }
   >
   get_git_worktree_merge_preview: Command<
-    { projectCwd: string; worktreePath: string; targetBranch: string } & ForPane,
+    { projectCwd: string; worktreePath: string; targetBranch: string },
     GitWorktreeMergePreview
   >
   /** The worktree goes when all that it held is merged, unless it is to be kept. */

@@ -160,8 +160,8 @@ export const uiTheme = {
     compoundVariants: [{ orientation: 'horizontal', variant: 'pill', class: { indicator: 'inset-y-0.5' } }],
     defaultVariants: small,
   },
-  dropdownMenu: menu('max-h-[min(25rem,var(--reka-dropdown-menu-content-available-height))]'),
-  contextMenu: menu('max-h-[min(25rem,var(--reka-context-menu-content-available-height))]'),
+  dropdownMenu: menu('max-h-[min(40rem,var(--reka-dropdown-menu-content-available-height))]'),
+  contextMenu: menu('max-h-[min(40rem,var(--reka-context-menu-content-available-height))]'),
   popover: { slots: { content: `${POPUP} ${FLOATS} ${AT_ONCE}` } },
   tooltip: {
     slots: {

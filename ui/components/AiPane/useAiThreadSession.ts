@@ -84,6 +84,7 @@ export function useAiThreadSession(options: {
         projectId: project.id,
         projectRootPath: projectRoot.value,
         worktreePath: threadCwd.value,
+        ...(worktree.targetBranch && { targetBranch: worktree.targetBranch }),
       }
     }),
   }

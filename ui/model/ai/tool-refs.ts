@@ -63,8 +63,8 @@ export function argumentsBesideRefs(fields: Fields, refs: readonly ToolRef[]): F
 export type ToolTarget =
   | { kind: 'pane'; tabId: string; paneId: string }
   | { kind: 'workspace'; tabId: string }
-  | { kind: 'settings'; changeId?: string }
-  | { kind: 'explorer' }
+  | { kind: 'settings'; tab?: string; changeId?: string; changeAt?: number }
+  | { kind: 'explorer'; panel?: string; projectId?: string }
   | { kind: 'automation'; automationId: string }
   | { kind: 'task'; projectId: string; number: number }
 export interface ToolAction {
@@ -85,8 +85,12 @@ function readTarget(value: unknown): ToolTarget | null {
   ].map(key => textOf(value[key])) as [string, string, string, string, string]
   if (kind === 'pane') return tabId && paneId ? { kind, tabId, paneId } : null
   if (kind === 'workspace') return tabId ? { kind, tabId } : null
-  if (kind === 'settings') return changeId ? { kind, changeId } : { kind }
-  if (kind === 'explorer') return { kind }
+  const found = (key: 'tab' | 'panel') => (textOf(value[key]) ? { [key]: textOf(value[key]) } : {})
+  if (kind === 'settings') {
+    const changeAt = typeof value.changeAt === 'number' ? value.changeAt : undefined
+    return { kind, ...found('tab'), ...(changeId && { changeId, changeAt }) }
+  }
+  if (kind === 'explorer') return { kind, ...found('panel'), ...(projectId && { projectId }) }
   if (kind === 'automation') return automationId ? { kind, automationId } : null
   if (kind !== 'task' || !projectId || typeof value.number !== 'number') return null
   return { kind, projectId, number: value.number }

@@ -26,7 +26,11 @@ export function useGitActions(): GitActions {
   const toasts = useToastQueue()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
-  const lastCommitOf = (id: string) => store.getGitRepoSnapshot(id)?.recentCommits[0]
+  /** Read anew: somebody may have committed in a terminal since. */
+  const readLastCommit = async (id: string) => {
+    const left = { includeBranches: false, includeWorktrees: false }
+    return (await store.refreshGitProject(id, { force: true, ...left }))?.recentCommits[0]
+  }
   const tell = (color: Toast['color'], icon: string, title: string, description?: string) =>
     toasts.add({ color, icon: `i-lucide-${icon}`, title, ...(description && { description }) })
 
@@ -65,7 +69,7 @@ export function useGitActions(): GitActions {
       }
     },
     async undoLastCommit(projectId: string): Promise<void> {
-      const commit = lastCommitOf(projectId)
+      const commit = await readLastCommit(projectId)
       if (!commit) {
         tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
         return
@@ -80,7 +84,7 @@ export function useGitActions(): GitActions {
       )
     },
     async amendLastCommit(projectId: string): Promise<void> {
-      const commit = lastCommitOf(projectId)
+      const commit = await readLastCommit(projectId)
       const staged = store.getGitWorktree(projectId)?.staged.length ?? 0
       if (!commit) {
         tell('warning', 'pencil', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
@@ -100,7 +104,7 @@ export function useGitActions(): GitActions {
         )
     },
     async cherryPickCommit(projectId: string, sha: string): Promise<boolean> {
-      if (lastCommitOf(projectId)?.sha === sha) {
+      if (summaryOf(projectId)?.headSha === sha) {
         const text = 'The selected commit is already checked out at the branch tip.'
         tell('neutral', 'git-merge', 'Already at HEAD', text)
         return false

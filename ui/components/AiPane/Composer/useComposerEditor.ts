@@ -100,6 +100,8 @@ export function useComposerEditor(options: {
       },
       handleKeyDown: (_, event) => options.handleKeyDown(event),
     },
+    // What didn't fit in may do so now.
+    onUpdate: () => void (contexts.contextError.value = null),
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
   })
   watch([isDisabled, editor], () => editor.value?.setEditable(!isDisabled(), false))

@@ -1,0 +1,44 @@
+import { computed, type ComputedRef, type Ref } from 'vue'
+import { useFreshFailureFlag } from '@/components/Common/useFreshFailureFlag.ts'
+import {
+  firstErrorLine,
+  toolStepDuration,
+  type ToolStepStatus,
+  toolStepStatus,
+} from '@/model/ai/activity-steps.ts'
+import {
+  type Fields,
+  toolCallArguments,
+  toolCallErrorText,
+  unwrapToolOutput,
+} from '@/model/ai/tool-values.ts'
+import type { ToolPart } from '@/model/ai/ui-message.ts'
+
+export interface ToolCallView {
+  fields: ComputedRef<Fields>
+  output: ComputedRef<unknown>
+  status: ComputedRef<ToolStepStatus>
+  hasFailed: ComputedRef<boolean>
+  /** Empty unless it failed. */
+  errorText: ComputedRef<string>
+  errorSummary: ComputedRef<string>
+  duration: ComputedRef<string | undefined>
+  /** It failed before the person's eyes. */
+  isFresh: Readonly<Ref<boolean>>
+}
+
+/** What all cards of the application's own tools read of a call. */
+export function useToolCall(part: () => ToolPart, live: () => boolean): ToolCallView {
+  const hasFailed = computed(() => part().state === 'output-error')
+  const errorText = computed(() => (hasFailed.value ? toolCallErrorText(part().errorText ?? '') : ''))
+  return {
+    fields: computed(() => toolCallArguments(part().input)),
+    output: computed(() => unwrapToolOutput(part().output)),
+    status: computed(() => toolStepStatus(part(), live())),
+    hasFailed,
+    errorText,
+    errorSummary: computed(() => firstErrorLine(errorText.value)),
+    duration: computed(() => toolStepDuration(part())),
+    isFresh: useFreshFailureFlag(() => hasFailed.value, live),
+  }
+}
