@@ -48,7 +48,7 @@ async function find(name: string): Promise<void> {
   await command.click()
   await command.waitFor({ state: 'detached' })
 }
-const message = () => page.getByLabel('Commit message')
+const message = () => page.getByRole('textbox', { name: 'Commit message' })
 const file = (name: string) => page.getByRole('option', { name })
 
 test('a change from outside shows, is committed by a key, and the commit can be taken back', async () => {

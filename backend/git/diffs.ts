@@ -13,20 +13,37 @@ export async function findParent(cwd: string, commit: string): Promise<string> {
   return parent ?? (await runGit(cwd, ['hash-object', '-t', 'tree', '--stdin'])).trim()
 }
 
+const WHOLE_ID = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/
+
+/** Reads what a commit changed against its first parent. */
+export async function withParent<T>(
+  cwd: string,
+  name: string,
+  read: (from: string, to: string) => Promise<T>,
+): Promise<T> {
+  // An id can be used as it is: to look it up first takes as long as the answer itself.
+  if (WHOLE_ID.test(name)) {
+    const answer = await read(`${name}^1`, name).catch(() => null)
+    if (answer) return answer
+  }
+  const id = await requireCommit(cwd, name)
+  return await read(await findParent(cwd, id), id)
+}
+
 interface OneCommit {
   cwd: string
   sha: string
 }
 export async function readCommitDiff({ cwd, sha }: OneCommit): Promise<GitCommitDiff> {
-  const id = await requireCommit(cwd, sha)
-  const files = async () => await listFiles(cwd, await findParent(cwd, id), id)
-  const [[commit], changed] = await Promise.all([readLog(cwd, [id], 1), files()])
-  return { commit: withoutRefs(commit!), files: changed }
+  const readCommit = async () =>
+    await readLog(cwd, [WHOLE_ID.test(sha) ? sha : await requireCommit(cwd, sha)], 1)
+  const readFiles = withParent(cwd, sha, (from, to) => listFiles(cwd, from, to))
+  const [[commit], files] = await Promise.all([readCommit(), readFiles])
+  return { commit: withoutRefs(commit!), files }
 }
 
 export async function readCommitStats({ cwd, sha }: OneCommit): Promise<GitCommitStats> {
-  const id = await requireCommit(cwd, sha)
-  return sumStats(await listFiles(cwd, await findParent(cwd, id), id))
+  return sumStats(await withParent(cwd, sha, (from, to) => listFiles(cwd, from, to)))
 }
 
 export interface ReadRefDiff {

@@ -2,7 +2,7 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitFileTexts } from '@shared/contract/git.ts'
 import { DIFF_OPTIONS } from './diff-files.ts'
-import { findParent } from './diffs.ts'
+import { withParent } from './diffs.ts'
 import { exactPath, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGitBytes } from './run-git.ts'
 import { isBinary } from './worktree-changes.ts'
@@ -109,9 +109,9 @@ export interface ReadCommitFile {
   previousPath: string | null
 }
 export async function readCommitFile({ cwd, sha, ...file }: ReadCommitFile): Promise<GitFileTexts> {
-  const commit = await requireCommit(cwd, sha)
-  const sides = [await findParent(cwd, commit), commit]
-  return await compareTexts(cwd, { ...file, sides, blob: `${commit}:${file.path}` })
+  return await withParent(cwd, sha, (from, to) =>
+    compareTexts(cwd, { ...file, sides: [from, to], blob: `${to}:${file.path}` }),
+  )
 }
 
 export interface ReadRefFile {

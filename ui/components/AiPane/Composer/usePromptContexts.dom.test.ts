@@ -1,0 +1,50 @@
+import { Editor } from '@tiptap/core'
+import Document from '@tiptap/extension-document'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
+import { afterEach, expect, test } from 'vitest'
+import { createPaneContext, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/pane-contexts.ts'
+import { composerText } from './composer-document.ts'
+import { mentionNode, paneContextNode } from './composer-nodes.ts'
+import { listPaneContexts, usePromptContexts } from './usePromptContexts.ts'
+
+let editor: Editor
+afterEach(() => editor.destroy())
+function open(content = '') {
+  editor = new Editor({ extensions: [Document, Paragraph, Text, mentionNode, paneContextNode], content })
+  return usePromptContexts({ editor: () => editor as never, onAttachments: () => {} })
+}
+const contextOf = (length: number) => ({
+  ...createPaneContext(
+    '',
+    { kind: 'file', path: 'a.ts', startLine: null, endLine: null },
+    { tabId: '', paneId: '' },
+  ),
+  text: 'x'.repeat(length),
+})
+
+test('a prompt holds so much and no more, and what is taken out makes room', () => {
+  const { contextError, insertContext } = open()
+  const large = contextOf(PROMPT_CONTEXT_CHAR_LIMIT - 1)
+  expect([large, large, contextOf(1)].map(insertContext)).toEqual([true, true, true])
+  expect(listPaneContexts(editor)).toHaveLength(2)
+  expect(insertContext(contextOf(1))).toBe(false)
+  expect(contextError.value).toBe('This prompt already carries as much context as it can hold.')
+
+  // The cursor stands behind the last pill and its blank.
+  editor.commands.keyboardShortcut('Backspace')
+  editor.commands.setTextSelection(2)
+  editor.commands.keyboardShortcut('Backspace')
+  expect(listPaneContexts(editor).map(({ text }) => text.length)).toEqual([1])
+  expect(insertContext(large)).toBe(true)
+  expect(contextError.value).toBeNull()
+})
+
+test('one Backspace takes a whole mention', () => {
+  open()
+  const mention = { type: 'mention', attrs: { target: { file: 'src/a.ts' }, label: 'a.ts' } }
+  editor.commands.insertContent([{ type: 'text', text: 'see ' }, mention])
+  expect(composerText(editor)).toBe('see @src/a.ts')
+  editor.commands.keyboardShortcut('Backspace')
+  expect(composerText(editor)).toBe('see ')
+})

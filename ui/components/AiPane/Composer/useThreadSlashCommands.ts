@@ -1,0 +1,49 @@
+import type { AiMode } from '@shared/ai-modes.ts'
+import { computed, type ComputedRef, type Ref } from 'vue'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { ComposerCommand } from './useComposerSlashCommands.ts'
+
+/** What the application itself does in a thread after a "/". */
+export function useThreadSlashCommands(options: {
+  sessionKey: () => string
+  isStreaming: () => boolean
+  mode: Ref<AiMode>
+  isModeLocked: () => boolean
+  stop: () => void
+  clearEditor: () => void
+}): ComputedRef<ComposerCommand[]> {
+  const { clearAiSession } = useVelmora()
+  const switchTo = (name: string, to: AiMode, icon: string): ComposerCommand => ({
+    name,
+    description: `Switch to ${to} mode`,
+    icon,
+    heading: '',
+    run: () => (options.mode.value = to),
+  })
+  return computed(() => [
+    { name: 'Goal', description: 'Start a goal', icon: 'i-lucide-target', text: '/goal ' },
+    {
+      name: 'Clear',
+      description: 'Clear the conversation history',
+      icon: 'i-lucide-trash-2',
+      isAvailable: !options.isStreaming(),
+      run() {
+        clearAiSession(options.sessionKey())
+        options.clearEditor()
+      },
+    },
+    {
+      name: 'Stop',
+      description: 'Stop the current AI run',
+      icon: 'i-lucide-square',
+      isAvailable: options.isStreaming(),
+      run: options.stop,
+    },
+    ...(options.isModeLocked()
+      ? []
+      : [
+          switchTo('Agent mode', 'agent', 'i-lucide-bot'),
+          switchTo('Plan mode', 'plan', 'i-lucide-file-text'),
+        ]),
+  ])
+}
