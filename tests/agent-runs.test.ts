@@ -174,3 +174,42 @@ test('an agent is woken by what it waits for, and reaches only threads of its ow
   expect((await two.idle()).turns[2]).toMatchObject({ author: { kind: 'thread', threadId: one.threadId } })
   expect(await backend.invoke('list_monitors', null)).toMatchObject([{ status: 'fired', fires: 1 }])
 })
+
+test('the person follows and stops what an agent does beside its turn', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  await thread.send('team')
+  const { subagents } = await thread.until(view => view.subagents.length === 2)
+  await backend.invoke('stop_ai_subagent_thread', { threadId, subagentSessionId: subagents[0]!.sessionId })
+  const after = await thread.until(({ turns }) => turns.length > 2)
+  expect(after.subagents.map(({ state }) => state?.kind)).toEqual(['idle', 'idle'])
+  expect(textOfTurn(after, 2)).toBe('Stop the sub-agent “Read the code” and go on without it.')
+  await thread.idle()
+  if (process.platform !== 'linux') return
+
+  await thread.send('serve')
+  const { backgroundTasks } = await thread.until(view => !!view.backgroundTasks[0]?.outputTail)
+  const taskId = backgroundTasks[0]!.id
+  const { text } = await backend.invoke('get_ai_background_task_output', { threadId, taskId })
+  expect(text).toContain('localhost:4321')
+  await backend.invoke('stop_ai_background_task', { threadId, taskId })
+  await thread.until(view => view.backgroundTasks[0]?.state === 'stopped')
+  await expect(backend.invoke('stop_ai_background_task', { threadId, taskId })).rejects.toThrow(
+    'ended already',
+  )
+})
+
+test('an agent that must ask the person cannot let another one do what it may not', async () => {
+  const open = (permissionMode: string) => ThreadClient.open(backend, { cwd: project, permissionMode })
+  const [careful, free, asking] = [await open('ask'), await open('fullAccess'), await open('ask')]
+  await asking.send('edit a.md hello')
+  const { pendingPermissions } = await asking.until(view => view.pendingPermissions.length > 0)
+  const { requestId } = pendingPermissions[0]!
+  const answer = JSON.stringify({ threadId: asking.threadId, requestId, optionId: 'yes' })
+  await careful.send(`use respond_thread_permission ${answer}`)
+  expect(textOfTurn(await careful.idle())).toContain('Only the person can allow this')
+  await free.send(`use respond_thread_permission ${answer}`)
+  await free.idle()
+  await asking.idle()
+  expect(readFileSync(join(project, 'a.md'), 'utf8')).toBe('hello\n')
+})

@@ -187,17 +187,43 @@ const scenes = {
     })
     await say('It is there.')
   },
+  /** Two sub-agents that work until they are stopped. */
+  async team({ pause, tool, update }) {
+    const work = name =>
+      tool('Task', 'think', { rawInput: { description: name } }, async parentToolUseId => {
+        const content = { type: 'text', text: 'Looking. ' }
+        for (;;) {
+          const _meta = { claudeCode: { parentToolUseId } }
+          await update({ sessionUpdate: 'agent_message_chunk', content, _meta })
+          await pause()
+        }
+      })
+    await Promise.all([work('Read the code'), work('Read the docs')])
+  },
   /** `use TOOL ARGUMENTS`: asks the application for something, and says what it answers. */
-  async use({ session, say }, name, ...json) {
-    const { url, headers } = session.mcpServers.find(server => server.name.startsWith('velmora-thread-'))
+  async use({ session, say, tool }, name, ...json) {
+    const server = session.mcpServers.find(known => known.name.startsWith('velmora-thread-'))
     const params = { name, arguments: JSON.parse(json.join(' ') || '{}') }
-    const response = await fetch(url, {
-      method: 'POST',
-      headers: Object.fromEntries(headers.map(header => [header.name, header.value])),
-      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+    const headers = Object.fromEntries(server.headers.map(header => [header.name, header.value]))
+    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params })
+    let answer
+    await tool(`mcp__${server.name}__${name}`, 'other', { rawInput: params.arguments }, async () => {
+      const response = await fetch(server.url, { method: 'POST', headers, body })
+      const { result } = await response.json()
+      answer = result.content[0].text
+      return { status: result.isError ? 'failed' : 'completed', content: text(answer) }
     })
-    const { result } = await response.json()
-    await say(result.content[0].text)
+    await say(answer)
+  },
+  /** Starts a server that goes on after the call, and says where it writes. */
+  async serve({ session, say, tool }) {
+    const log = join(session.cwd, 'server.log')
+    const command = `while :; do echo "listening on localhost:4321"; sleep 1; done > "${log}" 2>&1`
+    await tool('Start the server', 'execute', { rawInput: { command } }, async () => {
+      spawn('sh', ['-c', command], { stdio: 'ignore', detached: true }).unref()
+      return { content: text('Started') }
+    })
+    await say('It runs.')
   },
   async picture({ tool }) {
     const content = { type: 'image', data: 'AQID', mimeType: 'image/png' }

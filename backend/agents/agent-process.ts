@@ -29,7 +29,8 @@ export class AgentProcess {
   /** What it printed last beside the protocol. It may hold anything, keys included. */
   lastErrors = ''
   private readonly child: ChildProcessByStdio<Writable, Readable, Readable>
-  private readonly mark: RunMark = createRunMark()
+  /** Borne by all that the agent starts. */
+  readonly mark: RunMark = createRunMark()
   private readonly gone: Promise<void>
   private isEnding = false
 

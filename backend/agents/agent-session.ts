@@ -17,6 +17,7 @@ import { AgentConnection, AgentRefusal, methodNotFound } from './agent-connectio
 import { AgentEnded, endedMessage, startFailureMessage } from './agent-failure.ts'
 import { AgentFiles, type ToolFiles, toolFiles } from './agent-files.ts'
 import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-process.ts'
+import type { RunMark } from './marked-processes.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
@@ -98,6 +99,10 @@ export class AgentSession {
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
+
+  get mark(): RunMark {
+    return this.process.mark
+  }
 
   private constructor(
     private readonly launch: AgentLaunch,

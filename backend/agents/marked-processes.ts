@@ -18,21 +18,52 @@ export function createRunMark(): RunMark {
   return { env: { [MARK]: value }, value }
 }
 
-/** Ends what bears a fitting mark; only Linux lets us see it. */
-async function endMarked(fits: (value: string) => boolean): Promise<void> {
+/** What bears a fitting mark; only Linux lets us see it. */
+async function* listMarked(fits: (value: string) => boolean): AsyncGenerator<number> {
   if (process.platform !== 'linux') return
   const names = await readdir('/proc').catch(() => [])
   for (const name of names) {
     if (!/^\d+$/.test(name) || Number(name) === process.pid) continue
     const environment = await readFile(`/proc/${name}/environ`, 'latin1').catch(() => '')
     const value = environment.split('\0').find(entry => entry.startsWith(`${MARK}=`))
-    if (!value || !fits(value.slice(MARK.length + 1))) continue
-    try {
-      process.kill(Number(name), 'SIGKILL')
-    } catch {
-      // It has ended already.
-    }
+    if (value && fits(value.slice(MARK.length + 1))) yield Number(name)
   }
+}
+export function sendSignal(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
+  try {
+    process.kill(pid, signal)
+  } catch {
+    // It has ended already.
+  }
+}
+async function endMarked(fits: (value: string) => boolean): Promise<void> {
+  for await (const pid of listMarked(fits)) sendSignal(pid, 'SIGKILL')
+}
+
+export interface MarkedProcess {
+  pid: number
+  parent: number
+  /** Since the machine started, in its own ticks. */
+  startTicks: number
+  command: string
+}
+/** Null when it is gone, or has ended and waits to be forgotten. */
+export async function readProcess(pid: number): Promise<MarkedProcess | null> {
+  const stat = await readFile(`/proc/${pid}/stat`, 'latin1').catch(() => '')
+  // A program's name may hold anything, also blanks and brackets.
+  const [state, parent, ...rest] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+  if (!state || state === 'Z') return null
+  const line = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
+  const command = line.split('\0').filter(Boolean).join(' ')
+  return { pid, parent: Number(parent), startTicks: Number(rest[17]), command }
+}
+export async function listRun({ value }: RunMark): Promise<MarkedProcess[]> {
+  const found: MarkedProcess[] = []
+  for await (const pid of listMarked(known => known === value)) {
+    const known = await readProcess(pid)
+    if (known) found.push(known)
+  }
+  return found
 }
 export const endRun = ({ value }: RunMark): Promise<void> => endMarked(found => found === value)
 /** Agents of an earlier backend that was killed, and what they started. */

@@ -2,7 +2,7 @@ import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
-import type { AiSessionView, MessageReaction } from '@shared/ai/session-records.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
@@ -18,27 +18,21 @@ import { createDefinitionHandlers } from './definition-handlers.ts'
 import { Monitors } from './monitors.ts'
 import { PageSessions } from './page-sessions.ts'
 import { preparePlanContinuation } from './plan-continuation.ts'
+import { react } from './reactions.ts'
 import { resolveNotification } from './runtime-notification.ts'
 import { summarizeThread, threadTitle } from './summarize-thread.ts'
 import { normalizeTitle, prepareTitle } from './thread-titles.ts'
 import { Threads } from './threads.ts'
 import { createAgentTools } from './tools/agent-tools.ts'
 import { createMonitorTools } from './tools/monitor-tools.ts'
+import { createPersonTools } from './tools/person-tools.ts'
+import { createThreadActionTools } from './tools/thread-action-tools.ts'
 import { createThreadTools } from './tools/thread-tools.ts'
 import { ToolServer } from './tools/tool-server.ts'
 import { wakeThread } from './wake-thread.ts'
 
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
-
-const PERSON = { kind: 'user', name: 'You' }
-/** The reactions with the person's own added or taken back. */
-function react(all: MessageReaction[], turnId: string, emoji: string, active: boolean): MessageReaction[] {
-  const isSame = (known: MessageReaction) => known.turnId === turnId && known.emoji === emoji
-  const others = (all.find(isSame)?.actors ?? []).filter(({ kind }) => kind !== 'user')
-  const actors = active ? [PERSON, ...others] : others
-  return [...all.filter(known => !isSame(known)), ...(actors.length ? [{ turnId, emoji, actors }] : [])]
-}
 
 /** Conversations with agents. */
 export function createAiService(backend: Backend): Service {
@@ -49,7 +43,9 @@ export function createAiService(backend: Backend): Service {
   const monitors = new Monitors(backend, (threadId, wake) => wakeThread(threads, threadId, wake))
   const tools = new ToolServer([
     ...createThreadTools(threads),
+    ...createThreadActionTools(threads),
     ...createAgentTools(calls),
+    ...createPersonTools(threads, () => settings()),
     ...createMonitorTools(monitors).map(tool => ({
       ...tool,
       isOffered: () => settings().aiMonitors !== false,
@@ -70,9 +66,6 @@ export function createAiService(backend: Backend): Service {
     record.change(work)
     record.answer()
     return null
-  }
-  const nothingThere = (what: string) => (): never => {
-    throw new Error(`This thread has no such ${what}.`)
   }
 
   const threadHandlers: Handlers = {
@@ -177,10 +170,17 @@ export function createAiService(backend: Backend): Service {
       runs.stop(threadId, runId)
       return null
     },
-    // Agents have no word for these in their protocol yet.
-    stop_ai_subagent_thread: nothingThere('sub-agent'),
-    stop_ai_background_task: nothingThere('background task'),
-    get_ai_background_task_output: nothingThere('background task'),
+    stop_ai_subagent_thread({ threadId, subagentSessionId }) {
+      threads.get(threadId).stopSubagent(subagentSessionId)
+      return null
+    },
+    async stop_ai_background_task({ threadId, taskId }) {
+      await threads.get(threadId).background.stop(taskId)
+      return null
+    },
+    get_ai_background_task_output: async ({ threadId, taskId }) => ({
+      text: await threads.get(threadId).background.readOutput(taskId),
+    }),
     respond_agent_call({ threadId, requestId, ...decision }) {
       calls.respond(threadId, requestId, decision)
       return null

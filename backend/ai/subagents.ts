@@ -54,8 +54,7 @@ export class Subagents {
       sessionId,
       ...describeCall(item?.kind === 'tool' ? item.call : undefined),
       state: { kind: 'running' },
-      // The protocol has no word for stopping one of them.
-      canCancel: false,
+      canCancel: true,
       announcedAtMs: now,
       stateChangedAtMs: now,
       anchorTurnId: turns.findLast(({ role }) => role === 'user')?.id,
@@ -65,6 +64,17 @@ export class Subagents {
     return child
   }
 
+  /** What the agent calls it; null when it isn't at work. */
+  findRunning(id: string): string | null {
+    const { record } = this.children.get(id) ?? {}
+    return record?.state?.kind === 'running' ? (record.title ?? 'sub-agent') : null
+  }
+  /** How many others work beside it. */
+  countOthers(id: string): number {
+    return [...this.children].filter(
+      ([other, { record }]) => other !== id && record.state?.kind === 'running',
+    ).length
+  }
   /** The call that started a sub-agent has ended. */
   noteEnd(toolId: string, failed: boolean): void {
     this.settle(toolId, { kind: 'idle', failed })

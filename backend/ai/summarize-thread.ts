@@ -75,7 +75,20 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
     preview: message.slice(0, SNIPPET),
     createdAtMs: 0,
   }))
-  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans, ...calls]
+  const { nextStep } = view
+  const steps: PendingSummary[] = nextStep?.blocked
+    ? [
+        {
+          kind: 'nextStep',
+          key: JSON.stringify(['nextStep', nextStep.id]),
+          requestId: nextStep.id,
+          title: nextStep.ask ?? 'Needs your answer',
+          preview: nextStep.recap ?? nextStep.ask ?? '',
+          createdAtMs: 0,
+        },
+      ]
+    : []
+  return [...view.pendingPermissions.map(summarizePermission), ...questions, ...plans, ...steps, ...calls]
 }
 
 function countSubagents({ subagents, agentRuns, ...view }: AiSessionView): AiThreadSummary['subagents'] {
@@ -159,7 +172,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     grid: [],
     lastTurnId: last?.id ?? null,
     lastTurnCompletedAtMs: details.lastTurnCompletedAtMs,
-    agentNotification: null,
+    agentNotification: details.agentNotification ?? null,
     link: view.link,
     links: [],
     origin: view.origin,

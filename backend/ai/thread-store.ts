@@ -34,6 +34,8 @@ export interface ThreadDetails {
   goalOperationId?: string
   /** Custom agents that this thread's agent may call without a question. */
   allowedAgents?: string[]
+  /** What its agent wanted the person to know last. */
+  agentNotification?: AiThreadSummary['agentNotification']
   /** What agents that this thread called reported since its last prompt. */
   reports?: { agent: string; text: string }[]
   /** A turn that ended with the program, of which it isn't known yet what it changed. */

@@ -14,6 +14,7 @@ import type { TurnEnd } from '../agents/agent-session.ts'
 import { isPlanning } from '../agents/config-options.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 import type { Database } from '../storage/database.ts'
+import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.ts'
@@ -66,6 +67,8 @@ export class Thread {
   readonly goal: GoalKeeper
   readonly files: ThreadFiles
   private readonly settings: ThreadSettings
+  /** Commands that its agent left running. */
+  readonly background: BackgroundTasks
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private working: Promise<void> | undefined
@@ -79,6 +82,7 @@ export class Thread {
     this.record = record
     this.host = host
     this.subagents = new Subagents(record)
+    this.background = new BackgroundTasks(record, () => this.agent.session?.mark)
     this.files = new ThreadFiles(record, () => host.database())
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
@@ -241,6 +245,19 @@ export class Thread {
     if (pausesGoal) this.goal.pause()
     this.cutTurn('stop')
   }
+  /**
+   * Agents can't be asked to end a single sub-agent, only all that they are at. So their step is cut, and they go on
+   * without the one that the person didn't want.
+   */
+  stopSubagent(id: string): void {
+    const name = this.subagents.findRunning(id)
+    if (!name) throw new Error('This sub-agent has ended already.')
+    const text = `Stop the sub-agent “${name}” and go on without it.`
+    const others = this.subagents.countOthers(id)
+      ? ' The other sub-agents had to be interrupted with it: let them go on where you still need them.'
+      : ''
+    this.send({ prompt: text + others, displayText: text, queuePolicy: 'interrupt', recordHistory: false })
+  }
   private cutTurn(why: 'stop' | 'steer'): void {
     if (!this.working) return
     const isNew = !this.cut
@@ -281,7 +298,13 @@ export class Thread {
   private hear(told: AiSessionEvent): void {
     const event = this.storeImages(told)
     if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
-    if (event.kind === 'tool-complete') this.subagents.noteEnd(event.toolId, !event.success)
+    if (event.kind === 'tool-complete') {
+      this.subagents.noteEnd(event.toolId, !event.success)
+      const item = this.view.turns
+        .at(-1)
+        ?.items.findLast(known => known.kind === 'tool' && known.call.id === event.toolId)
+      if (item?.kind === 'tool') void this.background.noteCommand(item.call)
+    }
     recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') this.noteAnswer(event)
     this.record.change(view => {

@@ -66,6 +66,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
     view.status = 'submitted'
     view.error = null
     view.unreadBadge = null
+    view.nextStep = null
     view.recoveredContextMode = 'none'
     view.turnStartedAtMs = now
     startTurnTiming(view, now)

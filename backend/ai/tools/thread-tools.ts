@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { turnText } from '../build-prompt.ts'
-import { threadTitle } from '../summarize-thread.ts'
+import { summarizeThread, threadTitle } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
 import type { Threads } from '../threads.ts'
 import type { AgentTool } from './tool-server.ts'
@@ -9,33 +10,38 @@ import type { AgentTool } from './tool-server.ts'
 const MAX_THREADS = 50
 const MAX_TURNS = 10
 const MAX_TEXT = 4000
+const MAX_QUEUED_TEXT = 200
 
 const TEXT = { type: 'string' }
 const THREAD = { threadId: { type: 'string', description: 'As list_threads gives it.' } }
 
 const rootOf = ({ projectRootPath, cwd }: { projectRootPath: string | null; cwd: string }) =>
   projectRootPath ?? cwd
-const toSnapshot = (summary: AiThreadSummary) => ({
-  threadId: summary.threadId,
+const toSnapshot = ({ threadId, ...summary }: AiThreadSummary) => ({
+  id: threadId,
   title: summary.title,
-  status: summary.status,
+  status: summary.pending.some(({ kind }) => kind !== 'agentCall') ? 'needsYou' : summary.status,
   provider: summary.provider,
   mode: summary.mode,
+  model: summary.model,
   updatedAt: summary.updatedAt,
   archived: summary.archived,
-  lastAssistantText: summary.headline,
+  lastActivity: summary.headline,
+  fileChanges: summary.fileChanges,
 })
+
+/** Another thread of the same project. */
+export function findOtherThread(threads: Threads, callerId: string, id: unknown): Thread {
+  const thread = typeof id === 'string' && id !== callerId ? threads.find(id) : null
+  const own = threads.get(callerId).record.view
+  if (!thread || rootOf(thread.record.view) !== rootOf(own))
+    throw new Error('This project has no other thread of that id.')
+  return thread
+}
 
 /** Lets agents of one project look at each other's threads and talk with them. */
 export function createThreadTools(threads: Threads): AgentTool[] {
-  /** Another thread of the same project. */
-  function find(callerId: string, id: unknown): Thread {
-    const thread = typeof id === 'string' && id !== callerId ? threads.find(id) : null
-    const own = threads.get(callerId).record.view
-    if (!thread || rootOf(thread.record.view) !== rootOf(own))
-      throw new Error('This project has no other thread of that id.')
-    return thread
-  }
+  const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
   function describeCaller(callerId: string) {
     const { view, details } = threads.get(callerId).record
     const { threadId, projectRootPath, provider: agentId } = view
@@ -67,17 +73,25 @@ export function createThreadTools(threads: Threads): AgentTool[] {
       required: ['threadId'],
       run(callerId, { threadId }) {
         const { view, details } = find(callerId, threadId).record
+        const summary = toSnapshot(summarizeThread(view, details))
         const turns = view.turns.filter(({ role }) => role !== 'system').slice(-MAX_TURNS)
         return {
+          ...summary,
           threadId: view.threadId,
-          title: threadTitle(view, details),
-          status: view.status,
           turns: turns.map(turn => ({ role: turn.role, text: turnText(turn).slice(-MAX_TEXT) })),
-          pendingPermissions: view.pendingPermissions.map(({ requestId, toolTitle }) => ({
-            requestId,
-            toolTitle,
+          pendingPermissions: view.pendingPermissions.map(request => ({
+            requestId: request.requestId,
+            toolTitle: request.toolTitle,
+            planApproval: request.planApproval,
+            options: request.options,
           })),
-          queue: view.queuedPrompts.map(({ id, text }) => ({ id, text })),
+          pendingQuestions: view.pendingQuestions.map(({ message, questions, ...request }) => ({
+            requestId: pendingQuestionKey(request),
+            message,
+            questions,
+          })),
+          nextStep: view.nextStep,
+          queue: view.queuedPrompts.map(({ id, text }) => ({ id, text: text.slice(0, MAX_QUEUED_TEXT) })),
         }
       },
     },
@@ -110,19 +124,23 @@ export function createThreadTools(threads: Threads): AgentTool[] {
         const thread = await threads.ensure(spec, false)
         if (label !== 'New thread') thread.record.details.generatedTitle = label
         deliver(callerId, thread, String(message))
-        return { threadId: spec.threadId }
+        return { threadId: spec.threadId, settings: { mode, model, effort } }
       },
     },
     {
       name: 'stop_thread',
       description: 'Stops what the agent of another thread is doing.',
-      properties: THREAD,
+      properties: {
+        ...THREAD,
+        pauseGoal: { type: 'boolean', description: 'False to let it go on with its goal by itself.' },
+      },
       required: ['threadId'],
-      run(callerId, { threadId }) {
+      run(callerId, { threadId, pauseGoal }) {
         const thread = find(callerId, threadId)
         const stopped = thread.isWorking
-        thread.stop(true)
-        return { stopped }
+        const hadGoal = thread.record.view.goal?.status === 'active'
+        thread.stop(pauseGoal !== false)
+        return { stopped, goalPaused: hadGoal && pauseGoal !== false }
       },
     },
   ]

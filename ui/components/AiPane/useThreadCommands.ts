@@ -78,7 +78,7 @@ export function useThreadCommands(options: {
       const id = selection.selected.value
       const entry = subagents.entries.value.find(({ sessionId }) => sessionId === id)
       if (!entry?.canCancel || entry.state?.kind !== 'running') return false
-      attempt('Could not stop the sub-agent', subagents.stop(entry.sessionId))
+      attempt('Could not stop subagent', subagents.stop(entry.sessionId))
       return true
     },
     toggleAiExtendedContext: () => options.settings()?.toggleExtendedContext() ?? false,

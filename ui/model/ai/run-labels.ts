@@ -81,4 +81,4 @@ export function backgroundTaskFace({ state }: Pick<AiBackgroundTask, 'state'>): 
   if (state === 'failed') return FAILED
   return state === 'completed' ? DONE : STOPPED
 }
-export const BACKGROUND_TASK_STOP_UNSUPPORTED = 'This agent can’t stop background tasks from Orvo'
+export const BACKGROUND_TASK_STOP_UNSUPPORTED = "This agent can't stop background tasks from Orvo"

@@ -83,7 +83,9 @@ export function isBrowserToolCall(name: string, input: unknown): boolean {
 }
 
 function displayLabel(call: CallToClassify, tool: AppTool | null): string {
-  if (call.displayName || !tool) return toolDisplayName(call.name, call.displayName)
+  // Some agents show a tool by its technical name.
+  const isNamed = call.displayName && !call.displayName.endsWith(tool?.name ?? ' ')
+  if (isNamed || !tool) return toolDisplayName(call.name, call.displayName)
   if (tool.kind === 'app') return appToolLabels[tool.name]!
   return tool.name.replace(
     /(?:^|_)(\w)/g,

@@ -6,8 +6,10 @@ import HardBreak from '@tiptap/extension-hard-break'
 import Paragraph from '@tiptap/extension-paragraph'
 import Text from '@tiptap/extension-text'
 import { Placeholder, UndoRedo } from '@tiptap/extensions'
+import { Slice } from '@tiptap/pm/model'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
+import { plainTextDocument } from '@/model/ai/prompt-document.ts'
 import { composerText } from './composer-document.ts'
 import { mentionNode, paneContextNode } from './composer-nodes.ts'
 import type { SuggestionMenu } from './suggestion-menu.ts'
@@ -99,6 +101,9 @@ export function useComposerEditor(options: {
         'aria-multiline': 'true',
       },
       handleKeyDown: (_, event) => options.handleKeyDown(event),
+      // With its empty lines, which the editor's own way would drop.
+      clipboardTextParser: (text, _place, _plain, { state }) =>
+        Slice.maxOpen(state.schema.nodeFromJSON(plainTextDocument(text)).content),
     },
     // What didn't fit in may do so now.
     onUpdate: () => void (contexts.contextError.value = null),

@@ -1,0 +1,162 @@
+import { open, readlink, stat } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AiToolCall } from '@shared/ai/session-records.ts'
+import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
+import {
+  listRun,
+  type MarkedProcess,
+  readProcess,
+  type RunMark,
+  sendSignal,
+} from '../agents/marked-processes.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+const LOOK_MS = 1000
+const GRACE_MS = 2000
+const MAX_OUTPUT = 256 * 1024
+const MAX_TAIL = 2000
+const MAX_ENDED = 20
+
+interface Running {
+  root: MarkedProcess
+  /** The file that it writes to, if it writes to one. */
+  output: string | null
+  isStopped: boolean
+}
+
+async function readEnd(path: string, length: number): Promise<string> {
+  const file = await open(path, 'r').catch(() => null)
+  if (!file) return ''
+  try {
+    const { size } = await file.stat()
+    const start = Math.max(0, size - length)
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(size - start), 0, size - start, start)
+    return buffer.toString('utf8', 0, bytesRead)
+  } catch {
+    return ''
+  } finally {
+    await file.close()
+  }
+}
+async function findOutput(pid: number): Promise<string | null> {
+  const path = await readlink(`/proc/${pid}/fd/1`).catch(() => null)
+  const found = path && (await stat(path).catch(() => null))
+  return found && found.isFile() ? path : null
+}
+function withChildren(pid: number, all: readonly MarkedProcess[]): number[] {
+  return [pid, ...all.filter(({ parent }) => parent === pid).flatMap(child => withChildren(child.pid, all))]
+}
+
+/**
+ * Commands that outlive the call that started them, such as servers. Agents don't tell of them, so they are found among
+ * the processes that the agent started; where the system doesn't show these, there are none.
+ */
+export class BackgroundTasks {
+  private readonly running = new Map<string, Running>()
+  /** Those of the agent itself, and of tasks that are known. */
+  private readonly known = new Set<string>()
+  private markSeen: string | undefined
+  private timer: NodeJS.Timeout | undefined
+  private looking: Promise<void> = Promise.resolve()
+
+  constructor(
+    private readonly record: ThreadRecord,
+    private readonly mark: () => RunMark | undefined,
+  ) {}
+
+  /** A tool call has ended: what it left behind goes on in the background. */
+  noteCommand(call: AiToolCall): Promise<void> {
+    const mark = this.mark()
+    if (call.kind !== 'execute' || !mark || process.platform !== 'linux') return Promise.resolve()
+    this.looking = this.looking.then(() => this.look(call, mark)).catch(() => {})
+    return this.looking
+  }
+  private async look({ input, startedAtMs = 0 }: AiToolCall, mark: RunMark): Promise<void> {
+    if (this.markSeen !== mark.value) this.known.clear()
+    this.markSeen = mark.value
+    const all = await listRun(mark)
+    const keyOf = ({ pid, startTicks }: MarkedProcess) => `${pid}-${startTicks}`
+    const now = await readProcess(process.pid)
+    // Both count from the start of the machine, in hundredths of a second.
+    const ticksAgo = (Date.now() - performance.timeOrigin) / 10
+    const began = now ? now.startTicks + ticksAgo - (Date.now() - startedAtMs) / 10 - 10 : Infinity
+    const fresh = all.filter(found => found.startTicks >= began && !this.known.has(keyOf(found)))
+    for (const found of fresh) this.known.add(keyOf(found))
+    const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
+    for (const root of roots) {
+      // A shell that only ends late is no background work.
+      await sleep(100)
+      if (await readProcess(root.pid)) await this.add(root, input)
+    }
+  }
+  private async add(root: MarkedProcess, input: string): Promise<void> {
+    const id = `process-${root.pid}-${root.startTicks}`
+    this.running.set(id, { root, output: await findOutput(root.pid), isStopped: false })
+    const task: AiBackgroundTask = {
+      id,
+      // The shell around a command says nothing of it.
+      command: root.command.replace(/^\S*sh -l?c /, '') || input,
+      taskType: 'shell',
+      state: 'running',
+      canStop: true,
+      showInList: true,
+      startedAtMs: Date.now(),
+      anchorTurnId: this.record.view.turns.findLast(({ role }) => role === 'user')?.id,
+    }
+    this.change(tasks => [
+      ...tasks.filter(({ state }) => state === 'running'),
+      ...tasks.filter(({ state }) => state !== 'running').slice(-MAX_ENDED),
+      task,
+    ])
+    this.timer ??= setInterval(() => void this.follow(), LOOK_MS).unref()
+  }
+  private change(work: (tasks: AiBackgroundTask[]) => AiBackgroundTask[]): void {
+    this.record.change(view => (view.backgroundTasks = work(view.backgroundTasks)))
+    this.record.tellSummary()
+  }
+  private update(id: string, news: Partial<AiBackgroundTask>): void {
+    this.change(tasks => tasks.map(task => (task.id === id ? { ...task, ...news } : task)))
+  }
+
+  /** Tells what they print, and when they end. */
+  private async follow(): Promise<void> {
+    for (const [id, { isStopped, output, root }] of this.running) {
+      const outputTail = output ? await readEnd(output, MAX_TAIL) : ''
+      const shown = this.record.view.backgroundTasks.find(task => task.id === id)
+      const now = await readProcess(root.pid)
+      if (now?.startTicks === root.startTicks) {
+        if (outputTail && shown?.outputTail !== outputTail) this.update(id, { outputTail })
+        continue
+      }
+      this.running.delete(id)
+      const state = isStopped || !this.mark() ? 'stopped' : 'completed'
+      this.update(id, { state, endedAtMs: Date.now(), ...(outputTail && { outputTail }) })
+    }
+    if (this.running.size) return
+    clearInterval(this.timer)
+    this.timer = undefined
+  }
+
+  private get(id: string): Running {
+    const task = this.running.get(id)
+    if (!task) throw new Error('This background task has ended already.')
+    return task
+  }
+  async stop(id: string): Promise<void> {
+    const task = this.get(id)
+    const mark = this.mark()
+    const pids = withChildren(task.root.pid, mark ? await listRun(mark) : [])
+    task.isStopped = true
+    for (const pid of pids) sendSignal(pid, 'SIGTERM')
+    const end = Date.now() + GRACE_MS
+    while (Date.now() < end && (await readProcess(task.root.pid))) await sleep(50)
+    if (await readProcess(task.root.pid)) for (const pid of pids) sendSignal(pid, 'SIGKILL')
+    await this.follow()
+  }
+  async readOutput(id: string): Promise<string> {
+    const output = this.running.get(id)?.output
+    const told = this.record.view.backgroundTasks.find(task => task.id === id)
+    if (!told) throw new Error('This thread has no such background task.')
+    return output ? await readEnd(output, MAX_OUTPUT) : (told.outputTail ?? '')
+  }
+}

@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto'
+import type { AiNextStep } from '@shared/ai/thread-work.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { react } from '../reactions.ts'
+import { threadTitle } from '../summarize-thread.ts'
+import type { Threads } from '../threads.ts'
+import type { AgentTool } from './tool-server.ts'
+
+const TEXT = { type: 'string' }
+const MAX_ACTIONS = 4
+const MAX_LENGTH = 500
+const URGENCIES = ['low', 'normal', 'high']
+const WORKTREE_ACTIONS = ['mergeWorktree', 'openPullRequest'] as const
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, MAX_LENGTH) : '')
+
+function readAction(value: unknown): NonNullable<AiNextStep['actions']> {
+  const { action, label, message } = (value ?? {}) as Record<string, unknown>
+  const known = WORKTREE_ACTIONS.find(name => name === action)
+  if (!textOf(label)) return []
+  return [
+    {
+      label: textOf(label),
+      ...(textOf(message) && { message: textOf(message) }),
+      ...(known && { action: known }),
+    },
+  ]
+}
+
+/** Lets an agent reach the person beside its answer. */
+export function createPersonTools(threads: Threads, settings: () => Partial<AppSettings>): AgentTool[] {
+  return [
+    {
+      name: 'suggest_next_step',
+      description:
+        'Shows the person one question after your answer, with buttons to answer it. Use it at the end of a turn when it is clear what could come next.',
+      properties: {
+        recap: { ...TEXT, description: 'What was done, in a few words.' },
+        ask: { ...TEXT, description: 'The question.' },
+        blocked: { type: 'boolean', description: "True when you can't go on without an answer." },
+        actions: {
+          type: 'array',
+          maxItems: MAX_ACTIONS,
+          description:
+            'The answers, the likeliest first. "message" is what you are sent; "action" is only for work in a worktree.',
+          items: {
+            type: 'object',
+            properties: { label: TEXT, message: TEXT, action: { enum: WORKTREE_ACTIONS } },
+            required: ['label'],
+          },
+        },
+      },
+      required: ['ask'],
+      isOffered: () => settings().aiNextStepSuggestions !== false,
+      run(callerId, { actions, ask, blocked, recap }) {
+        const { record } = threads.get(callerId)
+        const step: AiNextStep = {
+          id: randomUUID(),
+          blocked: blocked === true,
+          ask: textOf(ask),
+          ...(textOf(recap) && { recap: textOf(recap) }),
+          actions: (Array.isArray(actions) ? actions : []).slice(0, MAX_ACTIONS).flatMap(readAction),
+        }
+        record.change(view => (view.nextStep = step))
+        return { shown: true }
+      },
+    },
+    {
+      name: 'notify_user',
+      description:
+        'Tells the person something at once, also while they look at something else. Use it rarely.',
+      properties: { title: TEXT, urgency: { enum: URGENCIES } },
+      required: ['title'],
+      isOffered: () => settings().aiAgentNotifications !== false,
+      run(callerId, { title, urgency }) {
+        const { record } = threads.get(callerId)
+        record.details.agentNotification = {
+          id: randomUUID(),
+          title: textOf(title),
+          urgency: URGENCIES.find(name => name === urgency) ?? 'normal',
+          createdAtMs: Date.now(),
+        }
+        record.tellSummary()
+        return { notified: true }
+      },
+    },
+    {
+      name: 'react_to_message',
+      description: "Adds an emoji to the person's last message, or takes it back.",
+      properties: { emoji: TEXT, remove: { type: 'boolean' } },
+      required: ['emoji'],
+      run(callerId, { emoji, remove }) {
+        const { record } = threads.get(callerId)
+        const sign = textOf(emoji)
+        if (!/^\p{Extended_Pictographic}\S{0,15}$/u.test(sign)) throw new Error('Give one emoji.')
+        const turn = record.view.turns.findLast(
+          ({ author, role }) => role === 'user' && (author?.kind ?? 'user') === 'user',
+        )
+        if (!turn) throw new Error('The person has written nothing here.')
+        const name = record.view.agent?.name ?? threadTitle(record.view, record.details)
+        record.change(view => {
+          view.messageReactions = react(view.messageReactions, turn.id, sign, remove !== true, {
+            kind: 'agent',
+            name,
+          })
+        })
+        return { reacted: remove !== true }
+      },
+    },
+  ]
+}

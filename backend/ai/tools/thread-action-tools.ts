@@ -1,0 +1,200 @@
+import { pendingQuestionKey, questionKey } from '@shared/ai/questions.ts'
+import type {
+  PendingPermission,
+  PermissionOption,
+  QuestionAnswer,
+  QuestionAnswers,
+} from '@shared/ai/session-records.ts'
+import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import type { Thread } from '../thread.ts'
+import type { Threads } from '../threads.ts'
+import { findOtherThread } from './thread-tools.ts'
+import type { AgentTool } from './tool-server.ts'
+
+const TEXT = { type: 'string' }
+const THREAD = { threadId: { ...TEXT, description: 'As list_threads gives it.' } }
+const REQUEST = { requestId: { ...TEXT, description: 'As get_thread gives it; the first when left out.' } }
+const OPTION = { optionId: { ...TEXT, description: 'As get_thread gives it.' } }
+
+const isReject = ({ kind }: PermissionOption) => kind.startsWith('reject')
+const textOf = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : undefined)
+
+function toAnswer(value: unknown): QuestionAnswer {
+  if (Array.isArray(value)) return value.map(String)
+  return typeof value === 'number' || typeof value === 'boolean' ? value : String(value)
+}
+
+/** Lets an agent look after other threads of its project, as far as it may do itself what it lets them do. */
+export function createThreadActionTools(threads: Threads): AgentTool[] {
+  const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
+
+  /** Otherwise an agent that must ask could let another one do it, and answer in the person's place. */
+  function requireFullAccess(callerId: string, what: string): void {
+    const { agent, permissionMode } = threads.get(callerId).record.view
+    if (agent || !isFullAccessModeValue(permissionMode))
+      throw new Error(`Only the person can ${what}, because you have to ask them yourself.`)
+  }
+  function findRequest(thread: Thread, requestId: unknown, isPlan: boolean): PendingPermission {
+    const waiting = thread.record.view.pendingPermissions.filter(
+      ({ planApproval }) => planApproval === isPlan,
+    )
+    const request = requestId ? waiting.find(known => known.requestId === requestId) : waiting[0]
+    if (!request) throw new Error(`This thread has no such ${isPlan ? 'plan' : 'request'} waiting.`)
+    return request
+  }
+  function decide(
+    thread: Thread,
+    request: PendingPermission,
+    option: PermissionOption,
+    feedback?: string,
+  ): void {
+    const action = isReject(option) ? 'decline' : 'accept'
+    thread.respond(request.requestId, { action, optionId: option.id, answers: {} }, feedback)
+    thread.record.answer()
+  }
+
+  return [
+    {
+      name: 'respond_thread_permission',
+      description: 'Answers what the agent of another thread asks to be allowed.',
+      properties: { ...THREAD, ...REQUEST, ...OPTION },
+      required: ['threadId', 'optionId'],
+      run(callerId, { optionId, requestId, threadId }) {
+        const thread = find(callerId, threadId)
+        const request = findRequest(thread, requestId, false)
+        const option = request.options.find(({ id }) => id === optionId)
+        if (!option) throw new Error('The request has no such option.')
+        if (!isReject(option)) requireFullAccess(callerId, 'allow this')
+        decide(thread, request, option)
+        return { answered: true }
+      },
+    },
+    {
+      name: 'respond_thread_plan',
+      description: 'Approves or rejects the plan of another thread.',
+      properties: {
+        ...THREAD,
+        ...REQUEST,
+        ...OPTION,
+        decision: { enum: ['approve', 'reject'] },
+        feedback: TEXT,
+      },
+      required: ['threadId', 'decision'],
+      run(callerId, { decision, feedback, optionId, requestId, threadId }) {
+        const thread = find(callerId, threadId)
+        const request = findRequest(thread, requestId, true)
+        const fits = request.options.filter(option => isReject(option) === (decision === 'reject'))
+        const usual = fits.find(({ kind }) => kind.endsWith('_once')) ?? fits[0]
+        const option = optionId ? fits.find(({ id }) => id === optionId) : usual
+        if (!option) throw new Error('The plan has no such option.')
+        if (!isReject(option)) requireFullAccess(callerId, 'approve this plan')
+        decide(thread, request, option, textOf(feedback))
+        return { answered: true }
+      },
+    },
+    {
+      name: 'answer_thread_question',
+      description:
+        'Answers what the agent of another thread asks. With several questions, give an object of answers by question id.',
+      properties: { ...THREAD, ...REQUEST, answer: {} },
+      required: ['threadId', 'answer'],
+      run(callerId, { answer, requestId, threadId }) {
+        const thread = find(callerId, threadId)
+        const waiting = thread.record.view.pendingQuestions
+        const question = requestId
+          ? waiting.find(known => pendingQuestionKey(known) === requestId)
+          : waiting[0]
+        const [first] = question?.questions ?? []
+        if (!question || !first) throw new Error('This thread has no such question waiting.')
+        const isMap = typeof answer === 'object' && answer !== null && !Array.isArray(answer)
+        const given = isMap ? Object.entries(answer) : [[questionKey(first), answer] as const]
+        const answers: QuestionAnswers = Object.fromEntries(
+          given.map(([key, value]) => [key, toAnswer(value)]),
+        )
+        thread.respond(pendingQuestionKey(question), { action: 'accept', answers })
+        thread.record.answer()
+        return { answered: true }
+      },
+    },
+    {
+      name: 'edit_thread_queue',
+      description: 'Changes which prompts wait in another thread.',
+      properties: { ...THREAD, action: { enum: ['remove', 'edit', 'clear'] }, itemId: TEXT, text: TEXT },
+      required: ['threadId', 'action'],
+      run(callerId, { action, itemId, text, threadId }) {
+        const thread = find(callerId, threadId)
+        if (action === 'clear')
+          for (const { id } of thread.record.view.queuedPrompts) thread.changeQueue({ kind: 'remove', id })
+        else if (action === 'remove') thread.changeQueue({ kind: 'remove', id: String(itemId) })
+        else if (action === 'edit' && textOf(text))
+          thread.changeQueue({ kind: 'edit', id: String(itemId), text: textOf(text)! })
+        else throw new Error('Say what to do with the queue: remove, edit with a text, or clear.')
+        thread.record.answer()
+        return {
+          queue: thread.record.view.queuedPrompts.map(({ id, text: waiting }) => ({ id, text: waiting })),
+        }
+      },
+    },
+    {
+      name: 'update_thread_settings',
+      description: 'Changes how the agent of another thread works.',
+      properties: {
+        ...THREAD,
+        mode: { enum: ['agent', 'plan'] },
+        model: TEXT,
+        effort: TEXT,
+        speed: { type: ['string', 'null'] },
+        permissionMode: TEXT,
+        extendedContext: { type: 'boolean' },
+      },
+      required: ['threadId'],
+      async run(callerId, { extendedContext, mode, speed, threadId, ...others }) {
+        const thread = find(callerId, threadId)
+        const permissionMode = textOf(others.permissionMode)
+        if (permissionMode) requireFullAccess(callerId, 'change what this thread may do')
+        const update: AiSessionSettingsUpdate = {
+          ...((mode === 'agent' || mode === 'plan') && { mode }),
+          ...(textOf(others.model) && { model: textOf(others.model) }),
+          ...(textOf(others.effort) && { effort: textOf(others.effort) }),
+          ...((speed === null || textOf(speed)) && { speed: textOf(speed) ?? null }),
+          ...(permissionMode && { permissionMode }),
+          ...(typeof extendedContext === 'boolean' && { extendedContext }),
+        }
+        await thread.changeSettings(update)
+        const { view } = thread.record
+        thread.record.answer()
+        return { threadId, mode: view.mode, model: view.model, effort: view.effort, speed: view.speed }
+      },
+    },
+    {
+      name: 'update_thread',
+      description: 'Renames, archives or pins another thread.',
+      properties: { ...THREAD, title: TEXT, archived: { type: 'boolean' }, pinned: { type: 'boolean' } },
+      required: ['threadId'],
+      run(callerId, { archived, pinned, threadId, title }) {
+        const { record } = find(callerId, threadId)
+        if (textOf(title)) record.details.generatedTitle = textOf(title)!
+        if (typeof pinned === 'boolean') record.details.pinned = pinned
+        if (typeof archived === 'boolean')
+          record.change(view => {
+            view.archived = archived
+            if (archived) view.unreadBadge = null
+          })
+        record.answer()
+        record.tellSummary()
+        return { threadId }
+      },
+    },
+    {
+      name: 'stop_thread_background_task',
+      description: 'Ends a command that another thread left running.',
+      properties: { ...THREAD, taskId: TEXT },
+      required: ['threadId', 'taskId'],
+      async run(callerId, { taskId, threadId }) {
+        await find(callerId, threadId).background.stop(String(taskId))
+        return { stopped: true }
+      },
+    },
+  ]
+}

@@ -1,0 +1,98 @@
+import { getParentPath } from '@shared/paths.ts'
+import type { ScriptStatus } from '@/model/settings/status-colors.ts'
+import type { TaskStatusDisplay } from '@/model/tasks/task-display.ts'
+
+export type TinyPaneTone = 'neutral' | 'primary' | 'success' | 'warning' | 'error' | 'info'
+export type TinyPaneState = 'done' | 'running' | 'failed' | 'pending'
+export interface LineCounts {
+  additions: number
+  deletions: number
+}
+export interface TinyPaneChipSpec {
+  text: string
+  icon?: string
+  mono?: boolean
+  /** Its colour in the person's palette, before any tone. */
+  status?: ScriptStatus
+  tone?: TinyPaneTone
+}
+export interface TinyPaneRow {
+  text: string
+  icon?: string
+  /** Initials. */
+  avatar?: string
+  dir?: string
+  meta?: string
+  counts?: LineCounts
+}
+export interface TinyPaneFooterSpec {
+  text?: string
+  counts?: LineCounts
+  files?: number
+  path?: string
+  end?: string
+}
+
+/** What a small card tells of a pane that isn't on screen. */
+export interface TinyPaneFacts {
+  /** There was nothing more to know: the card needn't say that something is missing. */
+  loaded?: boolean
+  label?: string
+  statusMarker?: TaskStatusDisplay
+  chip?: TinyPaneChipSpec
+  caption?: string
+  headline?: string
+  headlineLines?: 2 | 3
+  well?: { parts: string[]; separator?: string; prefix?: string; muted?: boolean }
+  stats?: { text: string; count: number; counts: LineCounts }[]
+  rows?: TinyPaneRow[]
+  /** The rows are commits along a line, the newest first. */
+  isGraph?: boolean
+  pills?: { text: string; state: TinyPaneState }[]
+  columns?: { id: string; label: string; count: number; display: TaskStatusDisplay }[]
+  strip?: { text: string; tone: 'warning' | 'error'; icon: string }
+  footer?: TinyPaneFooterSpec
+  placeholder?: { icon: string; text: string }
+}
+
+export function isTinyPaneContentEmpty(facts: TinyPaneFacts): boolean {
+  const { loaded, headline, well, caption, placeholder, strip, rows, pills, stats, columns } = facts
+  const lists = [rows, pills, stats, columns]
+  return !(loaded || headline || well || caption || placeholder || strip || lists.some(list => list?.length))
+}
+
+/** The end of a text, from the beginning of a word on. */
+export function tailAtWord(text: string, limit = 600): string {
+  if (text.length <= limit) return text.trim()
+  const tail = text.slice(-limit)
+  return tail.slice(Math.max(0, tail.search(/\s/))).trim()
+}
+
+export const countOf = (count: number, unit: string): string => `${count} ${unit}${count === 1 ? '' : 's'}`
+
+type ChangedFile = LineCounts & { path: string }
+export function topChangedFiles(files: readonly ChangedFile[], limit = 3): TinyPaneRow[] {
+  return files.slice(0, limit).map(({ path, additions, deletions }) => {
+    const dir = getParentPath(path)
+    return {
+      text: dir === null ? path : path.slice(dir.length + 1),
+      dir: dir ?? undefined,
+      counts: { additions, deletions },
+    }
+  })
+}
+export function sumLineCounts(files: readonly LineCounts[]): LineCounts {
+  const sum = { additions: 0, deletions: 0 }
+  for (const { additions, deletions } of files) {
+    sum.additions += additions
+    sum.deletions += deletions
+  }
+  return sum
+}
+export function authorInitials(name: string): string {
+  const words = name.split(/\s+/).filter(Boolean)
+  return [words[0], words.length > 1 && words.at(-1)]
+    .map(word => (word ? [...word][0]! : ''))
+    .join('')
+    .toUpperCase()
+}
