@@ -159,6 +159,12 @@ export class ThreadRecord {
   }
 }
 
+/** What an agent left running went with it; nobody knows how it ended. */
+export function settleBackgroundTasks(view: AiSessionView): void {
+  view.backgroundTasks = view.backgroundTasks.map(task =>
+    task.state === 'running' ? { ...task, state: 'unknown', canStop: false } : task,
+  )
+}
 /** What was at work when the program ended stands as stopped; what waits for the person still waits. */
 export function settleInterrupted(view: AiSessionView): void {
   const wasBusy = isSessionBusy(view) || view.status === 'awaiting-input' || view.status === 'authenticating'

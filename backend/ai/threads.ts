@@ -21,7 +21,7 @@ import { storeAttachments } from './attachments.ts'
 import { toMcpServers } from './mcp-servers.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
-import { settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
+import { settleBackgroundTasks, settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 
 /** More threads than this stay in memory only while they work or are shown. */
@@ -144,6 +144,7 @@ export class Threads {
     const known = this.open.get(id)
     if (known) return known
     const stored = this.store.load(id)
+    if (stored) settleBackgroundTasks(stored.view)
     return stored && this.keep(stored)
   }
   get(id: string): Thread {
