@@ -34,7 +34,6 @@ export function createTasksService(backend: Backend): Service {
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
   const worktrees = new LinkedWorktrees(backend)
-  deletion.purgeOld()
 
   /** Changes one task and answers it as it is afterwards. */
   function change(taskId: string, work: Parameters<typeof records.edit>[1]): Task {
@@ -52,7 +51,11 @@ export function createTasksService(backend: Backend): Service {
 
   return {
     handlers: {
-      list_task_statuses: () => [...TASK_STATUSES],
+      // The first that a page asks of tasks. Earlier nothing may be read: the records may need a repair.
+      list_task_statuses() {
+        deletion.purgeOld()
+        return [...TASK_STATUSES]
+      },
       list_tasks: ({ projectId }) => [...records.tasksOf(projectId).values()],
       get_task({ taskId }) {
         const task = records.find(taskId)
