@@ -61,6 +61,10 @@ function start(): void {
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
   return service.handlers[name]!(payload) as CommandResult<N>
 }
+const move = (task: Task, status: string, more = {}) =>
+  Promise.resolve(
+    run('move_task', { taskId: task.id, status, beforeTaskId: null, afterTaskId: null, ...more }),
+  )
 const add = (title: string, status = 'todo', size = 'm') =>
   run('create_task', {
     projectId,
@@ -105,7 +109,7 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
   await expect.poll(() => stands(task)).toBe('planned idle planning')
   expect(get(task).plan?.markdown).toBe('Write them.')
 
-  run('move_task', { taskId: task.id, status: 'implementing', beforeTaskId: null, afterTaskId: null })
+  await move(task, 'implementing')
   const builder = await next(2)
   expect(builder.prompt).toContain('Write them.')
   builder.end()
@@ -139,12 +143,11 @@ it('keeps to the limits, and goes on when there is room', async () => {
 it('asks before a working agent is stopped, and never runs a step twice', async () => {
   const task = add('Notes')
   await next()
-  const move = { taskId: task.id, status: 'backlog', beforeTaskId: null, afterTaskId: null }
-  await expect(run('move_task', move)).rejects.toThrow(/^stepRunning:/)
-  await run('move_task', { ...move, cancelRunningStep: true })
+  await expect(move(task, 'backlog')).rejects.toThrow(/^stepRunning:/)
+  await move(task, 'backlog', { cancelRunningStep: true })
   expect(stands(task)).toBe('backlog idle')
 
-  await run('move_task', { ...move, status: 'todo' })
+  await move(task, 'todo')
   await next(2)
   backend.close()
   start()
@@ -174,13 +177,6 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
   const children = run('list_tasks', { projectId }).filter(({ parentId }) => parentId === task.id)
   expect(children.map(({ facts }) => facts.blocked)).toEqual([false, true])
   expect((await next(4)).prompt).toContain('Plan of it')
-  for (const child of children)
-    await run('move_task', {
-      taskId: child.id,
-      status: 'done',
-      beforeTaskId: null,
-      afterTaskId: null,
-      cancelRunningStep: true,
-    })
+  for (const child of children) await move(child, 'done', { cancelRunningStep: true })
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
