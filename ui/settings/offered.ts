@@ -51,7 +51,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   browser: { pages: ['browser'] },
   git: {
     pages: ['git'],
-    scopes: ['gitMergeMessage'],
     commands: [
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
