@@ -48,7 +48,10 @@ function build(
     ...options,
   })
   const lines = (list: readonly GitTreeItem[], indent = ''): string[] =>
-    list.flatMap(item => [indent + item.label, ...lines(item.children ?? [], `${indent}  `)])
+    list.flatMap(item => [
+      indent + item.label,
+      ...lines((item.children ?? []) as GitTreeItem[], `${indent}  `),
+    ])
   return lines(items)
 }
 
