@@ -44,6 +44,14 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Workspace/WorkspaceDialogs.vue'),
   },
   {
+    isOpen: ({ state }) => state.saveTemplateOpen,
+    load: () => import('@/components/Templates/SaveTemplateDialog.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.applyTemplateOpen,
+    load: () => import('@/components/Templates/TemplateGalleryModal.vue'),
+  },
+  {
     isOpen: ({ state }) => state.customScriptModalOpen,
     load: () => import('@/components/Workspace/CustomScriptDialog.vue'),
   },
