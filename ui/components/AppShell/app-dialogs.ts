@@ -3,6 +3,7 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
+import { overviewMap } from '@/store/workspace/overview-map.ts'
 
 export interface AppDialog {
   isOpen: (store: Velmora) => boolean
@@ -21,6 +22,10 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: () => panePalette.open,
     load: () => import('@/components/CommandPalette/PanePaletteModal.vue'),
+  },
+  {
+    isOpen: () => overviewMap.open,
+    load: () => import('@/components/OverviewMap/OverviewMapModal.vue'),
   },
   {
     isOpen: ({ state }) => state.killProcessOnPortDialogOpen,
