@@ -169,13 +169,13 @@ export function createPaneOverlays(
         root: layoutValue(leaf),
         activeEnvByProject: hostTab?.activeEnvByProject && { ...hostTab.activeEnvByProject },
       }
-      const holder = typeof document === 'undefined' ? null : document.activeElement
+      const holder = typeof HTMLElement === 'undefined' ? null : document.activeElement
       state.paneOverlays.push({
         tab,
         type: overlayType,
         hostPaneId: host.paneId,
         returnTo,
-        returnElement: holder instanceof HTMLElement ? markRaw(holder) : null,
+        returnElement: holder && holder instanceof HTMLElement ? markRaw(holder) : null,
       })
       return { tabId: tab.id, paneId: leaf.id, created: true, via: 'paneOverlay' }
     },
