@@ -30,7 +30,7 @@ export function useOverviewMapTransition(
   /** Lets the page take in where things stand, so that they move from there. */
   async function commit(element: Element | null): Promise<void> {
     await nextTick()
-    if (element) void getComputedStyle(element).opacity
+    element?.checkVisibility({ opacityProperty: true })
   }
   const still = () => moveShell({})
   onScopeDispose(() => {
