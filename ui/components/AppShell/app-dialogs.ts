@@ -63,12 +63,16 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state: { git } }) =>
       [
-        git.conflictEditor,
+        git.amendMessageDialog,
         git.branchNameDialog,
         git.branchPicker,
+        git.conflictEditor,
         git.pathPalette,
+        git.resetConfirm,
+        git.stashDialog,
         git.stashPalette,
         git.tagDialog,
+        git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/GitDialogs.vue'),
   },

@@ -30,7 +30,7 @@ export function useOverviewMapTransition(
   /** Lets the page take in where things stand, so that they move from there. */
   async function commit(element: Element | null): Promise<void> {
     await nextTick()
-    element?.checkVisibility({ opacityProperty: true })
+    element?.getBoundingClientRect()
   }
   const still = () => moveShell({})
   onScopeDispose(() => {
