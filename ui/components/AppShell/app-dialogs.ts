@@ -40,6 +40,11 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Onboarding/ProjectSetupModal.vue'),
   },
   {
+    isOpen: ({ state }) =>
+      state.projectNotificationsOpen || state.projectScriptScanningOpen || state.projectAppearanceOpen,
+    load: () => import('@/components/ProjectSettings/ProjectSettingsSlideover.vue'),
+  },
+  {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
     load: () => import('@/components/Workspace/WorkspaceDialogs.vue'),
   },
