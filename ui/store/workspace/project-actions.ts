@@ -13,6 +13,7 @@ export type ProjectActionType =
   | 'addProjectScript'
   | 'viewTasks'
   | 'newTask'
+  | 'applyDefaultTemplate'
   | 'initGitRepository'
   | 'createCommit'
   | 'syncRepository'
@@ -32,6 +33,7 @@ export interface ProjectActionState {
   canOpenLocalPaths: boolean
   canViewTasks: boolean
   canCreateTask: boolean
+  canApplyDefaultTemplate: boolean
   /** Its repository was read. */
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
@@ -133,6 +135,13 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       opensPane: true,
       isOffered: ({ canCreateTask }) => canCreateTask,
       run: ({ id }, { store }) => store.openNewTaskPane(id),
+    },
+    {
+      type: 'applyDefaultTemplate',
+      label: 'Apply default template',
+      icon: 'i-lucide-layout-grid',
+      isOffered: ({ canApplyDefaultTemplate }) => canApplyDefaultTemplate,
+      run: ({ id }, { store }) => store.applyDefaultTemplateToProject(id),
     },
   ],
   [

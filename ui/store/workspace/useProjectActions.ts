@@ -53,6 +53,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
         canOpenLocalPaths: isLocalDesktopHost(),
         canViewTasks: tasks.canRead.value,
         canCreateTask: tasks.canWrite.value,
+        canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
         hasGitSnapshot: !!store.getGitRepoSnapshot(id),
         canInitGitRepository: canInitGitRepository(store.state, id),
         syncing: store.state.git.loadingRemoteProjectIds.has(id),
