@@ -89,7 +89,9 @@ export function createAiThreadTabs(
   /** The tab shows the project where the thread works. */
   function followShownThread(tabId: string, binding: AiBinding): void {
     const project = getProjectForBinding(binding)
-    if (project) setActiveEnv(tabId, project.id, getBindingEnvId(binding), { keepAiPanes: true })
+    if (!project) return
+    const envId = getBindingEnvId(binding, context.getProjectEnvs(project.id))
+    setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }
   function preCreateFreshAiSession(
     paneId: string,

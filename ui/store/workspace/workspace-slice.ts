@@ -63,7 +63,8 @@ type Others = Parameters<typeof createPaneRuntimeRelease>[1] &
   Parameters<typeof createPaneKindHooks>[0] &
   Parameters<typeof createPaneOpeners>[2] &
   Parameters<typeof createNewPaneCommands>[2] &
-  Parameters<typeof createAiThreadTabs>[2]
+  Parameters<typeof createAiThreadTabs>[2] &
+  Parameters<typeof createEnvSwitching>[1]
 
 export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
@@ -95,7 +96,7 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const panes = createPaneOperations(context, tabs, placer)
   const openPane = createOpenPane(context, placer, createPaneKindHooks(store, context.setError))
   const viewState = createPaneViewState(context)
-  const envSwitching = createEnvSwitching(context)
+  const envSwitching = createEnvSwitching(context, store)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
   const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
