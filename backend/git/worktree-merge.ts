@@ -19,7 +19,7 @@ const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
  * A commit of all that is in a checkout, also what isn't committed. No branch knows it, and neither the files nor what is
  * staged are touched.
  */
-async function captureState(path: string): Promise<string> {
+export async function captureState(path: string): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
   if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
