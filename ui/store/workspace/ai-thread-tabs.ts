@@ -44,6 +44,8 @@ export interface AiThreadTabs {
     targetThreadId: string,
     placement: 'before' | 'after',
   ) => void
+  /** The tab shows the project where the thread of the pane works. */
+  followShownAiThread: (tabId: string, paneId: string) => void
   /** Takes archived threads out of every pane; one that showed nothing else gets a fresh thread. */
   closeArchivedAiThreads: (threadIds: readonly string[]) => void
   /** False when there is no other thread to show. */
@@ -86,7 +88,6 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** The tab shows the project where the thread works. */
   function followShownThread(tabId: string, binding: AiBinding): void {
     const project = getProjectForBinding(binding)
     if (!project) return
@@ -163,6 +164,11 @@ export function createAiThreadTabs(
 
   return {
     preCreateFreshAiSession,
+    followShownAiThread(tabId, paneId) {
+      const tab = findTab(state, tabId)
+      const binding = tab && findAiPaneNode(tab, paneId)?.binding
+      if (binding) followShownThread(tabId, binding)
+    },
     activateAiThreadTab,
     reuseAiPaneForThread,
     addAiThreadTab(tabId, paneId, options) {

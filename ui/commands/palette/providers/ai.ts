@@ -44,6 +44,11 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       paneOpen: true,
       onSelect: store.newAiPaneInDedicatedTab,
     }),
+    item('new-in-worktree', 'New AI session in new worktree', 'split', {
+      description: 'Let an AI agent work on a branch and in a folder of its own',
+      paneOpen: true,
+      onSelect: store.newAiWorktreePaneInActiveTab,
+    }),
   ]
   const history = item('open-history', 'Open AI sessions history', 'history', {
     description: 'Switch the project explorer to the AI panel',
