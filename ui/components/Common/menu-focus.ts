@@ -1,6 +1,10 @@
+import { findTab } from '@/model/workspace/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="alertdialog"], [role="menu"]'
+/** What lies over the workspace for a while; a pane there is a place to work like any other. */
+const LAYERS =
+  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"]'
 
 /** Where the person last was outside of menus and dialogs. */
 let findPlace = (): HTMLElement | null => null
@@ -32,7 +36,8 @@ export function useReturnToPane(): () => void {
   // What is going away is still there.
   return () =>
     void setTimeout(() => {
-      const paneId = activePaneId.value
+      const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
+      const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
       const holder = document.activeElement
       if (holder !== document.body && holder?.checkVisibility()) return
       const place = findPlace()
