@@ -89,6 +89,8 @@ test('a project is pictured by its own logo until the person chooses otherwise',
   const svg = '<svg xmlns="http://www.w3.org/2000/svg"/>'
   writeFileSync(join(path, 'web', 'favicon.svg'), svg)
   writeFileSync(join(path, 'logo.png'), 'no picture at all')
+  writeFileSync(join(path, 'icon-close.svg'), `${svg} `)
+  writeFileSync(join(path, 'logo-partner.svg'), `${svg}  `)
   writeFileSync(join(folder, 'secret.txt'), 'a key')
   await backend.invoke('redetect_project_logo', { projectId })
   const view = async () => (await backend.invoke('list_project_logos', null))[0]

@@ -5,7 +5,7 @@ import { basename, join } from 'node:path'
 import type { ProjectCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
-import { findLogoFiles } from './logo-files.ts'
+import { detectLogo } from './logo-files.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 
 const MAX_DEPTH = 4
@@ -70,7 +70,7 @@ export function createProjectCandidates(backend: Backend): Handlers {
     for (const { path } of candidates) {
       const tooling = await countScripts(path).catch(() => [])
       backend.emit('onboarding:candidate-tooling', { scanId, path, tooling })
-      const [logo] = await findLogoFiles(path, 1).catch(() => [])
+      const logo = await detectLogo(path).catch(() => undefined)
       const image = logo ? { mime: logo.mimeType, dataBase64: logo.dataBase64 } : null
       backend.emit('onboarding:candidate-logo', { scanId, path, logo: image })
     }
