@@ -19,10 +19,6 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   launchAtLogin: { settings: ['general.launch-at-login'] },
-  glances: {
-    settings: ['general.glance-enabled', 'general.glance-click', 'general.glance-expand'],
-    scopes: ['glance'],
-  },
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   blockTerminal: {
     settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
@@ -30,13 +26,11 @@ const MISSING: Readonly<Record<string, Missing>> = {
   },
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
   windowTexture: { settings: ['appearance.window-texture-opacity'] },
-  pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
-  aiRail: { settings: ['appearance.rail-buttons.ai'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiPaneReuse: { settings: ['threads.open-threads'] },

@@ -2,10 +2,10 @@ import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { AI_PANE_COMMANDS, aiPaneHandles } from '../ai-pane-handles.ts'
-import type { ShortcutHandlerGroup } from './types.ts'
+import { handled, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread in the active pane can do, and what is selected in any pane. */
-export const aiHandlers: ShortcutHandlerGroup = (_store, target) => {
+export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
   const withSelection = (act: (context: PaneContext) => unknown) => () =>
     target.withActivePane(paneId => {
       const context = useContextProviders().getActive(paneId)?.capture()
@@ -13,6 +13,25 @@ export const aiHandlers: ShortcutHandlerGroup = (_store, target) => {
       return !!context
     })
   return {
+    openAppAiPrompt() {
+      store.toggleRailView('ai')
+      store.railComposerFocusPending.value = store.isRailViewShown('ai')
+      return true
+    },
+    aiRailNewThread() {
+      store.startRailThread()
+      store.railComposerFocusPending.value = true
+      return true
+    },
+    aiRailThreadList() {
+      store.showRailList()
+      return true
+    },
+    aiRailOpenInPane() {
+      const { threadId, view } = store.state.aiRail
+      if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
+      return handled(store, () => store.openRailThreadInPane(threadId))()
+    },
     ...Object.fromEntries(
       AI_PANE_COMMANDS.map(command => [
         command,
