@@ -97,7 +97,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.pipelines-rail',
       'labs.mobile-preview',
       'labs.acp-v2',
-      'labs.disk-space',
       'labs.library-cleanup',
     ],
   },
