@@ -96,7 +96,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.pipelines-rail',
       'labs.mobile-preview',
       'labs.acp-v2',
-      'labs.disk-space',
       'labs.library-cleanup',
     ],
   },

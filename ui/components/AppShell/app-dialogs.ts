@@ -2,6 +2,7 @@ import type { Component } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 
 export interface AppDialog {
@@ -58,14 +59,22 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state: { git } }) =>
       [
-        git.conflictEditor,
+        git.amendMessageDialog,
         git.branchNameDialog,
         git.branchPicker,
+        git.conflictEditor,
         git.pathPalette,
+        git.resetConfirm,
+        git.stashDialog,
         git.stashPalette,
         git.tagDialog,
+        git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/GitDialogs.vue'),
+  },
+  {
+    isOpen: ({ state }) => worktreeSpaceCheckFor(state).pending.value !== null,
+    load: () => import('@/components/DiskSpace/DiskSpaceStartWarningModal.vue'),
   },
   {
     isOpen: () => useContextRouting().picker.context !== null,
