@@ -29,7 +29,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     scopes: ['terminalPrompt'],
   },
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
-  windowTexture: { settings: ['appearance.window-texture-opacity'] },
   pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },

@@ -141,7 +141,12 @@ export function fromTemplateBinding(
       const { model, effort, speed, mode, permissionMode, extendedContext } = binding
       const agent = followsDefaultProvider ? { provider: agentId, followsDefaultProvider } : { provider }
       return createAiBinding(agent, folder(cwd), `AI · ${project.name}`, undefined, {
-        ...{ model, effort, speed, mode, permissionMode, extendedContext },
+        model,
+        effort,
+        speed,
+        mode,
+        permissionMode,
+        extendedContext,
         target,
         projectRootPath: target === 'newWorktree' ? project.path : null,
       })
