@@ -4,6 +4,7 @@ import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
+import { overviewMap } from '@/store/workspace/overview-map.ts'
 
 export interface AppDialog {
   isOpen: (store: Velmora) => boolean
@@ -24,6 +25,10 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/CommandPalette/PanePaletteModal.vue'),
   },
   {
+    isOpen: () => overviewMap.open,
+    load: () => import('@/components/OverviewMap/OverviewMapModal.vue'),
+  },
+  {
     isOpen: ({ state }) => state.killProcessOnPortDialogOpen,
     load: () => import('@/components/CommandPalette/KillProcessOnPortModal.vue'),
   },
@@ -39,6 +44,11 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state }) => state.projectSetup.open,
     load: () => import('@/components/Onboarding/ProjectSetupModal.vue'),
+  },
+  {
+    isOpen: ({ state }) =>
+      state.projectNotificationsOpen || state.projectScriptScanningOpen || state.projectAppearanceOpen,
+    load: () => import('@/components/ProjectSettings/ProjectSettingsSlideover.vue'),
   },
   {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
