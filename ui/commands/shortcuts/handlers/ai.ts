@@ -14,6 +14,25 @@ export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
       return !!context
     })
   return {
+    openAppAiPrompt() {
+      store.toggleRailView('ai')
+      store.railComposerFocusPending.value = store.isRailViewShown('ai')
+      return true
+    },
+    aiRailNewThread() {
+      store.startRailThread()
+      store.railComposerFocusPending.value = true
+      return true
+    },
+    aiRailThreadList() {
+      store.showRailList()
+      return true
+    },
+    aiRailOpenInPane() {
+      const { threadId, view } = store.state.aiRail
+      if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
+      return handled(store, () => store.openRailThreadInPane(threadId))()
+    },
     ...Object.fromEntries(
       AI_PANE_COMMANDS.map(command => [
         command,
