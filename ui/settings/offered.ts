@@ -25,7 +25,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     scopes: ['terminalPrompt'],
   },
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
-  windowTexture: { settings: ['appearance.window-texture-opacity'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
