@@ -19,24 +19,17 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   launchAtLogin: { settings: ['general.launch-at-login'] },
-  glances: {
-    settings: ['general.glance-enabled', 'general.glance-click', 'general.glance-expand'],
-    scopes: ['glance'],
-  },
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   blockTerminal: {
     settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
     scopes: ['terminalPrompt'],
   },
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
-  windowTexture: { settings: ['appearance.window-texture-opacity'] },
-  pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
-  aiRail: { settings: ['appearance.rail-buttons.ai'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiPaneReuse: { settings: ['threads.open-threads'] },
@@ -50,7 +43,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
-    pages: ['git'],
+    settings: ['git.clone-directory', 'git.show-more-commits', 'git.archive-threads-on-removal'],
     commands: [
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
@@ -96,7 +89,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.pipelines-rail',
       'labs.mobile-preview',
       'labs.acp-v2',
-      'labs.disk-space',
       'labs.library-cleanup',
     ],
   },
