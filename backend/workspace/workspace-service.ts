@@ -3,6 +3,7 @@ import type { Backend, Service } from '../service.ts'
 import { createCustomScriptHandlers } from './custom-scripts.ts'
 import { createDashboardHandlers } from './dashboards.ts'
 import { createProjectService } from './projects.ts'
+import { createTemplateHandlers } from './templates/templates.ts'
 
 /** Projects, their scripts, dashboards, and what the page asks about its tabs. */
 export function createWorkspaceService(backend: Backend): Service {
@@ -12,11 +13,8 @@ export function createWorkspaceService(backend: Backend): Service {
       ...projects.handlers,
       ...createCustomScriptHandlers(backend),
       ...createDashboardHandlers(backend),
+      ...createTemplateHandlers(backend),
       search_project_files: request => gitClient.run('searchFiles', request),
-      // Until there are templates, none is offered and none waits for what is dropped.
-      list_builtin_workspace_templates: () => [],
-      fill_workspace_template_placeholder: () => null,
-      get_default_workspace_template_candidate: () => null,
     },
     close: () => projects.close?.(),
   }

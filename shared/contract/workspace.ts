@@ -39,12 +39,17 @@ export interface SavedDashboard {
   root: LayoutNode | null
 }
 
+/** A layout that can be made anew for any project. */
 export interface WorkspaceTemplate {
+  /** Begins with "builtin:" for one that comes with the program; empty before it is saved. */
   id: string
   name: string
-  icon: string
-  description: string
+  icon: string | null
+  description: string | null
   root: LayoutNode | null
+  createdAt: string
+  updatedAt: string
+  source?: { kind: 'builtin' }
 }
 export type ProjectTemplateDefault = { kind: 'none' } | { kind: 'template'; templateId: string }
 

@@ -84,7 +84,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     scopes: ['automationPane'],
     commands: ['runExplorerAutomationTrigger', 'newExplorerProjectItem'],
   },
-  templates: { pages: ['templates'] },
   globalVariables: { pages: ['global-variables'] },
   diskSpace: { pages: ['disk-space'] },
   remoteControl: { pages: ['remote-control'] },

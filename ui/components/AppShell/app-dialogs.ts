@@ -44,18 +44,30 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Workspace/WorkspaceDialogs.vue'),
   },
   {
+    isOpen: ({ state }) => state.saveTemplateOpen,
+    load: () => import('@/components/Templates/SaveTemplateDialog.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.applyTemplateOpen,
+    load: () => import('@/components/Templates/TemplateGalleryModal.vue'),
+  },
+  {
     isOpen: ({ state }) => state.customScriptModalOpen,
     load: () => import('@/components/Workspace/CustomScriptDialog.vue'),
   },
   {
     isOpen: ({ state: { git } }) =>
       [
-        git.conflictEditor,
+        git.amendMessageDialog,
         git.branchNameDialog,
         git.branchPicker,
+        git.conflictEditor,
         git.pathPalette,
+        git.resetConfirm,
+        git.stashDialog,
         git.stashPalette,
         git.tagDialog,
+        git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/GitDialogs.vue'),
   },

@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
@@ -6,6 +7,7 @@ import {
   createShellBindingInstance,
 } from '@shared/workspace/pane-binding-factories.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { placeBindingInEnv } from '@/model/workspace/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
@@ -17,6 +19,8 @@ export interface EnvActions {
   /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
+  /** Shows what was done in a worktree, to bring it into a branch. */
+  openWorktree: (project: Project, worktree: GitLinkedWorktree) => void
   remove: (env: WorktreeEnv) => void
   menuOf: (project: Project, env: WorktreeEnv) => DropdownMenuItem[][]
 }
@@ -54,9 +58,14 @@ export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => 
     })
   }
   const remove = (env: WorktreeEnv) => attempt(removeWorktree(env))
+  function openWorktree(project: Project, worktree: GitLinkedWorktree): void {
+    const { label } = worktreeBinding(project, worktree)
+    attempt(store.openGitWorktreePaneInDedicatedTab(project.id, project.path, worktree.path, label))
+  }
 
   return {
     openTerminal,
+    openWorktree,
     remove,
     select(project, env) {
       const tab = store.state.tabs.find(({ id }) => id === tabId())
@@ -89,6 +98,14 @@ export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => 
       if (!worktree) return [open]
       return [
         worktree.prunable ? [] : open,
+        [
+          {
+            label: 'Review & merge',
+            icon: 'i-lucide-git-merge',
+            class: 'pane-open-target',
+            onSelect: () => openWorktree(project, worktree),
+          },
+        ],
         [
           {
             label: 'Rename…',

@@ -11,6 +11,7 @@ export type ProjectActionType =
   | 'addProjectScript'
   | 'viewTasks'
   | 'newTask'
+  | 'applyDefaultTemplate'
   | 'scanProject'
   | 'removeProject'
 
@@ -22,6 +23,7 @@ export interface ProjectActionState {
   canOpenLocalPaths: boolean
   canViewTasks: boolean
   canCreateTask: boolean
+  canApplyDefaultTemplate: boolean
 }
 
 /** How panes are opened for a project. Who shows projects otherwise than in the workspace brings ways of its own. */
@@ -107,6 +109,13 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       opensPane: true,
       isOffered: ({ canCreateTask }) => canCreateTask,
       run: ({ id }, { store }) => store.openNewTaskPane(id),
+    },
+    {
+      type: 'applyDefaultTemplate',
+      label: 'Apply default template',
+      icon: 'i-lucide-layout-grid',
+      isOffered: ({ canApplyDefaultTemplate }) => canApplyDefaultTemplate,
+      run: ({ id }, { store }) => store.applyDefaultTemplateToProject(id),
     },
   ],
   [

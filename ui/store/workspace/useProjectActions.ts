@@ -40,6 +40,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
         canOpenLocalPaths: isLocalDesktopHost(),
         canViewTasks: tasks.canRead.value,
         canCreateTask: tasks.canWrite.value,
+        canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
       }),
     runAction(type, projectId) {
       const project = store.getProjectById(projectId)

@@ -26,6 +26,7 @@ import { createTerminalFoldState, type TerminalFoldState } from './terminal-fold
 import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
+import { createTemplates, type Templates } from './templates.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -54,6 +55,7 @@ export interface WorkspaceSlice
     PaneViewState,
     TerminalFoldState,
     AiThreadTabs,
+    Templates,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'> {
   canNavigateBack: () => boolean
   canNavigateForward: () => boolean
@@ -63,7 +65,8 @@ type Others = Parameters<typeof createPaneRuntimeRelease>[1] &
   Parameters<typeof createPaneKindHooks>[0] &
   Parameters<typeof createPaneOpeners>[2] &
   Parameters<typeof createNewPaneCommands>[2] &
-  Parameters<typeof createAiThreadTabs>[2]
+  Parameters<typeof createAiThreadTabs>[2] &
+  Parameters<typeof createTemplates>[2]
 
 export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
@@ -117,6 +120,7 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
     ...createTerminalFoldState(context, viewState),
     ...createProjectSpaces(context),
     ...createProjectActivityIndex(state, selectors),
+    ...createTemplates(context, tabs, store),
     activeSpace,
     visibleTabs,
     tabsOfSpace,

@@ -79,6 +79,8 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     pushGitRepository: withRemote(actions.push),
     undoLastGitCommit: inProject(actions.undoLastCommit),
     amendLastGitCommit: inProject(actions.amendLastCommit),
+    amendLastGitCommitMessage: inProject(actions.openAmendMessageDialog),
+    openGitStashDialog: inProject(store.openGitStashDialog),
     popLatestGitStash: inProject(stashes.popLatestStash),
     continueGitOperation: onOperation('continueOperation'),
     abortGitOperation: onOperation('abortOperation'),
