@@ -1,10 +1,12 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { TurnSource } from '@shared/ai/turn-origins.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
+import { readPart } from '../workspace/app-data.ts'
 import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
@@ -28,6 +30,8 @@ export interface ThreadWork {
   permissionMode: string | null
   link: NonNullable<AiSessionView['link']>
   source: TurnSource
+  /** Pictures of the library that belong to it. */
+  pictureIds?: readonly string[]
 }
 export interface WorkEnd {
   outcome: 'done' | 'failed' | 'stopped'
@@ -85,7 +89,9 @@ export class WorkThreads implements AgentWork {
     if (!thread.record.view.turns.length) thread.record.details.generatedTitle = title
     thread.record.change(view => Object.assign(view, { link, archived: false }))
     this.plans.delete(threadId)
-    thread.send({ prompt, recordHistory: false }, { source })
+    const isFirst = !thread.record.view.turns.length
+    const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
+    thread.send({ prompt, attachments, recordHistory: false }, { source })
     // What the person adds meanwhile belongs to it.
     while (thread.isWorking) await thread.whenIdle()
     const { view } = thread.record
@@ -106,6 +112,12 @@ export class WorkThreads implements AgentWork {
     const persona = this.definitions.find(agentId.slice(PERSONA.length))
     const { permissionMode: _own, ...own } = specOfDefinition(persona, usual, projectRootPath)
     return { choice: own, persona }
+  }
+  private findPictures(ids: readonly string[]): AttachmentPayload[] {
+    return readPart(this.database().documents, 'libraryItems').flatMap(({ id, name = 'Image', path }) => {
+      const file = { kind: 'image', name, mimeType: 'image/png', size: 0, dataBase64: null } as const
+      return path && ids.includes(id) ? [{ ...file, path }] : []
+    })
   }
   stop(threadId: string): void {
     this.threads.find(threadId)?.stop(true)
