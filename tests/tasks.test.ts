@@ -28,13 +28,11 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await page.getByRole('combobox').fill('view all tasks')
     await page.getByRole('option', { name: 'View all tasks shop' }).click()
     for (const title of ['First', 'Second', 'Third']) {
-      await page.getByRole('tab', { name: 'Tasks · shop' }).click()
       await page.getByRole('button', { name: 'New task', exact: true }).click()
       await page.getByPlaceholder('Title').fill(title)
       await page.keyboard.press('Control+Enter')
-      await page.getByRole('heading', { name: title }).waitFor()
+      await page.getByText(title, { exact: true }).waitFor()
     }
-    await page.getByRole('tab', { name: 'Tasks · shop' }).click()
     await expect.poll(order).toEqual(['#1 First', '#2 Second', '#3 Third'])
     await card('#3 Third').dragTo(card('#1 First'), { targetPosition: { x: 40, y: 3 } })
     await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])

@@ -2,15 +2,20 @@ import { gitClient } from '../git/git-client.ts'
 import type { Backend, Service } from '../service.ts'
 import { createCustomScriptHandlers } from './custom-scripts.ts'
 import { createDashboardHandlers } from './dashboards.ts'
+import { createProjectLogos } from './project-logos.ts'
 import { createProjectService } from './projects.ts'
 import { createTemplateHandlers } from './templates/templates.ts'
 
 /** Projects, their scripts, dashboards, and what the page asks about its tabs. */
 export function createWorkspaceService(backend: Backend): Service {
-  const projects = createProjectService(backend)
+  const logos = createProjectLogos(backend)
+  const projects = createProjectService(backend, {
+    onFolderChosen: projectId => void logos.detect(projectId).catch(() => {}),
+  })
   return {
     handlers: {
       ...projects.handlers,
+      ...logos.handlers,
       ...createCustomScriptHandlers(backend),
       ...createDashboardHandlers(backend),
       ...createTemplateHandlers(backend),

@@ -116,11 +116,26 @@ export interface ProjectSetupCommand {
 export type ProjectSetupSource = 'folder' | 'clone'
 
 export type ProjectLogoTileBackground = 'auto' | 'light' | 'dark' | 'none'
+export type ProjectLogoChoice =
+  | { kind: 'auto' | 'forgeAvatar' | 'monogram' }
+  /** "candidate" names a file of the project, "file" any picture on this machine. */
+  | { kind: 'candidate' | 'file'; path: string }
+export type ProjectLogoSource =
+  | { kind: 'repo'; path: string }
+  | { kind: 'file'; name: string }
+  | { kind: 'forgeAvatar' }
+/** A picture that a project can be known by. */
+export interface ProjectLogoCandidate {
+  path: string
+  source: { kind: 'repo' | 'forgeAvatar' }
+  mimeType: string
+  dataBase64: string
+}
 export interface ProjectLogoView {
   projectId: string
-  choice: { kind: 'auto' | 'forgeAvatar' | 'monogram' } | { kind: 'candidate' | 'file'; path: string }
+  choice: ProjectLogoChoice
   /** The logo in force; its revision changes with every new image. */
-  current: { revision: string; source: string } | null
+  current: { revision: string; source: ProjectLogoSource } | null
   tileBackground?: ProjectLogoTileBackground
 }
 
@@ -150,6 +165,10 @@ export interface WorkspaceCommands {
     { projectId: string },
     { revision: string; mimeType: string; dataBase64: string } | null
   >
+  list_project_logo_candidates: Command<{ projectId: string }, ProjectLogoCandidate[]>
+  set_project_logo_choice: Command<{ projectId: string; choice: ProjectLogoChoice }, null>
+  set_project_tile_background: Command<{ projectId: string; tileBackground: ProjectLogoTileBackground }, null>
+  redetect_project_logo: Command<{ projectId: string }, null>
 
   upsert_dashboard: Command<
     Omit<SavedDashboard, 'id' | 'icon'> & { dashboardId: string | null; icon: string | null },

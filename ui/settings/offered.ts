@@ -19,10 +19,6 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   launchAtLogin: { settings: ['general.launch-at-login'] },
-  glances: {
-    settings: ['general.glance-enabled', 'general.glance-click', 'general.glance-expand'],
-    scopes: ['glance'],
-  },
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   blockTerminal: {
     settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
@@ -96,7 +92,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.pipelines-rail',
       'labs.mobile-preview',
       'labs.acp-v2',
-      'labs.disk-space',
       'labs.library-cleanup',
     ],
   },

@@ -21,6 +21,7 @@ export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
           icon: 'i-lucide-eye-off',
           onSelect: () => store.setSpaceHidden(id, true),
         },
+        { label: 'Change logo…', icon: 'i-lucide-image', onSelect: () => store.openProjectAppearance(id) },
         {
           label: 'Close all tabs in space',
           icon: 'i-lucide-x',

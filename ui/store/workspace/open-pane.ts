@@ -11,6 +11,7 @@ import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
+import type { OverlayPlacement, OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { PullRequestOpenOptions } from './pane-view-state.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -27,6 +28,7 @@ export type PanePlacement =
   | { mode: 'activeTab'; fallbackZone?: DropZone; defaultTemplateGate?: boolean }
   | { mode: 'dedicated' | 'newTab' }
   | { mode: 'paneTarget'; target: PaneTarget }
+  | OverlayPlacement
 
 export interface OpenPaneRequest {
   binding: PaneBinding
@@ -56,8 +58,15 @@ export interface OpenPaneRequest {
   /** What a new task starts with. */
   taskSeed?: TaskSeed
 }
-/** How a pane was come by: found, or made in a tab of its own or beside others. */
-export type OpenPaneVia = 'anyOpenPane' | 'dedicated' | 'gitReuse' | 'created' | 'placed'
+/** How a pane was come by: found, made in a tab of its own or beside others, or laid over them. */
+export type OpenPaneVia =
+  | 'anyOpenPane'
+  | 'dedicated'
+  | 'gitReuse'
+  | 'created'
+  | 'placed'
+  | 'paneOverlay'
+  | 'glance'
 export interface OpenedPane extends PaneAddress {
   created: boolean
   via: OpenPaneVia
@@ -76,6 +85,7 @@ export function createOpenPane(
   context: WorkspaceContext,
   placer: PanePlacer,
   kinds: PaneKindTable,
+  overlays: OverlayPlacer,
 ): OpenPane {
   const { state } = context
 
@@ -132,7 +142,10 @@ export function createOpenPane(
     return placer.placeBindingOnTab(tab, binding, anchor, placement.fallbackZone ?? 'right')
   }
 
-  function findOrPlace(request: OpenPaneRequest): MaybePromise<OpenedPane | null> {
+  function findOrPlace(
+    request: OpenPaneRequest,
+    overlay: OverlayRequest | null,
+  ): MaybePromise<OpenedPane | null> {
     const { placement, rememberShell, focus = true } = request
     const tab = targetTab(placement)
     const named = context.resolveBindingLabel(request.binding)
@@ -142,8 +155,11 @@ export function createOpenPane(
     const remember = (when: string) => {
       if (rememberShell?.when === when) context.rememberShellBinding(rememberShell.binding)
     }
-    const finish = (address: PaneAddress, via: OpenPaneVia): OpenedPane => {
-      const created = via === 'created' || via === 'placed'
+    const finish = (
+      address: PaneAddress,
+      via: OpenPaneVia,
+      created = via === 'created' || via === 'placed',
+    ): OpenedPane => {
       const opening = { address, binding, request, via }
       if (created) hooks.onPanePlaced?.(opening)
       // Who changed a tab has focused its pane already.
@@ -161,6 +177,9 @@ export function createOpenPane(
       if (via === 'gitReuse') placer.reuseGitPane(address.tabId, address.paneId, binding)
       return finish(address, via)
     }
+    const laid = overlay && overlays.placePaneOverlay({ ...overlay, binding })
+    if (laid) return finish({ tabId: laid.tabId, paneId: laid.paneId }, 'paneOverlay', laid.created)
+    if (placement.mode === 'paneOverlay') return null
     remember('onCreate')
     if (tab)
       return thenOrNow(placeOnTab(tab, binding, placement), paneId =>
@@ -175,11 +194,12 @@ export function createOpenPane(
     const request = withInheritedActivation(asked)
     const { binding, placement, rememberShell, effects } = request
     if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
+    const overlay = overlays.resolveOverlayRequest(request)
     if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
     let opened = null as OpenedPane | null
     const removed = context.watchPaneRuntimes()
     await context.commitHistoryMutationAsync(() =>
-      thenOrNow(findOrPlace(request), pane => {
+      thenOrNow(findOrPlace(request, overlay), pane => {
         opened = pane
       }),
     )
