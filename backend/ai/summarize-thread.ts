@@ -113,7 +113,9 @@ export function threadTitle(
   { label }: AiSessionView,
   { generatedTitle, firstPrompt }: ThreadDetails,
 ): string {
-  return generatedTitle?.trim() || firstPrompt?.trim().split('\n')[0]!.slice(0, 80) || label
+  // Whom a prompt calls isn't what it is about.
+  const asked = firstPrompt?.trim().replace(/^@orvo\s+/i, '')
+  return generatedTitle?.trim() || asked?.split('\n')[0]!.slice(0, 80) || label
 }
 
 /** Reads only the end of the thread, however long it is. */

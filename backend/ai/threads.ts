@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
@@ -228,7 +229,9 @@ export class Threads {
   }
   /** Where an agent works: in the given folder, or in a worktree that is made for the thread. */
   async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
-    const { cwd, projectRootPath = null, target = 'local', threadId } = spec
+    const { projectRootPath = null, target = 'local', threadId } = spec
+    // A thread about no project in particular.
+    const cwd = spec.cwd || homedir()
     const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
     if (target === 'local' || isMade) return { cwd, projectRootPath, target }
     const root = projectRootPath ?? cwd

@@ -25,14 +25,11 @@ const MISSING: Readonly<Record<string, Missing>> = {
     scopes: ['terminalPrompt'],
   },
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
-  windowTexture: { settings: ['appearance.window-texture-opacity'] },
-  pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
-  aiRail: { settings: ['appearance.rail-buttons.ai'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiPaneReuse: { settings: ['threads.open-threads'] },
@@ -46,7 +43,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
-    pages: ['git'],
+    settings: ['git.clone-directory', 'git.show-more-commits', 'git.archive-threads-on-removal'],
     scopes: ['gitMergeMessage'],
     commands: [
       'runGitProjectRemoteAction',

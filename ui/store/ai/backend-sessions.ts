@@ -3,6 +3,8 @@ import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { buildAiSessionSpec } from '@/model/ai/session-spec.ts'
+import { findAiPaneForThread } from '@/model/ai/thread-panes.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
 import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
@@ -66,6 +68,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
 
   async function ensureView(key: string, session: AiSession, adoptProjectDraft: boolean) {
     const isCurrent = createStaleResultGuard(state)
+    const before = session.cwd
     const request = { spec: specOf(session), ...(adoptProjectDraft && { adoptProjectDraft: true as const }) }
     const view = await createWithWorktreeCheck(session, allowance =>
       synced(() =>
@@ -90,6 +93,9 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
     ai.applyView(view)
     await readNewWorktree(view, target)
+    // What is opened beside the thread from now on belongs into its worktree.
+    const pane = before === cwd ? null : findAiPaneForThread(allTabs(state), threadId)
+    if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)
     return view
   }
 

@@ -70,6 +70,7 @@ type Others = Parameters<typeof createPaneRuntimeRelease>[1] &
   Parameters<typeof createPaneOpeners>[2] &
   Parameters<typeof createNewPaneCommands>[2] &
   Parameters<typeof createAiThreadTabs>[2] &
+  Parameters<typeof createEnvSwitching>[1] &
   Parameters<typeof createTemplates>[2]
 
 export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceSlice {
@@ -105,7 +106,7 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const kinds = createPaneKindHooks(store, context.setError)
   const openPane = createOpenPane(context, placer, kinds, { placePaneOverlay, resolveOverlayRequest })
   const viewState = createPaneViewState(context)
-  const envSwitching = createEnvSwitching(context)
+  const envSwitching = createEnvSwitching(context, store)
   const threadTabs = createAiThreadTabs(context, envSwitching, store)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
