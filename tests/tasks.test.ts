@@ -83,7 +83,7 @@ test('agents plan, build and review a task, mend what the person picks, and its 
     })
     await page.getByRole('tab', { name: 'Scripts' }).click()
     await press('Add project')
-    await press('Open folder')
+    await page.getByRole('button', { name: 'Open folder' }).click()
     await page.getByLabel('Folder').fill(path)
     await page.keyboard.press('Enter')
     await page.getByRole('treeitem', { name: 'hello' }).waitFor()

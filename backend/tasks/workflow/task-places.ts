@@ -55,7 +55,7 @@ export class TaskPlaces {
     await this.worktrees.remove(this.rootOf(task.projectId), path)
     this.records.edit(task.projectId, edit => {
       const from = WORKTREE + path
-      for (const { id, envId } of [...edit.tasks.values()]) {
+      for (const { id, envId } of edit.tasks.values()) {
         if (envId !== from) continue
         edit.update(id, { envId: null })
         edit.event(id, 'system', { kind: 'envAssigned', envId: null, from, reason })
