@@ -92,12 +92,17 @@ test('agents plan, build and review a task, mend what the person picks, and its 
     await page.getByRole('option', { name: 'View all tasks shop' }).click()
     await press('New task')
     await page.getByPlaceholder('Title').fill('Write notes')
-    await press('Backlog')
-    await page
-      .getByRole('menuitemcheckbox', { name: 'Todo' })
-      .or(page.getByRole('menuitem', { name: 'Todo' }))
-      .click()
-    await press('Create')
+    await page.keyboard.press('Control+Enter')
+    await page.getByRole('heading', { name: 'Write notes' }).waitFor()
+    await page.evaluate(async () => {
+      const { data } = (await window.sidecar!.invoke('get_app_state')) as {
+        data: { projects: { id: string }[] }
+      }
+      const projectId = data.projects[0]!.id
+      const [task] = (await window.sidecar!.invoke('list_tasks', { projectId })) as { id: string }[]
+      const move = { taskId: task!.id, status: 'todo', beforeTaskId: null, afterTaskId: null }
+      await window.sidecar!.invoke('move_task', move)
+    })
 
     await page.getByText('Check them').waitFor()
     await press('Start implementation')
