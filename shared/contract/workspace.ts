@@ -61,6 +61,11 @@ export interface StoredAutomation {
 }
 export interface LibraryItem {
   id: string
+  type?: string
+  projectId?: string | null
+  name?: string
+  path?: string
+  createdAtMs?: number
   [field: string]: unknown
 }
 

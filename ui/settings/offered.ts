@@ -53,6 +53,13 @@ const MISSING: Readonly<Record<string, Missing>> = {
     ],
   },
   pullRequests: {
+    settings: [
+      'tasks.pull-request-state',
+      'tasks.pull-request-template',
+      'tasks.pull-request-body-template',
+      'tasks.pull-request-body-task',
+      'tasks.pull-request-body-ai-summary',
+    ],
     pages: ['integrations'],
     scopes: ['pullRequestComposer', 'pullRequestDialog'],
     commands: [
@@ -63,14 +70,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'openExplorerRowInBrowser',
       'focusExplorerTreeFilter',
     ],
-  },
-  tasks: {
-    settings: [
-      'default-models.task-task-planning',
-      'default-models.task-task-implementation',
-      'default-models.task-task-review',
-    ],
-    pages: ['tasks'],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],
