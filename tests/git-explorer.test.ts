@@ -32,6 +32,7 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
 
   await page.getByRole('tab', { name: 'Git', exact: true }).click()
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
+  await row('second').waitFor()
   await row('shop').hover()
   await page.getByRole('button', { name: 'Push', exact: true }).click()
   await expect.poll(() => git(origin, 'log', '-1', '--format=%s', 'main').trim()).toBe('second')
