@@ -10,7 +10,7 @@ import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { placeBindingInEnv } from '@/model/workspace/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/project-envs.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
@@ -91,16 +91,20 @@ export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => 
           kbds: kbds('openExplorerRowTerminal'),
           onSelect: () => openTerminal(project, env),
         },
-        {
-          label: 'Open in editor',
-          icon: 'i-lucide-code',
-          onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
-        },
-        {
-          label: 'Open folder',
-          icon: 'i-lucide-folder-open',
-          onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
-        },
+        ...(isLocalDesktopHost()
+          ? [
+              {
+                label: 'Open in editor',
+                icon: 'i-lucide-code',
+                onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
+              },
+              {
+                label: 'Open folder',
+                icon: 'i-lucide-folder-open',
+                onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
+              },
+            ]
+          : []),
       ]
       if (!worktree) return [open]
       return [
