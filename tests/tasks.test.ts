@@ -73,7 +73,9 @@ test('agents plan, build and review a task, mend what the person picks, and its 
   const env = { ORVO_SCRIPTED_AGENT: resolve('tests/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '10' }
   const app = await openApp({ folder, env })
   const { page } = app
-  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+  // The board lies under the task.
+  const press = (name: string) =>
+    page.getByRole('button', { name, exact: true }).and(page.locator(':not([inert] *)')).first().click()
   try {
     await page.evaluate(async () => {
       const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
@@ -93,6 +95,7 @@ test('agents plan, build and review a task, mend what the person picks, and its 
     await press('New task')
     await page.getByPlaceholder('Title').fill('Write notes')
     await page.keyboard.press('Control+Enter')
+    await press('Open task')
     await page.getByRole('heading', { name: 'Write notes' }).waitFor()
     await page.evaluate(async () => {
       const { data } = (await window.sidecar!.invoke('get_app_state')) as {
