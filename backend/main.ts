@@ -2,13 +2,15 @@ import { createAgentsService } from './agents/agents-service.ts'
 import { createAiService } from './ai/ai-service.ts'
 import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
+import { createAutomationsService } from './automations/automations-service.ts'
+import type { Invoke } from './automations/run-context.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
 import { serveGit } from './git/git-process.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
-import type { Backend, Service } from './service.ts'
+import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
@@ -17,7 +19,8 @@ import { createWorkspaceService } from './workspace/workspace-service.ts'
 /** Every area of the backend. Of two that answer one command the later one holds. */
 function createAreas(backend: Backend): Service[] {
   const ai = createAiService(backend)
-  return [
+  const tasks = createTasksService(backend, ai.work)
+  const areas = [
     createLaterAnswers(),
     createAppService(backend),
     createSettingsService(backend),
@@ -26,10 +29,18 @@ function createAreas(backend: Backend): Service[] {
     createAgentsService(backend),
     ai,
     createGitService(backend),
-    createTasksService(backend, ai.work),
+    tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),
   ]
+  const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
+  const invoke: Invoke = async (name, payload) => {
+    const handler = handlers[name] as Handler<typeof name> | undefined
+    if (!handler) throw new Error(`Unknown command: ${name}`)
+    return await handler(payload)
+  }
+  const around = { work: ai.work, invoke, commentOnTask: tasks.comment }
+  return [...areas, createAutomationsService(backend, around)]
 }
 
 if (process.argv[2] === GIT_PROCESS) serveGit()

@@ -34,6 +34,8 @@ export interface Backend {
   /** Whether the person looks at our window. */
   readonly focused: boolean
   emit: Emit
+  /** Hears what is told to the page, until the answer is called. */
+  onEvent<N extends EventName>(event: N, listener: (payload: EventPayload<N>) => void): () => void
   onFocusChange(listener: (focused: boolean) => void): void
 }
 
@@ -66,10 +68,16 @@ function defaultFolder(): string {
   return join(base, 'Orvo', 'data')
 }
 
-export function openBackend(emit: Emit): RunningBackend {
+export function openBackend(tellPage: Emit): RunningBackend {
   const folder = process.env.ORVO_DATA || defaultFolder()
   const focus = new EventEmitter()
+  const events = new EventEmitter()
   focus.setMaxListeners(0)
+  events.setMaxListeners(0)
+  const emit: Emit = (event, payload) => {
+    tellPage(event, payload)
+    events.emit(event, payload)
+  }
   const storageNotices: StorageNotice[] = []
   let database: Database | undefined
   let repairing: Promise<void> | undefined
@@ -112,6 +120,10 @@ export function openBackend(emit: Emit): RunningBackend {
       return focused
     },
     emit,
+    onEvent(event, listener) {
+      events.on(event, listener)
+      return () => void events.off(event, listener)
+    },
     onFocusChange: listener => void focus.on('change', listener),
     get repairing() {
       return repairing

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { type ChildProcess, spawn, type StdioOptions } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -20,8 +21,11 @@ export function resolveSidecarBinaryPath(): string {
   return candidates.find(path => existsSync(path)) ?? candidates[0]!
 }
 
+const LAUNCH = randomUUID()
+
 export function spawnSidecarProcess(path: string, args: string[], dataFolder: string): ChildProcess {
-  const env = { ...process.env, ORVO_DATA: dataFolder }
+  // The backend may be started anew while the application runs on.
+  const env = { ...process.env, ORVO_DATA: dataFolder, ORVO_LAUNCH: LAUNCH }
   const stdio: StdioOptions = ['pipe', 'pipe', 'inherit']
   if (isFlatpak())
     return spawn(FLATPAK_SPAWN, flatpakSidecarArgs(stageFlatpakSidecar(path), args, env), { stdio })

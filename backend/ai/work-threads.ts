@@ -41,10 +41,14 @@ export interface WorkEnd {
   plan: string | null
   error: string | null
 }
-/** What tasks need of the agents. */
+/** What tasks and automations need of the agents. */
 export interface AgentWork {
   /** Settles when the agent has nothing more to do in the thread. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>
+  /** Goes on in a thread that is there already. */
+  say(threadId: string, prompt: string, source: TurnSource): Promise<WorkEnd>
+  /** How what a thread does now ends. */
+  end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
   /** Paths that were changed in the thread. */
@@ -53,8 +57,8 @@ export interface AgentWork {
   ask(question: { agentId: string; model: string | null; cwd: string; prompt: string }): Promise<string>
   /** Tools for the agents of threads whose id begins so; they may be used without asking the person. */
   offerTools(threadPrefix: string, tools: readonly AgentTool[]): void
-  /** Called whenever it changes what a thread waits for. */
-  onWaiting(listener: (threadId: string, isWaiting: boolean) => void): void
+  /** Called whenever it changes what a thread waits for, until the answer is called. */
+  onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void
 }
 
 const ANSWER_MS = 5 * 60_000
@@ -66,7 +70,7 @@ export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
   private readonly free = new Map<string, ReadonlySet<string>>()
   private readonly waiting = new Set<string>()
-  private readonly listeners: ((threadId: string, isWaiting: boolean) => void)[] = []
+  private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
 
   constructor(
     private readonly threads: Threads,
@@ -92,6 +96,14 @@ export class WorkThreads implements AgentWork {
     const isFirst = !thread.record.view.turns.length
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
     thread.send({ prompt, attachments, recordHistory: false }, { source })
+    return await this.end(threadId)
+  }
+  async say(threadId: string, prompt: string, source: TurnSource): Promise<WorkEnd> {
+    this.threads.get(threadId).send({ prompt, recordHistory: false }, { source })
+    return await this.end(threadId)
+  }
+  async end(threadId: string): Promise<WorkEnd> {
+    const thread = this.threads.get(threadId)
     // What the person adds meanwhile belongs to it.
     while (thread.isWorking) await thread.whenIdle()
     const { view } = thread.record
@@ -156,8 +168,9 @@ export class WorkThreads implements AgentWork {
     return name && this.free.get(prefix)!.has(name) ? 'allow' : null
   }
 
-  onWaiting(listener: (threadId: string, isWaiting: boolean) => void): void {
-    this.listeners.push(listener)
+  onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
   }
   noteSummary(threadId: string, isWaiting: boolean): void {
     if (this.waiting.has(threadId) === isWaiting) return

@@ -97,6 +97,10 @@ export function createOpenHandlers(backend: Backend): Handlers {
       await openWithSystem(place.path)
       return null
     },
+    async open_url({ url }) {
+      await openWithSystem(new URL(url).href)
+      return null
+    },
     async open_path({ path }) {
       await openWithSystem(await resolveExisting(path))
       return null

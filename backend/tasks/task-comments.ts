@@ -1,15 +1,20 @@
-import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import type { TaskTimelineAuthor, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { TaskRecords } from './task-records.ts'
 
 /** What people write below a task. */
 export class TaskComments {
   constructor(private readonly records: TaskRecords) {}
 
-  add(taskId: string, body: string, attachments: string[]): TaskTimelineEntry {
+  add(
+    taskId: string,
+    body: string,
+    attachments: string[],
+    author: TaskTimelineAuthor = 'user',
+  ): TaskTimelineEntry {
     if (!body.trim() && !attachments.length) throw new Error('Write something first.')
     return this.records.edit(this.records.get(taskId).projectId, edit => {
       edit.get(taskId)
-      return edit.entry(taskId, 'user', { kind: 'comment', body, attachments })
+      return edit.entry(taskId, author, { kind: 'comment', body, attachments })
     })
   }
   edit(entryId: string, body: string, attachments?: string[]): TaskTimelineEntry {

@@ -1,4 +1,4 @@
-import type { Task, TaskOverrides } from '@shared/contract/task-records.ts'
+import type { Task, TaskOverrides, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { TaskOverridesPatch } from '@shared/contract/tasks.ts'
 import { mapWorkflowPhases } from '@shared/task-sizes.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
@@ -34,8 +34,13 @@ function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverrid
   return dropAbsentFields(result) as TaskOverrides
 }
 
+interface TasksService extends Service {
+  /** Writes below a task what no person wrote. */
+  comment: (taskId: string, body: string) => TaskTimelineEntry
+}
+
 /** The boards of the projects: what is to be done, in which order, what was said about it, and who does it. */
-export function createTasksService(backend: Backend, work: AgentWork): Service {
+export function createTasksService(backend: Backend, work: AgentWork): TasksService {
   const records = new TaskRecords(backend)
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
@@ -192,6 +197,7 @@ export function createTasksService(backend: Backend, work: AgentWork): Service {
       accept_task_slice_proposal: ({ proposalId, edits }) => slicePlans.accept(proposalId, edits),
       reject_task_slice_proposal: ({ proposalId, comment }) => slicePlans.reject(proposalId, comment),
     },
+    comment: (taskId, body) => comments.add(taskId, body, [], 'ai'),
     close: () => engine.close(),
   }
 }

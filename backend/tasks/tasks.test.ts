@@ -16,7 +16,9 @@ const idleAgents: AgentWork = {
   changedFiles: () => [],
   ask: () => Promise.resolve(''),
   offerTools() {},
-  onWaiting() {},
+  onWaiting: () => () => {},
+  say: () => new Promise(() => {}),
+  end: () => new Promise(() => {}),
 }
 
 let folder: string

@@ -309,6 +309,18 @@ export function createTerminalsService(backend: Backend): Service {
           state: session.paneState(paneId),
         }
       },
+      read_terminal_log({ key }) {
+        load()
+        const session = sessions.get(key)
+        session?.flush()
+        return {
+          epoch: session?.epoch ?? 0,
+          sessionId: session?.running ? session.id : null,
+          seedBase64: session?.ring.seed().toString('base64') ?? '',
+          seedEndOffset: session?.ring.endOffset ?? 0,
+          blocks: null,
+        }
+      },
       write_terminal_input({ paneId, viewId, data }) {
         if (views.get(viewId) !== paneId) return { accepted: false, reason: 'notAttached' }
         const session = sessionOf(paneId)

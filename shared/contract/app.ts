@@ -55,6 +55,7 @@ export interface AppCommands {
   open_in_editor: Command<{ request: { path: string; line: number | null; column: number | null } }, null>
   /** In the program that the system has for it. */
   open_path: Command<{ path: string }, null>
+  open_url: Command<{ url: string }, null>
   check_paths_exist: Command<{ cwd: string; paths: string[] }, string[]>
   get_system_color_scheme: Command<null, 'dark' | 'light' | null>
   get_system_accent_color: Command<null, string | null>

@@ -161,6 +161,8 @@ export interface TerminalsCommands {
     { paneId: string; blockId: string; endOffset: number | null; maxBytes?: number },
     { startOffset: number; dataBase64: string }
   >
+  /** What a terminal shows, for whoever has no view of it; an unknown one shows nothing. */
+  read_terminal_log: Command<{ key: string }, Omit<TerminalAttachment, 'state'>>
   search_terminal_pane: Command<
     { key: string; term: string; options: { caseSensitive: boolean; wholeWord: boolean } },
     { matches: { start: number }[] }

@@ -1,3 +1,4 @@
+import type { Automation } from '../automations/records.ts'
 import type { LayoutNode } from '../workspace/layout-types.ts'
 import type { PaneBinding } from '../workspace/pane-binding-types.ts'
 import type { Command } from './define.ts'
@@ -53,12 +54,6 @@ export interface WorkspaceTemplate {
 }
 export type ProjectTemplateDefault = { kind: 'none' } | { kind: 'template'; templateId: string }
 
-export interface StoredAutomation {
-  id: string
-  projectId: string
-  name: string
-  [field: string]: unknown
-}
 export interface LibraryItem {
   id: string
   type?: string
@@ -73,7 +68,7 @@ export interface LibraryItem {
 export interface AppData {
   projects: Project[]
   dashboards: SavedDashboard[]
-  automations: StoredAutomation[]
+  automations: Automation[]
   libraryItems: LibraryItem[]
   templates: WorkspaceTemplate[]
   defaultTemplateId: string | null

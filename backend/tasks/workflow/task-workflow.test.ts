@@ -49,7 +49,9 @@ function puppets(): AgentWork {
     changedFiles: () => [],
     ask: () => Promise.resolve(''),
     offerTools: (_prefix, list) => void (tools = list),
-    onWaiting() {},
+    onWaiting: () => () => {},
+    say: () => new Promise(() => {}),
+    end: () => new Promise(() => {}),
   }
 }
 function start(): void {

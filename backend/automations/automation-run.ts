@@ -1,0 +1,223 @@
+import { randomUUID } from 'node:crypto'
+import { formatValue, resolveTemplate, type Scope } from '@shared/automations/expressions.ts'
+import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
+import { FOR_EACH_CONCURRENCY } from '@shared/automations/node-catalog.ts'
+import type {
+  Automation,
+  AutomationDebugRun,
+  AutomationDebugStep,
+  AutomationEdge,
+  AutomationNode,
+} from '@shared/automations/records.ts'
+import { isValidVariableName } from '@shared/automation-templates.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { createDebugValues } from './debug-values.ts'
+import { runNode } from './nodes/run-node.ts'
+import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
+import { runGraph, type WayOut } from './run-graph.ts'
+
+/** The variables of a run, or of one turn of a loop: those end with their turn. */
+type Variables = Record<string, unknown>
+interface Place {
+  variables: Variables
+  /** The turns around it, as in "2.0". */
+  path: string
+}
+export interface RunRequest {
+  automation: Automation
+  triggerNodeId: string
+  /** What the trigger tells the nodes. */
+  seeds: Variables
+  /** What the person has defined for all runs. */
+  globals: Variables
+  projects: readonly Project[]
+  system: () => Promise<Variables>
+}
+
+/** One run of an automation, with a record of every step. */
+export class AutomationRun {
+  readonly record: AutomationDebugRun
+  private readonly ending = new AbortController()
+  private readonly kills = new Map<string, () => void>()
+  private readonly show: ReturnType<typeof createDebugValues>
+
+  constructor(
+    private readonly request: RunRequest,
+    private readonly surroundings: Surroundings,
+    private readonly changed: (run: AutomationDebugRun) => void,
+  ) {
+    const { automation, globals, triggerNodeId } = request
+    this.show = createDebugValues(Object.values(globals).map(formatValue))
+    this.record = {
+      executionId: randomUUID(),
+      automationId: automation.id,
+      triggerNodeId,
+      startedAtMs: Date.now(),
+      status: 'running',
+      steps: [],
+    }
+  }
+
+  async run(): Promise<void> {
+    const { automation, seeds, triggerNodeId } = this.request
+    const { edges } = automation.graph
+    const first = edges.filter(({ source }) => source === triggerNodeId)
+    try {
+      await this.follow(first, null, { variables: { ...seeds }, path: '' })
+      this.record.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
+    } catch (error) {
+      this.record.status = this.ending.signal.aborted ? 'canceled' : 'failed'
+      if (this.record.status === 'failed') this.record.error = (error as Error).message
+      this.end()
+    }
+    this.record.finishedAtMs = Date.now()
+    this.changed(this.record)
+  }
+  cancel(): void {
+    this.end()
+  }
+  private end(): void {
+    this.ending.abort()
+    for (const kill of this.kills.values()) kill()
+  }
+  killStep(stepId: string): void {
+    this.kills.get(stepId)?.()
+  }
+
+  private follow(
+    first: readonly AutomationEdge[],
+    area: ReadonlySet<string> | null,
+    place: Place,
+  ): Promise<void> {
+    return runGraph(this.request.automation.graph, first, area, node => this.step(node, place))
+  }
+
+  private async step(node: AutomationNode, place: Place): Promise<WayOut> {
+    this.ending.signal.throwIfAborted()
+    const before = { ...place.variables }
+    const { label: _label, ...fields } = node.data
+    const nothing = this.show({})
+    const step: AutomationDebugStep = {
+      stepId: randomUUID(),
+      nodeId: node.id,
+      nodeType: node.type,
+      label: node.data.label,
+      status: 'running',
+      ...(place.path && { iterationPath: place.path }),
+      inputs: this.show(fields),
+      variablesBefore: this.show(before),
+      variablesAfter: nothing,
+      variableChanges: nothing,
+      startedAtMs: Date.now(),
+    }
+    this.record.steps.push(step)
+    this.changed(this.record)
+    try {
+      const result = await this.work(node, step, place)
+      if (result?.output !== undefined) step.output = { value: result.output, truncated: false }
+      step.status = 'succeeded'
+      if (result?.way) step.outHandle = result.way
+      return result?.way ?? null
+    } catch (error) {
+      const isCanceled = this.ending.signal.aborted
+      step.status = isCanceled ? 'canceled' : 'failed'
+      if (!isCanceled) step.error = (error as Error).message
+      throw new Error(`${node.data.label}: ${(error as Error).message}`, { cause: error })
+    } finally {
+      this.kills.delete(step.stepId)
+      if (step.output) step.output = this.show(step.output.value)
+      const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
+      step.variablesAfter = this.show(place.variables)
+      step.variableChanges = this.show(Object.fromEntries(changes))
+      step.finishedAtMs = Date.now()
+      step.durationMs = step.finishedAtMs - step.startedAtMs
+      this.changed(this.record)
+    }
+  }
+
+  private async work(
+    node: AutomationNode,
+    step: AutomationDebugStep,
+    place: Place,
+  ): Promise<NodeResult | void> {
+    const { automation, globals, projects, system } = this.request
+    const fixed = await system()
+    const scope = (): Scope => ({
+      ...globals,
+      ...place.variables,
+      ...fixed,
+      now: new Date().toISOString(),
+      automation: { id: automation.id, name: automation.name },
+      run: { id: this.record.executionId, startedAt: new Date(this.record.startedAtMs).toISOString() },
+    })
+    if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
+    const context: NodeContext = {
+      ...this.surroundings,
+      automation,
+      node,
+      executionId: this.record.executionId,
+      step,
+      signal: this.ending.signal,
+      scope,
+      set: (name, value) => {
+        if (isValidVariableName(name)) place.variables[name.trim()] = value
+      },
+      projects: () => projects,
+      onKill: kill => void this.kills.set(step.stepId, kill),
+    }
+    return await runNode(context)
+  }
+
+  /** Runs what follows "each" for every item, several at a time. */
+  private async loop(
+    node: AutomationNode,
+    step: AutomationDebugStep,
+    place: Place,
+    scope: Scope,
+  ): Promise<NodeResult> {
+    const { concurrency, failFast, indexVariable, itemVariable, items: source, resultVariable } = node.data
+    const found = resolveTemplate(String(source), scope)
+    const items = typeof found === 'string' ? (JSON.parse(found || '[]') as unknown) : found
+    if (!Array.isArray(items)) throw new Error('The items must be a list.')
+    const wanted = Number(typeof concurrency === 'string' ? resolveTemplate(concurrency, scope) : concurrency)
+    const { fallback, max, min } = FOR_EACH_CONCURRENCY
+    const lanes = Math.min(max, Math.max(min, Math.floor(wanted) || fallback))
+
+    const { edges } = this.request.automation.graph
+    const bySource = groupEdgesBySource(edges)
+    const way = (name: string) => edges.filter(edge => edge.source === node.id && edge.sourceHandle === name)
+    const targets = (name: string) => way(name).map(({ target }) => target)
+    const after = reachableFrom(targets('done'), bySource)
+    const body = new Set(
+      [...reachableFrom(targets('each'), bySource)].filter(id => id !== node.id && !after.has(id)),
+    )
+
+    const results: unknown[] = []
+    let next = 0
+    let failure: Error | null = null
+    const turn = async (index: number): Promise<void> => {
+      const own: Variables = { [String(itemVariable)]: items[index] }
+      if (indexVariable) own[String(indexVariable)] = index
+      const variables = { ...place.variables, ...own }
+      const path = place.path ? `${place.path}.${index}` : String(index)
+      try {
+        await this.follow(way('each'), body, { variables, path })
+        const made = Object.entries(variables).filter(
+          ([name, value]) => !(name in own) && place.variables[name] !== value,
+        )
+        results[index] = { item: items[index], ok: true, error: null, ...Object.fromEntries(made) }
+      } catch (error) {
+        if (failFast === true || this.ending.signal.aborted) failure ??= error as Error
+        results[index] = { item: items[index], ok: false, error: (error as Error).message }
+      }
+    }
+    const lane = async () => {
+      while (next < items.length && !failure) await turn(next++)
+    }
+    await Promise.all(Array.from({ length: lanes }, lane))
+    if (failure) throw failure as Error
+    if (isValidVariableName(resultVariable)) place.variables[resultVariable] = results
+    step.outHandle = 'done'
+    return { output: results, way: 'done' }
+  }
+}

@@ -1,0 +1,188 @@
+import { compileExpression } from '@shared/automations/expressions.ts'
+import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
+import { normalizeAutomation, normalizeAutomationGraph } from '@shared/automations/normalize.ts'
+import type { Automation, AutomationDebugRun, AutomationNode } from '@shared/automations/records.ts'
+import { validateCronExpression } from '@shared/automation-cron.ts'
+import { isValidVariableName } from '@shared/automation-templates.ts'
+import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
+import type { AgentWork } from '../ai/work-threads.ts'
+import type { Backend, Service } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
+import { AutomationRun } from './automation-run.ts'
+import { PageActions } from './page-actions.ts'
+import type { Invoke } from './run-context.ts'
+import { RunRecords } from './run-records.ts'
+import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
+import { Triggers } from './triggers.ts'
+
+/** A run in steps of milliseconds needn't be told step by step. */
+const TELL_MS = 100
+const MAX_RUNNING = 20
+
+interface Around {
+  work: AgentWork
+  invoke: Invoke
+  commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
+}
+
+/** What runs by itself in the projects: its records, what starts it, and its runs. */
+export function createAutomationsService(backend: Backend, around: Around): Service {
+  const running = new Map<string, AutomationRun>()
+  const records = new RunRecords(backend, id => running.has(id))
+  const actions = new PageActions(backend)
+  const telling = new Map<string, NodeJS.Timeout>()
+
+  const stored = () => readPart(backend.database.documents, 'automations')
+  const projects = () => listProjects(backend.database.documents)
+  /** One whose project is gone rests. */
+  const live = () => readAppData(backend.database.documents).automations
+
+  function tell(run: AutomationDebugRun): void {
+    const send = () => {
+      clearTimeout(telling.get(run.executionId))
+      telling.delete(run.executionId)
+      backend.emit('automation:debug:run-updated', { run })
+    }
+    if (run.status !== 'running') send()
+    else if (!telling.has(run.executionId)) telling.set(run.executionId, setTimeout(send, TELL_MS))
+  }
+  function globals(): Record<string, unknown> {
+    const known = readSettings(backend.database.documents).globalVariables ?? []
+    return Object.fromEntries(
+      known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
+    )
+  }
+  function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>): void {
+    if (running.size >= MAX_RUNNING)
+      throw new Error('Too many automations run already. Stop one of them first.')
+    const { invoke } = around
+    const request = {
+      automation,
+      triggerNodeId: trigger.id,
+      seeds,
+      globals: globals(),
+      projects: projects(),
+      system: async () =>
+        readSystemVariables(projects(), await invoke('list_ai_thread_summaries', null), automation.projectId),
+    }
+    const askPage = actions.ask.bind(actions)
+    const run = new AutomationRun(request, { backend, askPage, ...around }, tell)
+    const { executionId } = run.record
+    running.set(executionId, run)
+    records.put(run.record)
+    backend.emit('automation:execution:started', { executionId, automationId: automation.id })
+    tell(run.record)
+    void run.run().finally(() => {
+      running.delete(executionId)
+      records.put(run.record)
+      backend.emit('automation:execution:finished', { executionId })
+    })
+  }
+  const known = {
+    automations: live,
+    projects,
+    task: async (taskId: string) => (await around.invoke('get_task', { taskId }))?.task ?? null,
+  }
+  const triggers = new Triggers(backend, known, (automation, node, seeds) => {
+    try {
+      start(automation, node, seeds)
+    } catch (error) {
+      console.error('[automations]', error)
+    }
+  })
+
+  function save(automations: Automation[]): AppData {
+    putPart(backend.database.documents, 'automations', automations)
+    triggers.plan()
+    return readAppData(backend.database.documents)
+  }
+  function change(id: string, patch: Partial<Automation>): AppData {
+    const all = stored()
+    if (!all.some(automation => automation.id === id)) throw new Error('This automation no longer exists.')
+    const updatedAt = new Date().toISOString()
+    return save(
+      all.map(automation => (automation.id === id ? { ...automation, ...patch, updatedAt } : automation)),
+    )
+  }
+
+  return {
+    handlers: {
+      add_automation({ automation }) {
+        const project = projects().find(({ id }) => id === automation.projectId)
+        if (!project) throw new Error('The project of this automation is no longer known.')
+        const own = normalizeAutomation(automation, [project.id])
+        return save([...stored().filter(({ id }) => id !== own.id), own])
+      },
+      update_automation_graph: ({ automationId, graph }) =>
+        change(automationId, { graph: normalizeAutomationGraph(graph) }),
+      rename_automation({ automationId, name }) {
+        if (!name.trim()) throw new Error('Give the automation a name.')
+        return change(automationId, { name: name.trim() })
+      },
+      set_automation_enabled: ({ automationId, enabled }) => change(automationId, { enabled }),
+      delete_automation({ automationId }) {
+        for (const run of running.values()) if (run.record.automationId === automationId) run.cancel()
+        return save(stored().filter(({ id }) => id !== automationId))
+      },
+
+      fire_automation_trigger({ automationId, triggerNodeId }) {
+        const automation = live().find(({ id }) => id === automationId)
+        const trigger = automation?.graph.nodes.find(({ id }) => id === triggerNodeId)
+        if (!automation || !trigger?.type.endsWith('Trigger'))
+          throw new Error('This automation has no such trigger any more.')
+        start(automation, trigger, {})
+        return null
+      },
+      list_running_automation_executions: () =>
+        [...running.values()].map(({ record: { automationId, executionId } }) => ({
+          automationId,
+          executionId,
+        })),
+      cancel_automation_execution({ executionId }) {
+        running.get(executionId)?.cancel()
+        return null
+      },
+      list_automation_debug_runs: ({ automationId, limit }) => records.list(automationId, limit),
+      get_automation_debug_run: ({ executionId }) =>
+        running.get(executionId)?.record ?? records.get(executionId),
+      kill_automation_debug_step_process({ executionId, stepId }) {
+        running.get(executionId)?.killStep(stepId)
+        return null
+      },
+      notify_automation_frontend_ready() {
+        triggers.start()
+        return null
+      },
+      complete_automation_action({ actionId, error, result }) {
+        actions.complete(actionId, result, error)
+        return null
+      },
+
+      preview_automation_cron_expression({ count, cron }) {
+        const validationError = validateCronExpression(cron)
+        if (validationError) return { validationError, nextRuns: [] }
+        const nextRuns: string[] = []
+        let after: Date | null = new Date()
+        while (nextRuns.length < Math.min(count, 20) && (after = nextCronRun(cron, after)))
+          nextRuns.push(after.toISOString())
+        const description = describeCron(cron)
+        return { ...(description && { description }), nextRuns }
+      },
+      automation_system_variable_schema: () => [...SYSTEM_VARIABLES],
+      automation_validate_expression({ source }) {
+        try {
+          compileExpression(source)
+          return { ok: true }
+        } catch (error) {
+          return { ok: false, error: (error as Error).message }
+        }
+      },
+    },
+    close() {
+      triggers.close()
+      for (const run of running.values()) run.cancel()
+    },
+  }
+}

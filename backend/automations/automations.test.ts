@@ -1,0 +1,145 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import type { Automation, AutomationDebugRun } from '@shared/automations/records.ts'
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import { openBackend, type RunningBackend } from '../service.ts'
+import { putProject } from '../workspace/app-data.ts'
+import { createAutomationsService } from './automations-service.ts'
+
+let folder: string
+let backend: RunningBackend
+let service: ReturnType<typeof createAutomationsService>
+
+function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
+  return service.handlers[name]!(payload) as CommandResult<N>
+}
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-automations-'))
+  process.env.ORVO_DATA = join(folder, 'data')
+  mkdirSync(join(folder, 'shop'))
+  backend = openBackend(() => {})
+  const { documents } = backend.database
+  putProject(documents, { id: 'p', name: 'shop', path: join(folder, 'shop'), scriptGroups: [] })
+  documents.put('settings', 'app', {
+    globalVariables: [{ id: 'g', name: 'token', value: 'sesame', description: '' }],
+  })
+  service = createAutomationsService(backend, {
+    work: {} as never,
+    invoke: () => Promise.resolve([]) as never,
+    commentOnTask: () => null as never,
+  })
+})
+afterEach(async () => {
+  await service.close?.()
+  backend.close()
+  delete process.env.ORVO_DATA
+  rmSync(folder, { recursive: true, force: true })
+})
+
+type Step = [id: string, type: AutomationNodeType, data: Record<string, unknown>]
+/** Edges as in "a>b" or "a:true>b". */
+async function runThrough(steps: readonly Step[], edges: string): Promise<AutomationDebugRun> {
+  const nodes = [['start', 'manualTrigger', {}] as Step, ...steps].map(([id, type, data]) => {
+    const node = createAutomationNode(type, { x: 0, y: 0 }, id)
+    return { ...node, data: { ...node.data, label: id, ...data } }
+  })
+  const links = edges.split(' ').map(edge => {
+    const [, source = '', sourceHandle = null, target = ''] = /(\w+)(?::(\w+))?>(\w+)/.exec(edge)!
+    return { id: edge, source, sourceHandle, target }
+  })
+  const graph = { nodes, edges: links, viewport: null }
+  const automation: Automation = { id: 'a', projectId: 'p', name: 'A', enabled: true, graph, updatedAt: '' }
+  run('add_automation', { automation })
+  run('fire_automation_trigger', { automationId: 'a', triggerNodeId: 'start', focus: null })
+  await vi.waitFor(() => expect(run('list_running_automation_executions', null)).toEqual([]), 10_000)
+  const [newest] = run('list_automation_debug_runs', { automationId: 'a', limit: 50 })
+  return run('get_automation_debug_run', { executionId: newest!.executionId })!
+}
+const valueOf = (result: AutomationDebugRun, id: string) =>
+  result.steps.findLast(({ nodeId }) => nodeId === id)?.output?.value
+
+it('goes the way that a condition says, and joins where the ways meet', async () => {
+  const result = await runThrough(
+    [
+      ['log', 'readShellOutputAction', { command: 'echo three', outputVariable: 'log' }],
+      [
+        'is',
+        'branchAction',
+        { conditionLeft: '{{ log.stdout }}', conditionOp: 'contains', conditionRight: 'three' },
+      ],
+      ['yes', 'setVariableAction', { name: 'x', value: 'yes' }],
+      ['no', 'setVariableAction', { name: 'x', value: 'no' }],
+      ['last', 'setVariableAction', { name: 'y', value: '{{ x }} {{ token }}' }],
+    ],
+    'start>log log>is is:true>yes is:false>no yes>last no>last',
+  )
+  expect(result).toMatchObject({ status: 'succeeded' })
+  expect(result.steps.map(({ nodeId }) => nodeId)).toEqual(['log', 'is', 'yes', 'last'])
+  // The person's own variables may be secrets.
+  expect(valueOf(result, 'last')).toBe('yes •••')
+})
+
+it('runs a loop for each item, then goes on once with every result', async () => {
+  const result = await runThrough(
+    [
+      ['all', 'forEachAction', { items: '[1, 2, 0]', itemVariable: 'n', resultVariable: 'results' }],
+      ['one', 'readShellOutputAction', { command: 'echo $((6 / {{ n }}))', outputVariable: 'made' }],
+      ['test', 'runShellCommandAction', { command: 'test {{ made.exitCode }} = 0' }],
+      ['after', 'setVariableAction', { name: 'ok', value: '{{ results.map(r, r.ok) }}' }],
+    ],
+    'start>all all:each>one one>test all:done>after',
+  )
+  expect(valueOf(result, 'after')).toEqual([true, true, false])
+  expect(
+    result.steps.filter(({ nodeId }) => nodeId === 'one').map(({ iterationPath }) => iterationPath),
+  ).toEqual(['0', '1', '2'])
+  expect(result.status).toBe('succeeded')
+})
+
+it('takes a value from elsewhere for nothing but a value, whatever it holds', async () => {
+  const evil = `"; touch owned; echo '$(touch owned)\``
+  const result = await runThrough(
+    [
+      ['set', 'setVariableAction', { name: 'evil', value: evil }],
+      [
+        'shell',
+        'readShellOutputAction',
+        { command: `echo {{ evil }} "{{ evil }}" '{{ evil }}'`, outputVariable: 'o' },
+      ],
+      [
+        'row',
+        'userDatabaseAction',
+        { operation: 'insert', collection: 'c', document: '{ "a": "{{ evil }}" }', outputVariable: 'r' },
+      ],
+      ['file', 'writeFileAction', { path: 'notes/{{ r.a.size() }}.txt', content: '{{ r.a }}' }],
+    ],
+    'start>set set>shell shell>row row>file',
+  )
+  expect(result.error).toBeUndefined()
+  expect(valueOf(result, 'shell')).toMatchObject({ stdout: `${evil} ${evil} ${evil}\n` })
+  expect(readFileSync(join(folder, `shop/notes/${evil.length}.txt`), 'utf8')).toBe(evil)
+  expect(existsSync(join(folder, 'shop/owned'))).toBe(false)
+})
+
+it.each([
+  ['writeFileAction', { path: '../outside' }, 'outside the project'],
+  ['writeFileAction', { path: 'link/new' }, 'outside the project'],
+  ['userDatabaseAction', { operation: 'delete', collection: 'c', filter: '{{ nothing }}' }, 'needs a filter'],
+  ['runShellCommandAction', { command: 'echo why >&2; exit 3' }, 'step: why'],
+  ['runScriptAction', { scriptId: 'gone' }, 'no longer exists'],
+] as const)('%s with %j fails and says why', async (type, data, reason) => {
+  symlinkSync(folder, join(folder, 'shop/link'))
+  const result = await runThrough(
+    [
+      ['step', type, data],
+      ['next', 'setVariableAction', {}],
+    ],
+    'start>step step>next',
+  )
+  expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(reason) })
+  expect(result.steps).toHaveLength(1)
+})

@@ -1,0 +1,36 @@
+import type { DebugValue } from '@shared/automations/records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+
+const MAX_TEXT = 4000
+const MAX_ITEMS = 50
+const MAX_DEPTH = 6
+const MASK = '•••'
+
+/** Shows values as a record keeps them: cut to a size that can be read, and without what the person keeps secret. */
+export function createDebugValues(secrets: readonly string[]) {
+  const hidden = secrets.filter(text => text.length >= 4)
+  return function show(value: unknown): DebugValue {
+    let truncated = false
+    function cut(part: unknown, depth: number): unknown {
+      if (typeof part === 'string') {
+        const text = hidden.reduce((shown, secret) => shown.replaceAll(secret, MASK), part)
+        if (text.length <= MAX_TEXT) return text
+        truncated = true
+        return text.slice(0, MAX_TEXT)
+      }
+      if (typeof part !== 'object' || part === null) return part ?? null
+      if (depth === MAX_DEPTH) {
+        truncated = true
+        return Array.isArray(part) ? [] : {}
+      }
+      const entries = Array.isArray(part) ? part : isPlainRecord(part) ? Object.entries(part) : []
+      if (entries.length > MAX_ITEMS) truncated = true
+      const shown = entries.slice(0, MAX_ITEMS)
+      if (Array.isArray(part)) return shown.map(item => cut(item, depth + 1))
+      return Object.fromEntries(
+        (shown as [string, unknown][]).map(([key, item]) => [key, cut(item, depth + 1)]),
+      )
+    }
+    return { value: cut(value, 0), truncated }
+  }
+}

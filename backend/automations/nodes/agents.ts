@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto'
+import { parseSessionRef } from '@shared/automation-templates.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import type { WorkEnd } from '../../ai/work-threads.ts'
+import {
+  fieldText,
+  filledText,
+  keep,
+  type NodeContext,
+  type NodeResult,
+  numberField,
+  projectOf,
+  type RunNode,
+} from '../run-context.ts'
+
+/** Waits for the agent as long as the node says, and ends it with the run. */
+async function waitFor(context: NodeContext, threadId: string, done: Promise<WorkEnd>): Promise<NodeResult> {
+  const { node, signal, work } = context
+  const timeoutMs = numberField(context, 'timeoutMs')
+  const stop = () => work.stop(threadId)
+  context.onKill(stop)
+  let timer: NodeJS.Timeout | undefined
+  let stopListening = () => {}
+  const late = new Promise<never>((_, reject) => {
+    if (timeoutMs)
+      timer = setTimeout(() => reject(new Error(`The agent took longer than ${timeoutMs} ms.`)), timeoutMs)
+  })
+  const asks = new Promise<null>(resolve => {
+    if (node.data.waitThroughInput !== true)
+      stopListening = work.onWaiting((id, isWaiting) => id === threadId && isWaiting && resolve(null))
+  })
+  try {
+    const end = await Promise.race([done, late, asks])
+    signal.throwIfAborted()
+    const session = { threadId }
+    if (!end) return { output: { session, status: 'needsInput', response: '' } }
+    if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
+    if (end.outcome === 'stopped') throw new Error('The agent was stopped.')
+    const response = end.plan ?? end.answer
+    context.set(node.data.responseVariable, response)
+    return { output: { session, status: 'done', response } }
+  } finally {
+    clearTimeout(timer)
+    stopListening()
+  }
+}
+/** The thread that a variable leads to: an earlier step's, or one named by its id. */
+function findThread(context: NodeContext): string {
+  const text = fieldText(context, 'sessionVariable')
+  const name = parseSessionRef(text)?.variableName ?? ''
+  const value = context.scope()[name]
+  const threadId = isPlainRecord(value) ? value.threadId : value
+  if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)
+  return threadId
+}
+
+const runPrompt: RunNode = async context => {
+  const { automation, executionId, invoke, node, work } = context
+  const project = projectOf(context)
+  const threadId = `automation-${randomUUID()}`
+  const text = (field: string) => filledText(context, field).trim() || null
+  let cwd = node.data.target === 'path' ? text('cwd') : project.path
+  if (!cwd) throw new Error('There is no directory for the agent.')
+  if (node.data.target === 'newWorktree') {
+    const request = { cwd, threadId, nameHint: node.data.label, parentDir: null }
+    cwd = (await invoke('create_git_worktree', request)).path
+  }
+  const done = work.run(
+    {
+      threadId,
+      title: node.data.label,
+      cwd,
+      projectRootPath: project.path,
+      agent: { agentId: text('agentId'), model: text('model'), effort: text('effort'), speed: text('speed') },
+      readOnly: text('mode') === 'plan',
+      permissionMode: text('permissionMode'),
+      link: { kind: 'automation', automationId: automation.id, executionId },
+      source: { kind: 'automation', name: automation.name },
+    },
+    filledText(context, 'prompt'),
+  )
+  const session = { threadId }
+  context.step.output = { value: { session }, truncated: false }
+  context.set(node.data.sessionVariable, session)
+  if (node.data.waitForCompletion === true) return await waitFor(context, threadId, done)
+  // Its thread tells when it fails.
+  done.catch(() => {})
+  return { output: { session } }
+}
+const continueThread: RunNode = async context => {
+  const { automation, node, work } = context
+  const threadId = findThread(context)
+  const source = { kind: 'automation', name: automation.name } as const
+  const done = work.say(threadId, filledText(context, 'prompt'), source)
+  context.step.output = { value: { session: { threadId } }, truncated: false }
+  if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, done)
+  done.catch(() => {})
+  return { output: { session: { threadId } } }
+}
+
+const structuredOutput: RunNode = async context => {
+  const text = (field: string) => filledText(context, field).trim() || null
+  const schema = fieldText(context, 'schema').trim()
+  const agentId = text('agentId')
+  if (!agentId) throw new Error('No agent is chosen.')
+  const rule = schema ? `that matches this JSON schema:\n${schema}` : 'and nothing else.'
+  const answer = await context.work.ask({
+    agentId,
+    model: text('model'),
+    cwd: projectOf(context).path,
+    prompt: `${filledText(context, 'prompt')}\n\nAnswer with one JSON object ${rule}`,
+  })
+  const [json] = /\{.*\}/s.exec(answer) ?? []
+  let value: unknown
+  try {
+    value = JSON.parse(json ?? '')
+  } catch {
+    throw new Error(`The agent gave no JSON: ${answer.slice(0, 200)}`)
+  }
+  const required = schema ? ((JSON.parse(schema) as { required?: string[] }).required ?? []) : []
+  const missing = required.find(name => !Object.hasOwn(value as object, name))
+  if (missing) throw new Error(`The agent's answer lacks “${missing}”.`)
+  return keep(context, value)
+}
+
+export const agentNodes = {
+  runAiPromptAction: runPrompt,
+  continueAiThreadAction: continueThread,
+  waitForAiSessionAction(context) {
+    const threadId = findThread(context)
+    return waitFor(context, threadId, context.work.end(threadId))
+  },
+  stopAiSessionAction: context => context.work.stop(findThread(context)),
+  runAiStructuredOutputAction: structuredOutput,
+} satisfies Record<string, RunNode>

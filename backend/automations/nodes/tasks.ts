@@ -1,0 +1,71 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import {
+  fieldText,
+  filledText,
+  keep,
+  type NodeContext,
+  type NodeResult,
+  type RunNode,
+} from '../run-context.ts'
+
+/** The task that a field names, or the one that the run is about. */
+async function findTask(context: NodeContext): Promise<Task> {
+  const { task } = context.scope()
+  const own = isPlainRecord(task) ? String(task.id) : ''
+  const taskId = filledText(context, 'taskId').trim() || own
+  if (!taskId) throw new Error('No task is named, and this run is about none.')
+  const found = await context.invoke('get_task', { taskId })
+  if (!found) throw new Error('This task no longer exists.')
+  return found.task
+}
+async function findStatus(context: NodeContext): Promise<string | null> {
+  const wanted = filledText(context, 'status').trim()
+  if (!wanted) return null
+  const statuses = await context.invoke('list_task_statuses', null)
+  const found = statuses.find(({ id, label }) => [id, label.toLowerCase()].includes(wanted.toLowerCase()))
+  if (!found) throw new Error(`There is no column “${wanted}”.`)
+  return found.id
+}
+
+const updateTask: RunNode = async context => {
+  const { id: taskId } = await findTask(context)
+  const patch = {
+    ...(fieldText(context, 'title') && { title: filledText(context, 'title') }),
+    ...(fieldText(context, 'body') && { body: filledText(context, 'body') }),
+    ...(fieldText(context, 'size') && { size: filledText(context, 'size') }),
+  }
+  return { output: await context.invoke('update_task', { taskId, patch }) }
+}
+const commentTask: RunNode = async context => {
+  const { id } = await findTask(context)
+  return { output: context.commentOnTask(id, filledText(context, 'body')) }
+}
+const createTask: RunNode = async context => {
+  const projectId = filledText(context, 'projectId').trim() || context.automation.projectId
+  if (!context.projects().some(({ id }) => id === projectId)) throw new Error('There is no such project.')
+  const draft = {
+    title: filledText(context, 'title'),
+    body: filledText(context, 'body'),
+    status: await findStatus(context),
+    size: filledText(context, 'size') || null,
+    parentId: null,
+    attachments: [],
+  }
+  return keep(context, await context.invoke('create_task', { projectId, draft }))
+}
+const moveTask: RunNode = async (context): Promise<NodeResult> => {
+  const { id: taskId } = await findTask(context)
+  const status = await findStatus(context)
+  if (!status) throw new Error('No column is named.')
+  const place = { beforeTaskId: null, afterTaskId: null }
+  return { output: await context.invoke('move_task', { taskId, status, ...place }) }
+}
+
+export const taskNodes = {
+  readTaskAction: async context => keep(context, await findTask(context)),
+  updateTaskAction: updateTask,
+  commentTaskAction: commentTask,
+  createTaskAction: createTask,
+  moveTaskAction: moveTask,
+} satisfies Record<string, RunNode>

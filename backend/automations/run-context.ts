@@ -1,0 +1,104 @@
+import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
+import { formatValue, renderTemplate, resolveTemplate, type Scope } from '@shared/automations/expressions.ts'
+import { templateSpans } from '@shared/automation-templates.ts'
+import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { AgentWork } from '../ai/work-threads.ts'
+import type { Backend } from '../service.ts'
+import { quoteForShell } from './shell.ts'
+
+/** What the areas of the backend answer, called as the page does. */
+export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
+
+/** What nodes need of the program around them. */
+export interface Surroundings {
+  backend: Backend
+  invoke: Invoke
+  work: AgentWork
+  commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
+  /** Lets the page do something for a run. */
+  askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
+}
+
+/** A node at work: its fields with the run's values in them, and what it can reach. */
+export interface NodeContext extends Surroundings {
+  automation: Automation
+  node: AutomationNode
+  executionId: string
+  step: AutomationDebugStep
+  signal: AbortSignal
+  scope: () => Scope
+  /** Writes a variable of the run; without a name nothing is kept. */
+  set: (name: unknown, value: unknown) => void
+  projects: () => readonly Project[]
+  /** Ends the step's process, when the person wants that. */
+  onKill: (kill: () => void) => void
+}
+
+export const fieldText = ({ node }: NodeContext, name: string): string => {
+  const value = node.data[name]
+  return typeof value === 'string' ? value : ''
+}
+/** A field as text, with the run's values written into it. */
+export const filledText = (context: NodeContext, name: string): string =>
+  renderTemplate(fieldText(context, name), context.scope())
+/** A field whose value may be of any kind. */
+export const filledValue = (context: NodeContext, name: string): unknown =>
+  resolveTemplate(fieldText(context, name), context.scope())
+
+/** A command in which a value from elsewhere stays a value. Only one that is the whole text is taken as a command. */
+export function filledCommand(context: NodeContext, name = 'command'): string {
+  const text = fieldText(context, name)
+  const [span] = templateSpans(text)
+  const isWhole =
+    span && /^\s*\{\{\s*$/.test(text.slice(0, span.from)) && /^\s*\}\}\s*$/.test(text.slice(span.to))
+  if (isWhole) return formatValue(filledValue(context, name))
+  return renderTemplate(text, context.scope(), (value, before) => quoteForShell(formatValue(value), before))
+}
+/** Whether a place in a JSON text lies within one of its strings. */
+function isInString(before: string): boolean {
+  return before.replace(/\\./gs, '').split('"').length % 2 === 0
+}
+/** A field that holds JSON: a value keeps its kind there, and can't end the text that it stands in. */
+export function filledJson(context: NodeContext, name: string): unknown {
+  const text = fieldText(context, name)
+  const value = /^\s*\{\{/.test(text) ? filledValue(context, name) : jsonText(context, name)
+  if (typeof value !== 'string') return value
+  try {
+    return JSON.parse(value || 'null')
+  } catch (error) {
+    throw new Error(`“${name}” is no valid JSON: ${(error as Error).message}`, { cause: error })
+  }
+}
+export function jsonText(context: NodeContext, name: string): string {
+  return renderTemplate(fieldText(context, name), context.scope(), (value, before) =>
+    isInString(before)
+      ? JSON.stringify(formatValue(value)).slice(1, -1)
+      : (JSON.stringify(value ?? null) ?? 'null'),
+  )
+}
+
+/** The project that a node names, or else the automation's own. */
+export function projectOf(context: NodeContext): Project {
+  const id = context.node.data.projectId || context.automation.projectId
+  const project = context.projects().find(known => known.id === id)
+  if (!project) throw new Error('The project of this step is no longer known.')
+  return project
+}
+/** What a step gives to those after it, and by which of its ways it is left. */
+export interface NodeResult {
+  output?: unknown
+  way?: string
+}
+export type RunNode = (context: NodeContext) => Promise<NodeResult | void> | NodeResult | void
+
+/** Keeps the result under the name that the node has for it. */
+export function keep(context: NodeContext, output: unknown, field = 'outputVariable'): NodeResult {
+  context.set(context.node.data[field], output)
+  return { output }
+}
+export const numberField = ({ node }: NodeContext, name: string): number | null => {
+  const value = node.data[name]
+  return typeof value === 'number' ? value : null
+}

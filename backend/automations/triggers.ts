@@ -1,0 +1,130 @@
+import { nextCronRun } from '@shared/automations/cron-schedule.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import type { Automation, AutomationNode } from '@shared/automations/records.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { Task } from '@shared/contract/task-records.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { Backend } from '../service.ts'
+
+const MAX_WAIT = 60 * 60_000
+const LAUNCH = 'automation-launch'
+
+type Fire = (automation: Automation, node: AutomationNode, seeds: Record<string, unknown>) => void
+interface Known {
+  automations: () => readonly Automation[]
+  projects: () => readonly Project[]
+  task: (taskId: string) => Promise<Task | null>
+}
+
+/** Starts automations when what their triggers wait for happens. */
+export class Triggers {
+  private timer: NodeJS.Timeout | undefined
+  private isStarted = false
+  private readonly busy = new Map<string, boolean>()
+  private readonly waiting = new Map<string, string>()
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly known: Known,
+    private readonly fire: Fire,
+  ) {}
+
+  start(): void {
+    if (this.isStarted) return
+    this.isStarted = true
+    const { backend } = this
+    backend.onEvent('pane-status:changed', ({ status }) => {
+      this.each('scriptStatusTrigger', ({ data }) => {
+        const isIt = status.key === `script:${String(data.scriptId)}` && status.displayStatus === data.status
+        return isIt ? { script: { id: data.scriptId, status: status.displayStatus } } : null
+      })
+    })
+    backend.onEvent('ai-thread-summary:changed', ({ summary }) => this.noteThread(summary))
+    backend.onEvent('task-timeline:changed', ({ taskId, upserted }) => {
+      for (const { event } of upserted)
+        if (event?.kind === 'statusChanged') void this.noteMove(taskId, event.from, event.to)
+    })
+    this.plan()
+    this.noteLaunch()
+  }
+  close(): void {
+    clearTimeout(this.timer)
+  }
+
+  private each(
+    type: AutomationNodeType,
+    matches: (node: AutomationNode, automation: Automation) => Record<string, unknown> | null,
+  ): void {
+    for (const automation of this.known.automations())
+      if (automation.enabled)
+        for (const node of automation.graph.nodes) {
+          const seeds = node.type === type ? matches(node, automation) : null
+          if (seeds) this.fire(automation, node, seeds)
+        }
+  }
+
+  /** The backend may be started anew while the application runs on. */
+  private noteLaunch(): void {
+    const launch = process.env.ORVO_LAUNCH
+    const { documents } = this.backend.database
+    if (!launch || documents.get<string>(LAUNCH, 'last') === launch) return
+    documents.put(LAUNCH, 'last', launch)
+    this.each('appStartTrigger', () => ({}))
+  }
+
+  /** Waits for the next schedule; called again whenever automations have changed. */
+  plan(): void {
+    if (!this.isStarted) return
+    clearTimeout(this.timer)
+    const now = new Date()
+    const dates: number[] = []
+    for (const { enabled, graph } of this.known.automations())
+      for (const { data, type } of enabled ? graph.nodes : [])
+        if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), now)?.getTime() ?? Infinity)
+    const next = Math.min(...dates)
+    if (next === Infinity) return
+    const wait = Math.min(MAX_WAIT, next - now.getTime())
+    this.timer = setTimeout(() => {
+      if (Date.now() >= next) this.runDue(now, next)
+      this.plan()
+    }, wait)
+    this.timer.unref()
+  }
+  private runDue(since: Date, due: number): void {
+    this.each('cronTrigger', ({ data }) => {
+      const isDue = nextCronRun(String(data.cron), since)?.getTime() === due
+      return isDue ? { schedule: { dueAt: new Date(due).toISOString() } } : null
+    })
+  }
+
+  private noteThread(summary: AiThreadSummary): void {
+    const { busy, error, pending, projectRootPath, status, threadId, title } = summary
+    const project = this.known.projects().find(({ path }) => path === projectRootPath)
+    const wasBusy = this.busy.get(threadId) ?? false
+    this.busy.set(threadId, busy)
+    const asked = pending.map(({ kind }) => kind).join()
+    const isNew = asked !== '' && asked !== this.waiting.get(threadId)
+    this.waiting.set(threadId, asked)
+    const ended = wasBusy && !busy ? (error || status === 'error' ? 'turnFailed' : 'turnFinished') : null
+    if (!project || (!ended && !isNew)) return
+    const thread = { id: threadId, threadId, title, status, error }
+    this.each('aiThreadTrigger', ({ data }, automation) => {
+      // One that its own prompts would start again never ended.
+      if (automation.projectId !== project.id || threadId.startsWith('automation-')) return null
+      if (data.event !== 'needsInput') return data.event === ended ? { thread } : null
+      const isWanted = data.pending === 'any' || pending.some(({ kind }) => kind === data.pending)
+      return isNew && isWanted ? { thread } : null
+    })
+  }
+
+  private async noteMove(taskId: string, from: string, to: string): Promise<void> {
+    const task = await this.known.task(taskId)
+    if (!task) return
+    const isOne = (wanted: unknown, status: string) =>
+      !wanted || String(wanted).toLowerCase().replaceAll(' ', '') === status.toLowerCase()
+    this.each('taskStatusTrigger', ({ data }, automation) => {
+      const isIt = automation.projectId === task.projectId && isOne(data.from, from) && isOne(data.to, to)
+      return isIt ? { task, change: { from, to } } : null
+    })
+  }
+}

@@ -1,0 +1,88 @@
+import { isPlainRecord } from '../value-coercers.ts'
+import { createPrefixedId } from './ids.ts'
+import { type AutomationNodeType, isKnownAutomationNodeType } from './node-catalog.ts'
+import { normalizeAutomationNodeData } from './node-data.ts'
+import type {
+  Automation,
+  AutomationEdge,
+  AutomationGraph,
+  AutomationNode,
+  AutomationViewport,
+} from './records.ts'
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const finite = (value: unknown, fallback: number) =>
+  typeof value === 'number' && Number.isFinite(value) ? value : fallback
+/** Nodes were called otherwise once. */
+const FORMER_TYPES: Readonly<Record<string, AutomationNodeType>> = { commandPaletteTrigger: 'manualTrigger' }
+
+export function normalizeAutomationNode(raw: unknown): AutomationNode | null {
+  if (!isPlainRecord(raw)) return null
+  const type = FORMER_TYPES[String(raw.type)] ?? raw.type
+  if (!isKnownAutomationNodeType(type)) return null
+  const { x, y } = isPlainRecord(raw.position) ? raw.position : {}
+  return {
+    id: trimmed(raw.id) || createPrefixedId('node'),
+    type,
+    position: { x: finite(x, 0), y: finite(y, 0) },
+    data: normalizeAutomationNodeData(type, raw.data),
+  }
+}
+export function normalizeAutomationEdge(raw: unknown, nodeIds: ReadonlySet<string>): AutomationEdge | null {
+  if (!isPlainRecord(raw)) return null
+  const [source, target] = [trimmed(raw.source), trimmed(raw.target)]
+  if (!nodeIds.has(source) || !nodeIds.has(target)) return null
+  const { sourceHandle } = raw
+  return {
+    id: trimmed(raw.id) || `edge-${source}-${target}`,
+    source,
+    target,
+    sourceHandle: typeof sourceHandle === 'string' && sourceHandle.trim() ? sourceHandle : null,
+  }
+}
+export function normalizeAutomationViewport(raw: unknown): AutomationViewport | null {
+  if (!isPlainRecord(raw)) return null
+  const zoom = Math.min(2, Math.max(0.25, finite(raw.zoom, 1)))
+  return { x: finite(raw.x, 0), y: finite(raw.y, 0), zoom }
+}
+export function normalizeAutomationGraph(raw: unknown): AutomationGraph {
+  const { edges, nodes, unavailableNodeTypes, viewport } = isPlainRecord(raw) ? raw : {}
+  const kept = (Array.isArray(nodes) ? nodes : []).flatMap(node => normalizeAutomationNode(node) ?? [])
+  const ids = new Set(kept.map(({ id }) => id))
+  const unknown = Array.isArray(unavailableNodeTypes) ? unavailableNodeTypes : []
+  return {
+    nodes: kept,
+    edges: (Array.isArray(edges) ? edges : []).flatMap(edge => normalizeAutomationEdge(edge, ids) ?? []),
+    viewport: normalizeAutomationViewport(viewport),
+    ...(unknown.length && {
+      unavailableNodeTypes: unknown.filter((name): name is string => typeof name === 'string'),
+    }),
+  }
+}
+
+function customizedFrom(raw: unknown): Automation['customizedFrom'] {
+  if (!isPlainRecord(raw)) return undefined
+  const { automationId, builtinId, version } = raw
+  const isWhole =
+    typeof builtinId === 'string' && typeof automationId === 'string' && typeof version === 'number'
+  return isWhole ? { builtinId, automationId, version } : undefined
+}
+/** One of a project that is gone is shown with the first, so that it isn't lost. */
+export function normalizeAutomation(raw: unknown, projectIds: readonly string[] = []): Automation {
+  const source = isPlainRecord(raw) ? raw : {}
+  const projectId = trimmed(source.projectId)
+  const origin = customizedFrom(source.customizedFrom)
+  const updatedAt = trimmed(source.updatedAt)
+  return {
+    id: trimmed(source.id) || createPrefixedId('automation'),
+    projectId: !projectIds.length || projectIds.includes(projectId) ? projectId : projectIds[0]!,
+    name: trimmed(source.name) || 'Untitled automation',
+    enabled: Boolean(source.enabled),
+    graph: normalizeAutomationGraph(source.graph),
+    updatedAt: Number.isNaN(Date.parse(updatedAt)) ? new Date().toISOString() : updatedAt,
+    ...(origin && { customizedFrom: origin }),
+  }
+}
+export function normalizeAutomationList(raw: unknown, projectIds: readonly string[] = []): Automation[] {
+  return (Array.isArray(raw) ? raw : []).map(item => normalizeAutomation(item, projectIds))
+}

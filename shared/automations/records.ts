@@ -1,0 +1,77 @@
+import type { AutomationNodeType } from './node-catalog.ts'
+
+export interface AutomationNode {
+  id: string
+  type: AutomationNodeType
+  position: { x: number; y: number }
+  /** The node's name and the fields of its type. */
+  data: { label: string; [field: string]: unknown }
+}
+export interface AutomationEdge {
+  id: string
+  source: string
+  target: string
+  /** The output that it leaves by, where a node has several. */
+  sourceHandle: string | null
+}
+export interface AutomationViewport {
+  x: number
+  y: number
+  zoom: number
+}
+export interface AutomationGraph {
+  nodes: AutomationNode[]
+  edges: AutomationEdge[]
+  viewport: AutomationViewport | null
+  /** Types that this version doesn't know. */
+  unavailableNodeTypes?: string[]
+}
+export interface Automation {
+  id: string
+  projectId: string
+  name: string
+  enabled: boolean
+  graph: AutomationGraph
+  updatedAt: string
+  /** The built-in workflow that it is a copy of. */
+  customizedFrom?: { builtinId: string; automationId: string; version: number }
+}
+
+export type AutomationExecutionStatus = 'running' | 'succeeded' | 'failed' | 'canceled' | 'skipped'
+/** A value as it was at one moment; a long one is cut. */
+export interface DebugValue {
+  value: unknown
+  truncated: boolean
+}
+export interface AutomationDebugStep {
+  stepId: string
+  nodeId: string
+  nodeType: AutomationNodeType
+  label: string
+  status: AutomationExecutionStatus
+  /** The turns of the loops around it, as in "2.0". */
+  iterationPath?: string
+  inputs: DebugValue
+  output?: DebugValue
+  variablesBefore: DebugValue
+  variablesAfter: DebugValue
+  variableChanges: DebugValue
+  runtimeTarget?: { kind: 'terminalSession'; key: string }
+  outHandle?: string
+  error?: string
+  durationMs?: number
+  startedAtMs: number
+  finishedAtMs?: number
+}
+export interface AutomationDebugRun {
+  executionId: string
+  automationId: string
+  triggerNodeId: string
+  startedAtMs: number
+  finishedAtMs?: number | null
+  status: AutomationExecutionStatus
+  error?: string | null
+  subject?: { kind: string; id: string }
+  steps: AutomationDebugStep[]
+}
+export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'steps' | 'subject'> & { stepCount: number }
