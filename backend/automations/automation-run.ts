@@ -38,6 +38,7 @@ export interface RunRequest {
 export class AutomationRun {
   readonly record: AutomationDebugRun
   private readonly ending = new AbortController()
+  private isCanceled = false
   private readonly kills = new Map<string, () => void>()
   private readonly show: ReturnType<typeof createDebugValues>
 
@@ -63,17 +64,18 @@ export class AutomationRun {
     const { edges } = automation.graph
     const first = edges.filter(({ source }) => source === triggerNodeId)
     try {
-      await this.follow(first, null, { variables: { ...seeds }, path: '' })
-      this.record.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
+      const place = { variables: { ...seeds }, path: '' }
+      await this.follow(first, null, place, () => this.end())
+      this.record.status = this.isCanceled ? 'canceled' : 'succeeded'
     } catch (error) {
-      this.record.status = this.ending.signal.aborted ? 'canceled' : 'failed'
-      if (this.record.status === 'failed') this.record.error = (error as Error).message
-      this.end()
+      this.record.status = this.isCanceled ? 'canceled' : 'failed'
+      if (!this.isCanceled) this.record.error = (error as Error).message
     }
     this.record.finishedAtMs = Date.now()
     this.changed(this.record)
   }
   cancel(): void {
+    this.isCanceled = true
     this.end()
   }
   private end(): void {
@@ -88,8 +90,10 @@ export class AutomationRun {
     first: readonly AutomationEdge[],
     area: ReadonlySet<string> | null,
     place: Place,
+    onFailure?: () => void,
   ): Promise<void> {
-    return runGraph(this.request.automation.graph, first, area, node => this.step(node, place))
+    const { graph } = this.request.automation
+    return runGraph(graph, first, area, node => this.step(node, place), onFailure)
   }
 
   private async step(node: AutomationNode, place: Place): Promise<WayOut> {
@@ -119,9 +123,9 @@ export class AutomationRun {
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
     } catch (error) {
-      const isCanceled = this.ending.signal.aborted
-      step.status = isCanceled ? 'canceled' : 'failed'
-      if (!isCanceled) step.error = (error as Error).message
+      const isEnded = this.ending.signal.aborted
+      step.status = isEnded ? 'canceled' : 'failed'
+      if (!isEnded) step.error = (error as Error).message
       throw new Error(`${node.data.label}: ${(error as Error).message}`, { cause: error })
     } finally {
       this.kills.delete(step.stepId)

@@ -143,3 +143,17 @@ it.each([
   expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(reason) })
   expect(result.steps).toHaveLength(1)
 })
+
+it('ends what runs beside a step that failed', async () => {
+  const result = await runThrough(
+    [
+      ['slow', 'runShellCommandAction', { command: 'sleep 30' }],
+      ['bad', 'runShellCommandAction', { command: 'sleep 0.1; exit 1' }],
+    ],
+    'start>slow start>bad',
+  )
+  expect(result.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
+    ['slow', 'canceled'],
+    ['bad', 'failed'],
+  ])
+})

@@ -39,6 +39,8 @@ export async function runGraph(
   /** Nodes outside aren't entered. */
   area: ReadonlySet<string> | null,
   run: (node: AutomationNode) => Promise<WayOut>,
+  /** Called at the first failure; what runs beside it is still waited for. */
+  onFailure?: () => void,
 ): Promise<void> {
   const nodes = new Map(graph.nodes.map(node => [node.id, node]))
   const bySource = groupEdgesBySource(graph.edges) as ReadonlyMap<string, AutomationEdge[]>
@@ -55,6 +57,7 @@ export async function runGraph(
 
   const hasFired = new Set<string>()
   const pending: Promise<void>[] = []
+  const failures: unknown[] = []
   async function enter(id: string): Promise<void> {
     const node = nodes.get(id)!
     const way = hasFired.has(id) ? await run(node) : undefined
@@ -66,9 +69,15 @@ export async function runGraph(
     if (fires) hasFired.add(edge.target)
     const left = waiting.get(edge.target)! - 1
     waiting.set(edge.target, left)
-    if (left === 0) pending.push(enter(edge.target))
+    if (left > 0) return
+    const entered = enter(edge.target).catch((error: unknown) => {
+      if (!failures.length) onFailure?.()
+      failures.push(error)
+    })
+    pending.push(entered)
   }
   for (const edge of first) settle(edge, true)
   // Each of them may bring further ones.
   for (let next = 0; next < pending.length; next++) await pending[next]
+  if (failures.length) throw failures[0]
 }

@@ -49,7 +49,7 @@ const createAreas = (store: Velmora) =>
     createAgentsArea(state, store),
     createGitArea(state, store),
     createTasksArea(state, store),
-    createAutomationsArea(),
+    createAutomationsArea(state, store),
     createPullRequestsArea(),
     createInboxArea(),
     createAssistantArea(),

@@ -3,6 +3,7 @@ import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
 import { buildAiItems } from './providers/ai.ts'
+import { buildAutomationItems } from './providers/automations.ts'
 import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
 import {
@@ -31,6 +32,7 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'ai', label: 'AI', build: buildAiItems },
   { id: 'git', label: 'Git', build: buildGitItems },
   { id: 'tasks', label: 'Tasks', build: buildTaskItems },
+  { id: 'automations', label: 'Automations', build: buildAutomationItems },
   { id: 'templates', label: 'Templates', build: buildTemplateItems },
   { id: 'install', label: 'Install dependencies', build: buildInstallItems },
   { id: 'packages', label: 'Packages', build: buildPackageItems },

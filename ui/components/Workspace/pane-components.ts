@@ -22,6 +22,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   gitFileHistory: () => import('@/components/Git/GitFileHistoryPane.vue'),
   gitWorktree: () => import('@/components/Git/GitWorktreePane.vue'),
   gitBlame: () => import('@/components/Git/GitBlamePane.vue'),
+  automation: () => import('@/components/Automations/AutomationPane.vue'),
   task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
   unresolvedBinding: () => import('./UnresolvedPane.vue'),
   taskBoard: () => import('@/components/Tasks/Board/TaskBoardPane.vue'),

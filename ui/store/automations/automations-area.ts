@@ -1,8 +1,28 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import { createUndoToastManager } from '../app/undo-toasts.ts'
+import { showSystemNotification } from '../inbox/system-notifications.ts'
+import type { Velmora } from '../store-slices.ts'
+import { type AutomationCommands, createAutomationCommands } from './automation-commands.ts'
+import { type AutomationRuns, createAutomationRuns } from './automation-runs.ts'
+import { answerAutomationAction } from './page-actions.ts'
 
 /** Automations and their runs. */
-export interface AutomationsOperations {}
+export interface AutomationsOperations extends AutomationCommands, AutomationRuns {}
 
-export function createAutomationsArea(): StoreArea<AutomationsOperations> {
-  return { operations: {} }
+export function createAutomationsArea(state: AppState, store: Velmora): StoreArea<AutomationsOperations> {
+  const runs = createAutomationRuns(state)
+  const showUndoToast = createUndoToastManager(state, useToastQueue)
+  return {
+    operations: { ...createAutomationCommands(state, store, showUndoToast), ...runs.operations },
+    events: {
+      'automation:debug:run-updated': ({ run }) => runs.accept(run),
+      'automation:action:request': request => answerAutomationAction(request, store),
+      'automation:notification': ({ title, body, urgency }) =>
+        showSystemNotification(title, body, { urgency }),
+    },
+    // Nothing starts by itself before there is a window that could show it.
+    loads: { refresh: [() => invokeBackend('notify_automation_frontend_ready', null)] },
+  }
 }

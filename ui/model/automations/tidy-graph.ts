@@ -1,0 +1,55 @@
+import type { AutomationGraph } from '@shared/automations/records.ts'
+
+const LEFT = 80
+const TOP = 120
+const COLUMN = 240
+const ROW = 140
+
+/** Where the next node goes when nobody has chosen a place. */
+export function nextFreeSlot({ nodes }: AutomationGraph): { x: number; y: number } {
+  return { x: LEFT + (nodes.length % 3) * COLUMN, y: TOP + Math.floor(nodes.length / 3) * ROW }
+}
+
+function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {
+  const groups = new Map<K, T[]>()
+  for (const item of items) groups.set(keyOf(item), [...(groups.get(keyOf(item)) ?? []), item])
+  return groups
+}
+
+/** Puts every node right of those that lead to it, and what isn't connected below. */
+export function tidyAutomationGraph(graph: AutomationGraph): AutomationGraph {
+  const { nodes } = graph
+  const layer = new Map(nodes.map(({ id }) => [id, 0]))
+  const edges = graph.edges.filter(({ source, target }) => layer.has(source) && layer.has(target))
+  // A circle would rise for ever.
+  for (let pass = 0, changed = true; changed && pass < nodes.length; pass++) {
+    changed = false
+    for (const { source, target } of edges) {
+      const wanted = layer.get(source)! + 1
+      if (layer.get(target)! >= wanted) continue
+      layer.set(target, wanted)
+      changed = true
+    }
+  }
+  const parent = new Map(nodes.map(({ id }) => [id, id]))
+  const rootOf = (id: string): string => {
+    let root = id
+    while (parent.get(root) !== root) root = parent.get(root)!
+    parent.set(id, root)
+    return root
+  }
+  for (const { source, target } of edges) parent.set(rootOf(source), rootOf(target))
+
+  const places = new Map<string, { x: number; y: number }>()
+  let offset = 0
+  for (const part of groupBy(nodes, ({ id }) => rootOf(id)).values()) {
+    const layers = groupBy(part, ({ id }) => layer.get(id)!)
+    for (const [column, members] of layers) {
+      const sorted = members.toSorted((a, b) => a.position.y - b.position.y || (a.id < b.id ? -1 : 1))
+      for (const [row, { id }] of sorted.entries())
+        places.set(id, { x: LEFT + column * COLUMN, y: TOP + (offset + row) * ROW })
+    }
+    offset += Math.max(...[...layers.values()].map(({ length }) => length)) + 1
+  }
+  return { ...graph, nodes: nodes.map(node => ({ ...node, position: places.get(node.id)! })) }
+}

@@ -1,0 +1,101 @@
+import { copyAutomationRecord, newAutomation } from '@shared/automations/new-automation.ts'
+import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import type { ShowUndoToast } from '../app/undo-toasts.ts'
+import type { Velmora } from '../store-slices.ts'
+import { changeAppData } from '../workspace/app-data.ts'
+
+export interface AutomationCommands {
+  /** Null for a project that is gone, and when it couldn't be kept. */
+  createAutomation: (projectId: string, name?: string) => Promise<Automation | null>
+  duplicateAutomation: (automationId: string) => Promise<Automation | null>
+  /** Rejects when the graph couldn't be kept. */
+  updateAutomationGraph: (automationId: string, graph: AutomationGraph) => Promise<void>
+  renameAutomation: (automationId: string, name: string) => Promise<void>
+  setAutomationEnabled: (automationId: string, enabled: boolean) => Promise<void>
+  deleteAutomation: (automationId: string) => Promise<void>
+  fireAutomationTrigger: (automationId: string, triggerNodeId: string) => Promise<void>
+}
+type Needed = Pick<Velmora, 'closeTabPane' | 'getProjectById' | 'openAutomationPaneInDedicatedTab'>
+
+export function createAutomationCommands(
+  state: AppState,
+  store: Needed,
+  showUndoToast: ShowUndoToast,
+): AutomationCommands {
+  const find = (id: string) => state.data.automations.find(automation => automation.id === id)
+  /** One after the other, so that the last answer is the newest. */
+  let queue: Promise<unknown> = Promise.resolve()
+  function change(command: () => Promise<AppData>): Promise<AppData> {
+    const result = queue.then(() => changeAppData(state, command()))
+    queue = result.catch(() => {})
+    return result
+  }
+  async function attempt(command: () => Promise<AppData>): Promise<boolean> {
+    try {
+      await change(command)
+      return true
+    } catch (error) {
+      recordError(state, 'automations', error)
+      return false
+    }
+  }
+  async function add(automation: Automation): Promise<Automation | null> {
+    const isKept = await attempt(() => invokeBackend('add_automation', { automation }))
+    if (!isKept) return null
+    void store.openAutomationPaneInDedicatedTab(automation.id)
+    return find(automation.id) ?? automation
+  }
+  function panesOf(automationId: string): { tabId: string; paneId: string }[] {
+    return state.tabs.flatMap(({ id: tabId, root }) =>
+      listLayoutPanes(root)
+        .filter(({ binding }) => binding?.kind === 'automation' && binding.automationId === automationId)
+        .map(({ id: paneId }) => ({ tabId, paneId })),
+    )
+  }
+
+  return {
+    createAutomation: async (projectId, name) =>
+      store.getProjectById(projectId) ? await add(newAutomation(projectId, name)) : null,
+    async duplicateAutomation(automationId) {
+      const source = find(automationId)
+      return source ? await add(copyAutomationRecord(source)) : null
+    },
+    async updateAutomationGraph(automationId, graph) {
+      if (!hasBackend()) throw new Error('The backend isn’t running. Your changes stay here until it does.')
+      await change(() => invokeBackend('update_automation_graph', { automationId, graph }))
+    },
+    async renameAutomation(automationId, name) {
+      if (name.trim())
+        await attempt(() => invokeBackend('rename_automation', { automationId, name: name.trim() }))
+    },
+    async setAutomationEnabled(automationId, enabled) {
+      await attempt(() => invokeBackend('set_automation_enabled', { automationId, enabled }))
+    },
+    async deleteAutomation(automationId) {
+      const automation = find(automationId)
+      if (!automation || !(await attempt(() => invokeBackend('delete_automation', { automationId })))) return
+      const panes = panesOf(automationId)
+      showUndoToast({
+        title: 'Automation deleted',
+        description: `"${automation.name}" was deleted.`,
+        icon: 'lucide:trash-2',
+        undo: () => change(() => invokeBackend('add_automation', { automation })),
+        finalize() {
+          for (const { tabId, paneId } of panes) void store.closeTabPane(tabId, paneId, { undoToast: false })
+        },
+      })
+    },
+    async fireAutomationTrigger(automationId, triggerNodeId) {
+      try {
+        await invokeBackend('fire_automation_trigger', { automationId, triggerNodeId, focus: true })
+      } catch (error) {
+        recordError(state, 'automations', error)
+      }
+    },
+  }
+}

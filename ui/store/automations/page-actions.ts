@@ -1,0 +1,40 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import type { AutomationActionRequest } from '@shared/contract/automations.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { Velmora } from '../store-slices.ts'
+
+type RunCommand = (commandId: string) => Promise<void>
+let runCommand: RunCommand | null = null
+/** The palette's commands lie above the store, which is given the way to them when the window starts. */
+export function setPaletteCommandRunner(run: RunCommand): void {
+  runCommand = run
+}
+
+async function act(
+  { kind, payload }: AutomationActionRequest,
+  store: Pick<Velmora, 'openAutomationShellPane'>,
+): Promise<unknown> {
+  if (kind === 'runCommandPalette') {
+    if (!runCommand) throw new Error('Command palette is not ready yet.')
+    if (typeof payload.commandId === 'string') await runCommand(payload.commandId)
+    return null
+  }
+  const { command, cwd, focus, name } = payload
+  if (!command || !cwd) throw new Error('Shell pane action requires a command and cwd.')
+  const fields = { name: String(name || 'Shell command'), command: String(command), cwd: String(cwd) }
+  const pane = await store.openAutomationShellPane({ ...fields, focus: focus !== false })
+  const { paneId, key, sessionId, status, exitCode, lastExitSuccess: success } = pane
+  return { paneId, key, sessionId, status, exitCode, success }
+}
+/** Does for a run what only the page can, and answers it. */
+export async function answerAutomationAction(
+  request: AutomationActionRequest,
+  store: Pick<Velmora, 'openAutomationShellPane'>,
+): Promise<void> {
+  const { actionId } = request
+  const answer = await act(request, store).then(
+    result => ({ result }),
+    (error: unknown) => ({ error: toErrorMessage(error) }),
+  )
+  await invokeBackend('complete_automation_action', { actionId, ...answer })
+}
