@@ -91,6 +91,16 @@ export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string
   for (const id of found) for (const task of tasks.values()) if (task.parentId === id) found.add(task.id)
   return [...found]
 }
+/** The whole that a task is a part of; itself when it is none. */
+export function topTask(tasks: ReadonlyMap<string, Task>, task: Task): Task {
+  const seen = new Set<string>()
+  let current = task
+  while (current.parentId && tasks.has(current.parentId) && !seen.has(current.id)) {
+    seen.add(current.id)
+    current = tasks.get(current.parentId)!
+  }
+  return current
+}
 /** The nearest environment upwards: a sub-task without its own works where its parent does. */
 export function nearestEnv(tasks: ReadonlyMap<string, Task>, task: Task): string | null {
   const seen = new Set<string>()

@@ -6,7 +6,7 @@ import type { Backend } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { findProject } from '../../workspace/app-data.ts'
 import type { TaskRecords } from '../task-records.ts'
-import { nearestEnv } from '../task-relations.ts'
+import { nearestEnv, topTask } from '../task-relations.ts'
 import type { StepPlace } from './step-run.ts'
 
 export const WORKTREE = 'wt:'
@@ -14,6 +14,7 @@ export const WORKTREE = 'wt:'
 /** The folders in which tasks are worked on. */
 export class TaskPlaces {
   private readonly worktrees: LinkedWorktrees
+  private readonly making = new Map<string, Promise<void>>()
 
   constructor(
     private readonly backend: Backend,
@@ -32,6 +33,10 @@ export class TaskPlaces {
   }
   hasPlace(task: Task): boolean {
     return nearestEnv(this.records.tasksOf(task.projectId), task) !== null
+  }
+  /** The task that a new worktree is for: all parts of a whole are worked on in one place. */
+  ownerOf(task: Task): Task {
+    return topTask(this.records.tasksOf(task.projectId), task)
   }
   /** Names the folder for those who must not work there at once. */
   folderOf(task: Task): string {
@@ -63,19 +68,26 @@ export class TaskPlaces {
     })
   }
 
+  /** Once, also when agents begin on several parts at the same time. */
+  private makeFor(owner: Task, allowLowDisk: boolean): Promise<void> {
+    const make = async () => {
+      const { path } = await this.create(owner, allowLowDisk)
+      this.records.edit(owner.projectId, edit => {
+        const envId = WORKTREE + path
+        edit.update(owner.id, { envId })
+        edit.event(owner.id, 'system', { kind: 'envAssigned', envId, from: null, created: true })
+      })
+    }
+    const making = this.making.get(owner.id) ?? make().finally(() => this.making.delete(owner.id))
+    this.making.set(owner.id, making)
+    return making
+  }
   /** Where the agents of a step work; makes the task's worktree when it should have one. */
   async prepare(taskId: string, makesOwn: boolean, allowLowDisk: boolean): Promise<StepPlace> {
     const task = this.records.get(taskId)
     const projectRootPath = this.rootOf(task.projectId)
-    if (!this.hasPlace(task) && makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))) {
-      const worktree = await this.create(task, allowLowDisk)
-      this.records.edit(task.projectId, edit => {
-        const envId = WORKTREE + worktree.path
-        edit.update(taskId, { envId })
-        edit.event(taskId, 'system', { kind: 'envAssigned', envId, from: null, created: true })
-      })
-      return { cwd: worktree.folder, projectRootPath }
-    }
+    const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
+    if (canMake && !this.hasPlace(task)) await this.makeFor(this.ownerOf(task), allowLowDisk)
     const path = this.worktreeOf(task)
     if (!path) return { cwd: projectRootPath, projectRootPath }
     if (!existsSync(path))

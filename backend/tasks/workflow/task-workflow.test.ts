@@ -7,6 +7,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
 import { gitClient } from '../../git/git-client.ts'
+import { LinkedWorktrees } from '../../git/linked-worktrees.ts'
 import { openBackend, type RunningBackend } from '../../service.ts'
 import { createTasksService } from '../tasks-service.ts'
 
@@ -156,6 +157,8 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   await expect.poll(() => stands(task)).toBe('todo stopped planning')
   run('retry_task_step', { taskId: task.id })
   await next()
+  run('retry_task_step', { taskId: task.id })
+  expect(stands(task)).toBe('todo running planning')
   run('delete_task', { taskId: task.id, deleteChildren: false })
   await new Promise(done => setTimeout(done, 50))
   expect(asked).toHaveLength(1)
@@ -181,4 +184,21 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
   expect((await next(4)).prompt).toContain('Plan of it')
   for (const child of children) await move(child, 'done', { cancelRunningStep: true })
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
+})
+
+it('works on all parts of a task in one worktree, which belongs to the whole', async () => {
+  set({ autoCreateEnv: true })
+  vi.mocked(gitClient.run).mockResolvedValue(true as never)
+  const path = join(folder, 'shop')
+  const create = vi.spyOn(LinkedWorktrees.prototype, 'create').mockResolvedValue({ path } as never)
+  vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
+  const whole = add('Whole', 'backlog')
+  const parts = ['one', 'two'].map(title => {
+    const part = add(title, 'backlog')
+    return run('set_task_parent', { taskId: part.id, parentId: whole.id })
+  })
+  for (const part of parts) await move(part, 'todo')
+  await next(2)
+  expect(create).toHaveBeenCalledOnce()
+  expect([whole, ...parts].map(task => get(task).envId)).toEqual([`wt:${path}`, null, null])
 })

@@ -141,16 +141,25 @@ export class TaskEngine {
     if (Math.max(sameStep, recorded) >= effective.maxParallel[step].value) return 'capacity'
     const agents = running.reduce((sum, run) => sum + Math.max(1, run.threads.size), 0)
     if (agents >= effective.maxConcurrentAgents.value) return 'agentLimit'
-    // A task that gets a folder of its own is in nobody's way.
-    const isOwn = effective.autoCreateEnv.value && !this.places.hasPlace(task)
-    const folder = this.places.folderOf(task)
+    const place = this.placeOf(task, step)
     const writes = step === 'implementation'
     const isBusy = running.some(run => {
       const other = this.records.find(run.taskId)
-      return other && (writes || run.step === 'implementation') && this.places.folderOf(other) === folder
+      return other && (writes || run.step === 'implementation') && this.placeOf(other, run.step) === place
     })
-    if (isBusy && !isOwn) return 'envBusy'
+    if (isBusy) return 'envBusy'
     return (this.dirtyUntil.get(task.id) ?? 0) > performance.now() ? 'envDirty' : null
+  }
+
+  private getsWorktree(task: Task, step: TaskWorkflowStep): boolean {
+    if (step === 'review' || this.places.hasPlace(task)) return false
+    return this.settingsOf(this.places.ownerOf(task)).effective.autoCreateEnv.value
+  }
+  /** Names where a task is worked on, also while its worktree has still to be made. */
+  private placeOf(task: Task, step: TaskWorkflowStep): string {
+    return this.getsWorktree(task, step)
+      ? `new for ${this.places.ownerOf(task).id}`
+      : this.places.folderOf(task)
   }
 
   private async start(task: Task): Promise<void> {
@@ -184,7 +193,7 @@ export class TaskEngine {
       })
       if (effective.autoArchivePreviousStepThreads.value && run.size.shape !== 'singleThread')
         this.archiveEarlier(run)
-      const makesOwn = effective.autoCreateEnv.value && step !== 'review'
+      const makesOwn = this.getsWorktree(run.task, step)
       run.place = await this.places.prepare(taskId, makesOwn, this.lowDiskAllowed.delete(taskId))
       const base = step === 'implementation' ? await this.baseOf(run) : null
       const end = await STEPS[step](run, this.records)
@@ -196,8 +205,12 @@ export class TaskEngine {
   }
   /** In the project's folder lies work that must not get mixed with this task's. */
   private async wouldMix(task: Task, settings: EffectiveTaskSettings): Promise<boolean> {
-    const getsOwn = settings.effective.autoCreateEnv.value && !this.places.hasPlace(task)
-    if (getsOwn || this.places.worktreeOf(task) || task.workflow.threads.implementation.length) return false
+    if (
+      this.getsWorktree(task, 'implementation') ||
+      this.places.worktreeOf(task) ||
+      task.workflow.threads.implementation.length
+    )
+      return false
     const isCommitted =
       effectivePostCompletionAction(task, inheritedTaskSettings(settings)) === 'commitToBranch'
     const isLeftThere = [...this.records.tasksOf(task.projectId).values()].some(
@@ -344,6 +357,8 @@ export class TaskEngine {
   }
   retry(taskId: string, allowLowDisk: boolean): void {
     const task = this.records.get(taskId)
+    // Somebody pressed twice: its agent is at work again already.
+    if (task.workflow.state !== 'stopped' && task.workflow.state !== 'error') return
     if (allowLowDisk) this.allowLowDisk(taskId)
     this.change(task, { state: 'idle', reason: null, error: null })
   }
