@@ -93,6 +93,19 @@ export interface DeletedBranch {
   status: 'deleted' | 'notMerged'
   message: string
 }
+const MAX_TOLD = 8
+/** Tells the commits that no other branch and no tag holds; null when there are none. */
+async function describeOwnCommits(root: string, branch: string): Promise<string | null> {
+  const others = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags', 'HEAD']
+  const args = ['log', '--format=%h %s', `refs/heads/${branch}`, ...others, '--']
+  const commits = (await runGit(root, args)).split('\n').filter(Boolean)
+  const { length } = commits
+  if (!length) return null
+  const head = `${length === 1 ? 'One commit is' : `${length} commits are`} on no branch but ${branch}:`
+  const more = length > MAX_TOLD ? [`and ${length - MAX_TOLD} more`] : []
+  return [head, ...commits.slice(0, MAX_TOLD), ...more].join('\n')
+}
+
 /** A branch with commits that no other has goes only when told so. */
 export async function deleteBranch(
   request: InFolder & { name: string; force: boolean },
@@ -104,8 +117,8 @@ export async function deleteBranch(
     return { status: 'deleted', message: '' }
   } catch (error) {
     const { message } = error as GitError
-    if (/not fully merged/.test(message)) return { status: 'notMerged', message }
-    throw error
+    if (!/not fully merged/.test(message)) throw error
+    return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message }
   }
 }
 export async function deleteRemoteBranch(

@@ -169,6 +169,12 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   expect(await gitChanges.deleteBranch({ cwd, name: 'fix/one', force: false })).toMatchObject({
     status: 'notMerged',
   })
+  repo.git('branch', '-q', 'fix/two', 'main')
+  repo.git('switch', '-q', 'fix/two')
+  repo.commit('only here')
+  repo.git('switch', '-q', 'main')
+  const { message } = await gitChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
+  expect(message).toMatch(/^One commit is on no branch but fix\/two:\n\w+ only here$/)
   await gitChanges.deleteBranch({ cwd, name: 'fix/one', force: true })
   const back = await gitChanges.checkoutReference({ ...request, name: 'origin/fix/one', kind: 'remote' })
   expect(back!.summary).toMatchObject({ branch: 'fix/one', upstream: 'origin/fix/one' })
@@ -181,4 +187,6 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   repo.commit('here')
   expect((await gitChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
   expect(repo.git('log', '--format=%s')).toContain('elsewhere')
+  repo.git('commit', '-q', '--amend', '-m', 'rewritten')
+  await expect(gitChanges.pushRepository(request)).rejects.toThrow('Pull first')
 })

@@ -42,13 +42,21 @@ async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void
 export async function push(root: string): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
-  if (upstream) await runGit(root, ['push', '--quiet'], NETWORK)
+  if (upstream) await runPush(root, [])
   else await publish(root, branch)
+}
+async function runPush(root: string, args: readonly string[]): Promise<void> {
+  await runGit(root, ['push', '--quiet', ...args], NETWORK).catch((error: unknown) => {
+    if (/non-fast-forward|fetch first/.test((error as GitError).output ?? ''))
+      throw new GitError(
+        'The remote has commits that this branch does not have. Pull first, then push again.',
+      )
+    throw error
+  })
 }
 export async function publish(root: string, branch: string): Promise<void> {
   const ref = `refs/heads/${branch}`
-  const args = ['push', '--quiet', '--set-upstream', await findMainRemote(root), `${ref}:${ref}`]
-  await runGit(root, args, NETWORK)
+  await runPush(root, ['--set-upstream', await findMainRemote(root), `${ref}:${ref}`])
 }
 
 const thenTell =

@@ -28,7 +28,8 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       icon: `i-lucide-${icon}`,
       title,
       ...(description && { description }),
-      ...(actions && { actions }),
+      // Over a narrow explorer the title would be cut short beside a button.
+      ...(actions && { actions, ui: { title: 'whitespace-normal!' } }),
     })
   return {
     tell,

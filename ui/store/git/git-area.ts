@@ -73,7 +73,9 @@ export function createGitArea(
       ...controls,
       ...createGitDialogSlots(context, { ...reads, ...controls, ...stashesAndTags }),
       ...createGitConflictSlot(context, reads),
-      ...createLinkedWorktrees(context, reads, publishLinkedWorktrees),
+      ...createLinkedWorktrees(context, reads, publishLinkedWorktrees, {
+        closeDeletedGitWorktreeTabs: path => store.closeDeletedGitWorktreeTabs(path),
+      }),
       ...createGitInit(reads),
     },
     events: { 'git:worktree-changed': handleGitWorktreeChanged },

@@ -2,6 +2,7 @@ import type { GitLinkedWorktree, GitWorktreeMergePreview } from '@shared/contrac
 import { markRaw } from 'vue'
 import { linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { Velmora } from '../store-slices.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
@@ -23,6 +24,7 @@ export function createLinkedWorktrees(
     'refreshGitLinkedWorktree' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'
   >,
   publishWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void,
+  { closeDeletedGitWorktreeTabs }: Pick<Velmora, 'closeDeletedGitWorktreeTabs'>,
 ): LinkedWorktrees {
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
@@ -65,6 +67,7 @@ export function createLinkedWorktrees(
         await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
         const kept = reply.worktrees.some(({ path }) => path === worktreePath)
         if (kept) await reads.refreshGitLinkedWorktree(projectId, worktreePath)
+        else closeDeletedGitWorktreeTabs(worktreePath)
         return { kept }
       } catch (error) {
         fail(error, { silent: true })
