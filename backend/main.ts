@@ -7,6 +7,7 @@ import { GIT_PROCESS } from './git/git-client.ts'
 import { serveGit } from './git/git-process.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
+import { createLibraryService } from './library/library-service.ts'
 import type { Backend, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
@@ -26,6 +27,7 @@ function createAreas(backend: Backend): Service[] {
     ai,
     createGitService(backend),
     createTasksService(backend, ai.work),
+    createLibraryService(backend),
     createDiskSpaceService(backend),
   ]
 }

@@ -296,6 +296,13 @@ const scenes = {
   async Verify(turn) {
     await turn.scene('use', 'report_task_verification', JSON.stringify({ passed: true }))
   },
+  async Discuss(turn) {
+    await turn.say('Good point. I would do it **this** way.')
+  },
+  /** What the application asks for a task's name. */
+  async Suggest(turn) {
+    await turn.say('{"title": "Write the notes", "size": "s"}')
+  },
   async Recap(turn) {
     await turn.say('The notes are written. Try `cat NOTES.md`.')
   },

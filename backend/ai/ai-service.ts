@@ -61,7 +61,7 @@ export function createAiService(backend: Backend): Service & { work: AgentWork }
     if (!summary.busy) calls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
-  const work = new WorkThreads(threads, sessions, tools, () => backend.database, settings)
+  const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
   threads.judgeWork = (view, request) => work.judge(view, request)
   const promptStates = new Map<string, AiPromptState>()
   const answer = (threadId: string) => threads.get(threadId).record.answer()

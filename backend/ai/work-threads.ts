@@ -1,11 +1,15 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { TurnSource } from '@shared/ai/turn-origins.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
+import { readPart } from '../workspace/app-data.ts'
 import { outcomeOf } from './agent-runs.ts'
+import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import { turnText } from './build-prompt.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest } from './thread.ts'
@@ -26,6 +30,8 @@ export interface ThreadWork {
   permissionMode: string | null
   link: NonNullable<AiSessionView['link']>
   source: TurnSource
+  /** Pictures of the library that belong to it. */
+  pictureIds?: readonly string[]
 }
 export interface WorkEnd {
   outcome: 'done' | 'failed' | 'stopped'
@@ -52,6 +58,8 @@ export interface AgentWork {
 }
 
 const ANSWER_MS = 5 * 60_000
+/** Settings name the person's own agents so. */
+const PERSONA = 'agent:'
 
 /** Threads in which agents work without a person at the prompt. The person can read and steer them like any other. */
 export class WorkThreads implements AgentWork {
@@ -62,6 +70,7 @@ export class WorkThreads implements AgentWork {
 
   constructor(
     private readonly threads: Threads,
+    private readonly definitions: AgentDefinitions,
     private readonly sessions: PageSessions,
     private readonly tools: ToolServer,
     private readonly database: () => Database,
@@ -70,18 +79,19 @@ export class WorkThreads implements AgentWork {
 
   async run(work: ThreadWork, prompt: string): Promise<WorkEnd> {
     const { threadId, cwd, projectRootPath, title, link, source, permissionMode } = work
-    const { agentId, ...choice } = work.agent
-    const settings = this.settings()
-    const provider = agentId || settings.defaultAiProvider || DEFAULT_AGENT_ID
-    checkBudget(this.database().documents, settings, provider, Date.now())
+    const { choice, persona } = this.resolveAgent(work)
+    checkBudget(this.database().documents, this.settings(), choice.agentId, Date.now())
     const mode = work.readOnly ? 'plan' : 'agent'
-    const spec = { ...choice, agentId: provider, cwd, projectRootPath, threadId, label: title, mode } as const
-    const thread = await this.threads.ensure({ ...spec, permissionMode }, false)
+    const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
+    const thread = await this.threads.ensure(spec, false)
+    if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
     await thread.changeSettings({ mode, permissionMode })
-    thread.record.details.generatedTitle = title
+    if (!thread.record.view.turns.length) thread.record.details.generatedTitle = title
     thread.record.change(view => Object.assign(view, { link, archived: false }))
     this.plans.delete(threadId)
-    thread.send({ prompt, recordHistory: false }, { source })
+    const isFirst = !thread.record.view.turns.length
+    const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
+    thread.send({ prompt, attachments, recordHistory: false }, { source })
     // What the person adds meanwhile belongs to it.
     while (thread.isWorking) await thread.whenIdle()
     const { view } = thread.record
@@ -93,6 +103,21 @@ export class WorkThreads implements AgentWork {
       plan: this.plans.get(threadId) ?? null,
       error: outcome === 'failed' ? (view.error ?? 'The agent failed.') : null,
     }
+  }
+  /** An agent program with the chosen model, or one of the person's own agents. */
+  private resolveAgent({ agent: { agentId, ...choice }, projectRootPath }: ThreadWork) {
+    const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
+    if (!agentId?.startsWith(PERSONA))
+      return { choice: { ...choice, agentId: agentId || usual.agentId }, persona: null }
+    const persona = this.definitions.find(agentId.slice(PERSONA.length))
+    const { permissionMode: _own, ...own } = specOfDefinition(persona, usual, projectRootPath)
+    return { choice: own, persona }
+  }
+  private findPictures(ids: readonly string[]): AttachmentPayload[] {
+    return readPart(this.database().documents, 'libraryItems').flatMap(({ id, name = 'Image', path }) => {
+      const file = { kind: 'image', name, mimeType: 'image/png', size: 0, dataBase64: null } as const
+      return path && ids.includes(id) ? [{ ...file, path }] : []
+    })
   }
   stop(threadId: string): void {
     this.threads.find(threadId)?.stop(true)

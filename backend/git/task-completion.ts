@@ -7,6 +7,7 @@ import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
+import { OWN_BRANCHES } from './worktrees.ts'
 import { captureState, mergeWorktree } from './worktree-merge.ts'
 
 const MAX_PATHS = 100
@@ -25,19 +26,29 @@ export interface FinishedWork {
   paths: string[]
   /** What is checked out in the project's folder. */
   targetBranch: string | null
+  /** Changes in the project's folder that aren't the agents'. */
+  othersChanged: boolean
 }
 
 async function currentBranch(cwd: string): Promise<string | null> {
   const branch = await runGit(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
   return branch.trim() || null
 }
-/** Those of the files that differ from the last commit. */
-async function findChangedPaths(root: string, paths: readonly string[]): Promise<string[]> {
+interface FolderChanges {
+  /** Those of the given files that differ from the last commit. */
+  own: string[]
+  others: string[]
+}
+async function findFolderChanges(root: string, paths: readonly string[]): Promise<FolderChanges> {
   const wanted = new Set(paths)
   const { entries } = await readGitStatus({ root }, 'all')
-  return entries
-    .filter(({ path }) => wanted.has(join(root, path)) || wanted.has(path))
-    .flatMap(({ path, previousPath }) => (previousPath ? [previousPath, path] : [path]))
+  const isOwn = (path: string) => wanted.has(join(root, path)) || wanted.has(path)
+  const changed = entries.flatMap(({ path, previousPath }) => {
+    const own = isOwn(path) || (previousPath !== null && isOwn(previousPath))
+    return (previousPath ? [previousPath, path] : [path]).map(name => ({ name, own }))
+  })
+  const names = (own: boolean) => changed.filter(change => change.own === own).map(({ name }) => name)
+  return { own: names(true), others: names(false) }
 }
 
 /** What there is of a task's work, and where it would go. */
@@ -45,8 +56,9 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
   const targetBranch = await currentBranch(projectCwd)
   if (!worktreePath) {
     const { root } = await requireRepository(projectCwd)
-    const changed = await findChangedPaths(root, paths)
-    return { files: changed.length, commits: 0, paths: changed.slice(0, MAX_PATHS), targetBranch }
+    const { own, others } = await findFolderChanges(root, paths)
+    const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
+    return { ...found, targetBranch, othersChanged: others.length > 0 }
   }
   const [target, head, state] = await Promise.all([
     requireCommit(projectCwd, 'HEAD'),
@@ -59,7 +71,9 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
   // What isn't committed yet will be one more.
   const total = commits + (state === head ? 0 : 1)
-  return { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS), targetBranch }
+  const othersChanged = (await readGitStatus({ root: projectCwd }, 'normal')).entries.length > 0
+  const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS) }
+  return { ...found, targetBranch, othersChanged }
 }
 
 async function commitRest(worktreePath: string, message: string): Promise<void> {
@@ -68,21 +82,14 @@ async function commitRest(worktreePath: string, message: string): Promise<void> 
   await runGit(worktreePath, ['add', '--all', '--', ':/'])
   await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll: true })
 }
-/** The name itself, or with a number when another branch has it. */
-async function findFreeBranch(cwd: string, name: string, commit: string): Promise<string> {
+/** The name itself, or with a number when there is such a branch. */
+async function findFreeBranch(cwd: string, name: string): Promise<string> {
   await runGit(cwd, ['check-ref-format', `refs/heads/${name}`]).catch(() => {
     throw new GitError(`“${name}” can't be the name of a branch. Check the branch prefix in the settings.`)
   })
-  for (let n = 1; ; n++) {
-    const free = n === 1 ? name : `${name}-${n}`
-    const known = await findCommit(cwd, `refs/heads/${free}`)
-    // From an earlier try: it only moves on.
-    if (!known || known === commit || (await isAncestor(cwd, known, commit))) return free
-  }
-}
-async function isAncestor(cwd: string, one: string, other: string): Promise<boolean> {
-  const base = await runGit(cwd, ['merge-base', one, other], { goodCodes: [1] })
-  return base.trim() === one
+  let free = name
+  for (let n = 2; await findCommit(cwd, `refs/heads/${free}`); n++) free = `${name}-${n}`
+  return free
 }
 
 export interface BranchWork {
@@ -105,16 +112,19 @@ async function pushBranch(cwd: string, branch: string, push: boolean): Promise<M
   )
 }
 
-/** Gives the work of a worktree a branch that stays when the worktree goes. */
+/** Moves a worktree onto a branch that stays when the worktree goes. */
 export async function branchFromWorktree(
   request: BranchWork & { worktreePath: string },
 ): Promise<MadeBranch> {
-  const { worktreePath, projectCwd, message, push } = request
+  const { worktreePath, message, push } = request
   await commitRest(worktreePath, message)
-  const head = await requireCommit(worktreePath, 'HEAD')
-  const branch = await findFreeBranch(projectCwd, request.branch, head)
-  await runGit(projectCwd, ['update-ref', `refs/heads/${branch}`, head])
-  return await pushBranch(projectCwd, branch, push)
+  const before = await currentBranch(worktreePath)
+  // It has one from an earlier completion, or chosen by the person.
+  if (before && !before.startsWith(OWN_BRANCHES)) return await pushBranch(worktreePath, before, push)
+  const branch = await findFreeBranch(worktreePath, request.branch)
+  await runGit(worktreePath, ['switch', '--quiet', '--create', branch])
+  if (before) await runGit(worktreePath, ['branch', '-D', '--', before])
+  return await pushBranch(worktreePath, branch, push)
 }
 
 export interface MigrateWork {
@@ -130,12 +140,17 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
   if (mode === 'merge') {
     if (!targetBranch)
       throw new GitError('No branch is checked out in the project folder. Check one out first.')
+    if ((await readGitStatus({ root: projectCwd }, 'normal')).entries.length)
+      throw new GitError('The project folder has uncommitted changes. Commit or stash them first.')
     await mergeWorktree({ projectCwd, worktreePath, targetBranch, message, autoStageAll: true })
     return { targetBranch }
   }
   const { root } = await requireRepository(projectCwd)
   const state = await captureState(worktreePath)
   const base = (await runGit(projectCwd, ['merge-base', 'HEAD', state])).trim()
+  const touched = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
+  const { own } = await findFolderChanges(root, touched.split('\0').filter(Boolean))
+  if (own.length) throw new GitError(`The project folder has uncommitted changes in ${own[0]} already.`)
   const patch = await runGit(projectCwd, ['diff', '--binary', '--full-index', '--no-renames', base, state])
   if (patch)
     await runGit(root, ['apply', '--whitespace=nowarn', '-'], { input: patch }).catch((error: unknown) => {
@@ -144,42 +159,29 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
   return { targetBranch }
 }
 
-/** Commits some files of the project's folder to a branch of their own; nothing else there is touched. */
+/** Commits what agents changed in the project's folder to a branch of its own. */
 export async function branchFromFolder(
   request: BranchWork & { paths: readonly string[]; stays: boolean },
 ): Promise<MadeBranch & { files: number; targetBranch: string | null }> {
   const { root } = await requireRepository(request.projectCwd)
-  const targetBranch = await currentBranch(root)
+  const before = await currentBranch(root)
   const head = await requireCommit(root, 'HEAD')
-  const paths = await findChangedPaths(root, request.paths)
-  if (!paths.length) throw new GitError("None of the agents' changes are left to commit.")
-  const list = { input: paths.map(path => exactPath(path)).join('\0') }
-  const listed = ['--pathspec-from-file=-', '--pathspec-file-nul']
-  const index = join(tmpdir(), `orvo-index-${randomUUID()}`)
-  const env = { GIT_INDEX_FILE: index }
-  let commit: string
+  const { own, others } = await findFolderChanges(root, request.paths)
+  if (!own.length) throw new GitError("None of the agents' changes are left to commit.")
+  if (others.length)
+    throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
+  const branch = await findFreeBranch(root, request.branch)
+  const goBack = () => runGit(root, ['switch', '--quiet', ...(before ? [before] : ['--detach', head])])
+  await runGit(root, ['switch', '--quiet', '--create', branch])
   try {
-    await runGit(root, ['read-tree', head], { env })
-    await runGit(root, ['add', '--all', '--force', ...listed], { ...list, env })
-    const tree = (await runGit(root, ['write-tree'], { env })).trim()
-    commit = (await runGit(root, ['commit-tree', tree, '-p', head], { input: request.message })).trim()
-  } finally {
-    await rm(index, { force: true })
+    await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
+  } catch (error) {
+    await goBack()
+    await runGit(root, ['branch', '-D', '--', branch])
+    throw error
   }
-  const branch = await findFreeBranch(root, request.branch, commit)
-  await runGit(root, ['update-ref', `refs/heads/${branch}`, commit])
-  if (request.stays) await runGit(root, ['symbolic-ref', 'HEAD', `refs/heads/${branch}`])
-  await runGit(root, ['reset', '--quiet', ...listed], list)
-  if (!request.stays) {
-    // They are safe in the commit, so the folder can go back to what it was.
-    const known = await runGit(root, ['ls-tree', '-r', '--name-only', '-z', head])
-    const before = new Set(known.split('\0'))
-    const old = paths.filter(path => before.has(path)).map(path => exactPath(path))
-    if (old.length) await runGit(root, ['restore', '--worktree', ...listed], { input: old.join('\0') })
-    for (const path of paths) if (!before.has(path)) await rm(join(root, path), { force: true })
-  }
-  const made = await pushBranch(root, branch, request.push)
-  return { ...made, files: paths.length, targetBranch }
+  if (!request.stays) await goBack()
+  return { ...(await pushBranch(root, branch, request.push)), files: own.length, targetBranch: before }
 }
 
 export interface CommitFiles {
@@ -192,7 +194,7 @@ export async function commitFiles(
   request: CommitFiles,
 ): Promise<{ files: number; sha: string; branch: string }> {
   const { root } = await requireRepository(request.cwd)
-  const paths = await findChangedPaths(root, request.paths)
+  const { own: paths } = await findFolderChanges(root, request.paths)
   if (!paths.length) throw new GitError("None of the agents' changes are left to commit.")
   const listed = ['--pathspec-from-file=-', '--pathspec-file-nul']
   const list = { input: paths.map(path => exactPath(path)).join('\0') }

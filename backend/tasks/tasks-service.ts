@@ -13,7 +13,9 @@ import { TaskDeletion } from './task-deletion.ts'
 import { TaskRecords } from './task-records.ts'
 import { setBlockers, setParent } from './task-relations.ts'
 import { resolveTaskSettings } from './task-settings.ts'
+import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
+import { replyToComment } from './workflow/comment-replies.ts'
 import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
 import { TaskCompletion } from './workflow/task-completion.ts'
 import { TaskPlaces, WORKTREE } from './workflow/task-places.ts'
@@ -156,6 +158,11 @@ export function createTasksService(backend: Backend, work: AgentWork): Service {
       edit_task_comment: ({ entryId, body, attachments }) => comments.edit(entryId, body, attachments),
       delete_task_comment: ({ entryId }) => ({ batchId: deletion.deleteComment(entryId) }),
       restore_task_comment: ({ entryId }) => deletion.restoreComment(entryId),
+
+      reply_to_task_comment: ({ entryId }) => replyToComment({ records, places, work, settingsOf }, entryId),
+      prepare_task_suggestion: ({ projectId, body }) =>
+        prepareTaskSuggestion(settings(), places.rootOf(projectId), body),
+      normalize_task_suggestion: ({ raw }) => normalizeTaskSuggestion(settings(), raw),
 
       async stop_task_step({ taskId }) {
         await engine.stop(taskId)

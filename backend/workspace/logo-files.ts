@@ -20,8 +20,15 @@ const MAX_FILES = 24
 /** Folders that hold what was built, or what others wrote. */
 const FOREIGN = /^(\..*|node_modules|vendor|third_party|target|dist|out|coverage|__pycache__|venv|Pods)$/i
 const IMAGE = /\.(svg|png|webp|jpe?g|gif|ico)$/i
-/** From the most telling on. */
-const NAMES = [/^logo\b/i, /[-_.]logo\b/i, /^(app-?)?icon\b/i, /^apple-touch-icon/i, /^favicon/i]
+/** What only a project itself is called, from the most telling on: "logo-partner" or "icon-close" say nothing of it. */
+const OWN_NAMES = [
+  /^logo([-_](mark|icon|square|small|light|dark|\d+(x\d+)?))?\.\w+$/i,
+  /^(app[-_]?)?icon([-_@]?\d+(x\d+)?)?(@\dx)?\.\w+$/i,
+  /^apple-touch-icon/i,
+  /^favicon/i,
+]
+/** The person may know better. */
+const NAMES = [...OWN_NAMES, /(^|[-_.])logo/i]
 
 const SIGNATURES: readonly [mimeType: string, at: number, bytes: string][] = [
   ['image/png', 0, '\x89PNG'],
@@ -64,7 +71,7 @@ function rankOf(path: string): number {
 }
 
 /** The files of a project that look like its logo, the likeliest first. */
-async function listLogoPaths(root: string): Promise<string[]> {
+async function listLogoPaths(root: string, names: readonly RegExp[]): Promise<string[]> {
   const found: string[] = []
   let folders = ['']
   let left = MAX_FOLDERS
@@ -76,7 +83,7 @@ async function listLogoPaths(root: string): Promise<string[]> {
       for (const entry of entries) {
         const path = folder ? `${folder}/${entry.name}` : entry.name
         if (entry.isDirectory() && !FOREIGN.test(entry.name)) next.push(path)
-        if (entry.isFile() && IMAGE.test(entry.name) && NAMES.some(name => name.test(entry.name)))
+        if (entry.isFile() && IMAGE.test(entry.name) && names.some(name => name.test(entry.name)))
           found.push(path)
       }
     }
@@ -85,13 +92,21 @@ async function listLogoPaths(root: string): Promise<string[]> {
   return found.toSorted((a, b) => rankOf(a) - rankOf(b) || a.localeCompare(b)).slice(0, MAX_FILES)
 }
 
-export async function findLogoFiles(root: string, limit = MAX_FILES): Promise<LogoFile[]> {
+async function readLogos(root: string, paths: readonly string[], limit: number): Promise<LogoFile[]> {
   const files: LogoFile[] = []
-  for (const path of await listLogoPaths(root)) {
+  for (const path of paths) {
     if (files.length === limit) break
     const image = await readLogoImage(join(root, path)).catch(() => null)
     // The same picture often lies in several places.
     if (image && !files.some(({ revision }) => revision === image.revision)) files.push({ path, ...image })
   }
   return files
+}
+/** What the person can choose from. */
+export async function findLogoFiles(root: string): Promise<LogoFile[]> {
+  return readLogos(root, await listLogoPaths(root, NAMES), MAX_FILES)
+}
+/** The project's own logo, where there is hardly a doubt. */
+export async function detectLogo(root: string): Promise<LogoFile | undefined> {
+  return (await readLogos(root, await listLogoPaths(root, OWN_NAMES), 1))[0]
 }

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ProjectLogoChoice, ProjectLogoView } from '@shared/contract/workspace.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { findProject, listProjects } from './app-data.ts'
-import { findLogoFiles, type LogoImage, readLogoImage } from './logo-files.ts'
+import { detectLogo, findLogoFiles, type LogoImage, readLogoImage } from './logo-files.ts'
 
 const KIND = 'project-logo'
 
@@ -41,7 +41,7 @@ export function createProjectLogos(backend: Backend): ProjectLogos {
 
   async function detect(projectId: string): Promise<void> {
     looked.add(projectId)
-    const [found] = await findLogoFiles(findProject(documents(), projectId).path, 1)
+    const found = await detectLogo(findProject(documents(), projectId).path)
     const before = read(projectId)
     // The person may have chosen something meanwhile, and the project may be gone.
     if (before.choice.kind !== 'auto' || !listProjects(documents()).some(({ id }) => id === projectId)) return

@@ -2,6 +2,7 @@ import { gitClient } from '../git/git-client.ts'
 import type { Backend, Service } from '../service.ts'
 import { createCustomScriptHandlers } from './custom-scripts.ts'
 import { createDashboardHandlers } from './dashboards.ts'
+import { createProjectCandidates } from './project-candidates.ts'
 import { createProjectLogos } from './project-logos.ts'
 import { createProjectService } from './projects.ts'
 import { createTemplateHandlers } from './templates/templates.ts'
@@ -16,6 +17,7 @@ export function createWorkspaceService(backend: Backend): Service {
     handlers: {
       ...projects.handlers,
       ...logos.handlers,
+      ...createProjectCandidates(backend),
       ...createCustomScriptHandlers(backend),
       ...createDashboardHandlers(backend),
       ...createTemplateHandlers(backend),

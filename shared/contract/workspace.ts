@@ -61,6 +61,11 @@ export interface StoredAutomation {
 }
 export interface LibraryItem {
   id: string
+  type?: string
+  projectId?: string | null
+  name?: string
+  path?: string
+  createdAtMs?: number
   [field: string]: unknown
 }
 
@@ -134,6 +139,22 @@ export interface ProjectLogoView {
   tileBackground?: ProjectLogoTileBackground
 }
 
+export interface ProjectCandidateTooling {
+  /** Where scripts come from, such as "cargo". */
+  kind: string
+  count: number
+}
+/** A repository on this machine that can become a project. What takes longer to find comes in events. */
+export interface ProjectCandidate {
+  path: string
+  name: string
+  alreadyAdded: boolean
+  branch?: string
+  lastCommitAtMs?: number
+  tooling?: ProjectCandidateTooling[]
+  logo?: { mime: string; dataBase64: string } | null
+}
+
 type Root = LayoutNode | null
 
 export interface WorkspaceCommands {
@@ -143,6 +164,11 @@ export interface WorkspaceCommands {
     { path: string; basename: string; dirname: string }[]
   >
   add_project: Command<{ path: string }, AppData>
+  /** Looks for repositories below some folders, or where the person's own usually lie. */
+  discover_project_candidates: Command<
+    { roots?: string[] },
+    { scanId: string; roots: string[]; candidates: ProjectCandidate[] }
+  >
   scan_project: Command<{ projectId: string }, AppData>
   remove_project: Command<{ projectId: string }, AppData>
   relocate_project: Command<{ projectId: string; path: string }, AppData>
@@ -220,4 +246,10 @@ export interface WorkspaceEvents {
   'projects:folders': string[]
   'scan:completed': { project: Project }
   'project-logo:changed': null
+  'onboarding:candidate-tooling': { scanId: string; path: string; tooling: ProjectCandidateTooling[] }
+  'onboarding:candidate-logo': {
+    scanId: string
+    path: string
+    logo: NonNullable<ProjectCandidate['logo']> | null
+  }
 }

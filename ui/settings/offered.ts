@@ -25,7 +25,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     scopes: ['terminalPrompt'],
   },
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
-  windowTexture: { settings: ['appearance.window-texture-opacity'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
@@ -44,8 +43,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
-    pages: ['git'],
-    scopes: ['gitMergeMessage'],
+    settings: ['git.clone-directory', 'git.show-more-commits', 'git.archive-threads-on-removal'],
     commands: [
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
@@ -55,6 +53,13 @@ const MISSING: Readonly<Record<string, Missing>> = {
     ],
   },
   pullRequests: {
+    settings: [
+      'tasks.pull-request-state',
+      'tasks.pull-request-template',
+      'tasks.pull-request-body-template',
+      'tasks.pull-request-body-task',
+      'tasks.pull-request-body-ai-summary',
+    ],
     pages: ['integrations'],
     scopes: ['pullRequestComposer', 'pullRequestDialog'],
     commands: [
@@ -65,14 +70,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'openExplorerRowInBrowser',
       'focusExplorerTreeFilter',
     ],
-  },
-  tasks: {
-    settings: [
-      'default-models.task-task-planning',
-      'default-models.task-task-implementation',
-      'default-models.task-task-review',
-    ],
-    pages: ['tasks'],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],

@@ -110,6 +110,13 @@ export const reviewPrompt = (brief: TaskBrief, focus: string): string =>
     `The work is done in this folder. Compare it with the commit it began from, committed and uncommitted changes both, and change nothing.${focus ? ` Look at ${focus}; others look at the rest.` : ''} Ask for a change only where something is wrong or missing, not for taste.`,
     'Hand in your verdict with the tool report_task_review.',
   )
+export const discussPrompt = (brief: TaskBrief, comment: string): string =>
+  join(
+    `Discuss ${nameOf(brief.task)}`,
+    about(brief),
+    `The person wrote: ${comment}`,
+    'Answer them in a few sentences. Read what you need, change nothing: the work itself is done elsewhere.',
+  )
 export const recapPrompt = ({ task }: TaskBrief): string =>
   join(
     `Recap ${nameOf(task)}`,

@@ -95,6 +95,7 @@ export class StepRun {
             effort: effort.value,
             speed: speed.value,
           },
+          pictureIds: task.attachments,
           readOnly: question.readOnly,
           permissionMode: question.readOnly ? null : this.settings.implementationPermissionMode.value,
           link: {

@@ -19,10 +19,11 @@ import type { TaskPlaces } from './task-places.ts'
 import { isAtWork } from './task-workflow.ts'
 
 const MAX_BRANCH_NAME = 40
+const FOLDER_CHANGED = 'The project folder has other uncommitted changes. Commit or stash them first.'
 const NO_FORGE = "Pull requests can't be opened here yet. Choose another action after completion."
 
 /** The line with which commits point back to their task. */
-export const commitTrailer = ({ number }: Task): string => `Task: #${number}`
+export const commitTrailer = ({ number }: Task): string => `Refs: task#${number}`
 
 /** Approving and completing, with the work in git that follows. */
 export class TaskCompletion {
@@ -79,18 +80,18 @@ export class TaskCompletion {
       paths: this.changedFiles(task),
     })
     const { files, commits } = found
-    const isDetached = action === 'migrateToProject' && !found.targetBranch && preview.migrateMode === 'merge'
+    const { othersChanged, ...rest } = found
+    const merges = action === 'migrateToProject' && preview.migrateMode === 'merge'
     return {
       ...preview,
-      ...found,
+      ...rest,
       skipped: files === 0 && commits === 0,
       branch: this.branchOf(task),
       refusal:
-        action === 'openPullRequest'
-          ? NO_FORGE
-          : isDetached
-            ? 'No branch is checked out in the project folder. Check one out first.'
-            : null,
+        (action === 'openPullRequest' && NO_FORGE) ||
+        (merges && !found.targetBranch && 'No branch is checked out in the project folder.') ||
+        ((merges || action === 'commitToBranch') && othersChanged && FOLDER_CHANGED) ||
+        null,
     }
   }
 
@@ -162,6 +163,7 @@ export class TaskCompletion {
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
       await gitClient.run('migrateWorktree', { projectCwd, worktreePath: worktreePath!, mode, message })
+      if (mode === 'merge') await this.places.remove(task, 'merged')
       return { action, outcome: 'succeeded', migrateMode: mode, ...(targetBranch && { targetBranch }) }
     }
     if (action === 'createBranch') {

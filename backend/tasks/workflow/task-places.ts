@@ -48,6 +48,21 @@ export class TaskPlaces {
       allowLowDisk,
     })
   }
+  /** The worktree of a task goes once its work is elsewhere. */
+  async remove(task: Task, reason: string): Promise<void> {
+    const path = this.worktreeOf(task)
+    if (!path) return
+    await this.worktrees.remove(this.rootOf(task.projectId), path)
+    this.records.edit(task.projectId, edit => {
+      const from = WORKTREE + path
+      for (const { id, envId } of edit.tasks.values()) {
+        if (envId !== from) continue
+        edit.update(id, { envId: null })
+        edit.event(id, 'system', { kind: 'envAssigned', envId: null, from, reason })
+      }
+    })
+  }
+
   /** Where the agents of a step work; makes the task's worktree when it should have one. */
   async prepare(taskId: string, makesOwn: boolean, allowLowDisk: boolean): Promise<StepPlace> {
     const task = this.records.get(taskId)

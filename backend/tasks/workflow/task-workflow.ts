@@ -194,11 +194,17 @@ export class TaskEngine {
       else this.fail(run, toErrorMessage(error))
     }
   }
-  /** Completing commits what changed in the project's folder: the person's own changes must not get among it. */
+  /** In the project's folder lies work that must not get mixed with this task's. */
   private async wouldMix(task: Task, settings: EffectiveTaskSettings): Promise<boolean> {
-    const action = effectivePostCompletionAction(task, inheritedTaskSettings(settings))
     const getsOwn = settings.effective.autoCreateEnv.value && !this.places.hasPlace(task)
-    if (action !== 'commitToBranch' || getsOwn || task.workflow.threads.implementation.length) return false
+    if (getsOwn || this.places.worktreeOf(task) || task.workflow.threads.implementation.length) return false
+    const isCommitted =
+      effectivePostCompletionAction(task, inheritedTaskSettings(settings)) === 'commitToBranch'
+    const isLeftThere = [...this.records.tasksOf(task.projectId).values()].some(
+      ({ workflow: { postCompletion } }) =>
+        postCompletion?.outcome === 'succeeded' && postCompletion.migrateMode === 'uncommittedChanges',
+    )
+    if (!isCommitted && !isLeftThere) return false
     return await gitClient.run('isDirty', { cwd: this.places.rootOf(task.projectId) }).catch(() => false)
   }
   /** The commit on which work in the project's own folder stands. */

@@ -137,10 +137,16 @@ export function fromTemplateBinding(
     case 'customScript':
       return { ...binding, cwd: folder(binding.cwd) }
     case 'ai': {
-      const { provider, followsDefaultProvider, cwd, target, ...chosen } = binding
+      const { provider, followsDefaultProvider, cwd, target } = binding
+      const { model, effort, speed, mode, permissionMode, extendedContext } = binding
       const agent = followsDefaultProvider ? { provider: agentId, followsDefaultProvider } : { provider }
       return createAiBinding(agent, folder(cwd), `AI · ${project.name}`, undefined, {
-        ...chosen,
+        model,
+        effort,
+        speed,
+        mode,
+        permissionMode,
+        extendedContext,
         target,
         projectRootPath: target === 'newWorktree' ? project.path : null,
       })

@@ -52,7 +52,9 @@ export function useReturnToPane(): () => void {
 
 /** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
 export function continueInExplorer(): void {
-  findPlace = () => document.querySelector<HTMLElement>('[role="tree"] [role="treeitem"][tabindex="0"]')
+  // Panels that aren't shown keep their trees.
+  const place = '[data-explorer-panel]:not([inert]) [role="treeitem"][tabindex="0"]'
+  findPlace = () => document.querySelector<HTMLElement>(place)
 }
 
 /** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */

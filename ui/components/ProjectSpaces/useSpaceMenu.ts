@@ -16,12 +16,12 @@ export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
     return [
       [
         { label: 'Open space', icon: 'i-lucide-panels-top-left', onSelect: () => store.openSpace(id) },
+        { label: 'Change logo…', icon: 'i-lucide-image', onSelect: () => store.openProjectAppearance(id) },
         {
           label: 'Hide from rail',
           icon: 'i-lucide-eye-off',
           onSelect: () => store.setSpaceHidden(id, true),
         },
-        { label: 'Change logo…', icon: 'i-lucide-image', onSelect: () => store.openProjectAppearance(id) },
         {
           label: 'Close all tabs in space',
           icon: 'i-lucide-x',

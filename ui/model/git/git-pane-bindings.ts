@@ -38,11 +38,8 @@ export function branchGitTreeBinding(
 export function worktreeBinding(
   { id, name, path }: Place,
   worktree: Pick<GitLinkedWorktree, 'path' | 'branch'>,
+  /** What it is called where it is dragged from. */
+  called = worktree.branch ?? 'detached',
 ): GitWorktreeBinding {
-  return createGitWorktreeBinding(
-    id,
-    path,
-    worktree.path,
-    `Worktree · ${name} · ${worktree.branch ?? 'detached'}`,
-  )
+  return createGitWorktreeBinding(id, path, worktree.path, `Worktree · ${name} · ${called}`)
 }

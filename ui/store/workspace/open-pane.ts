@@ -5,8 +5,9 @@ import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
-import { findDedicatedPane } from '@/model/workspace/pane-lookups.ts'
+import { findDedicatedPane, findPaneShowing } from '@/model/workspace/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
@@ -108,7 +109,15 @@ export function createOpenPane(
     }
     if (reuse.dedicated && hooks.isDedicatedTo) {
       const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
-      const found = findDedicatedPane(state.tabs, context.activeTab.value, shows)
+      const found =
+        findDedicatedPane(state.tabs, context.activeTab.value, shows) ??
+        // A tab that was made for it has the panes of a template as well: a second one would be no help.
+        (hasAnyTemplateDefault(state.data)
+          ? findPaneShowing(
+              state.tabs.filter(({ kind }) => kind === 'workspace'),
+              shows,
+            )
+          : null)
       if (found) return { ...found, via: 'dedicated' }
     }
     if (reuse.git && hooks.reuseFamily === 'git') {
@@ -190,19 +199,28 @@ export function createOpenPane(
     )
   }
 
+  /** A pane that waits for an answer, such as about the template around it: a second click must find it. */
+  let waiting: Promise<unknown> | null = null
+
   return async asked => {
     const request = withInheritedActivation(asked)
+    while (waiting) await waiting
     const { binding, placement, rememberShell, effects } = request
     if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
     const overlay = overlays.resolveOverlayRequest(request)
     if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
     let opened = null as OpenedPane | null
     const removed = context.watchPaneRuntimes()
-    await context.commitHistoryMutationAsync(() =>
-      thenOrNow(findOrPlace(request, overlay), pane => {
+    await context.commitHistoryMutationAsync(() => {
+      const placed = findOrPlace(request, overlay)
+      if (placed instanceof Promise) {
+        const end = () => (waiting = null)
+        waiting = placed.then(end, end)
+      }
+      return thenOrNow(placed, pane => {
         opened = pane
-      }),
-    )
+      })
+    })
     context.queuePaneDetach(removed())
     if (opened?.created && effects?.autoRunCommand !== 'never')
       hooksOf(kinds, binding).afterCreateCommitted?.({ address: opened, binding, request, via: opened.via })

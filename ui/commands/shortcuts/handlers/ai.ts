@@ -1,4 +1,5 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { AI_PANE_COMMANDS, aiPaneHandles } from '../ai-pane-handles.ts'
@@ -38,6 +39,20 @@ export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
         () => target.withActivePane(paneId => aiPaneHandles.get(paneId)?.[command]() ?? false),
       ]),
     ),
+    nextAiThreadTab: () => store.cycleAiThreadTab('next'),
+    previousAiThreadTab: () => store.cycleAiThreadTab('previous'),
+    newAiThreadInPlace() {
+      const pane = target.getVisiblePane()
+      return (
+        target.getActiveBinding()?.kind === 'ai' &&
+        handled(store, () => store.newAiThreadInPane(pane!.tab.id, pane!.paneId))()
+      )
+    },
+    createTaskFromSelection: () =>
+      target.withActivePane(paneId => {
+        const context = useContextProviders().getActive(paneId)?.capture()
+        return !!context && openTaskDraftFromContext(store, context)
+      }),
     sendSelectionToAiPrompt: withSelection(context => useContextRouting().routeContext(context)),
     openSelectionSinkPicker: withSelection(context => useContextRouting().openSinkPicker(context)),
   }
