@@ -208,3 +208,21 @@ test('a tab becomes a dashboard that keeps its changes, closed at once, opened a
   await pane('server').waitFor()
   expect(errors).toEqual([])
 })
+
+test('a click with Alt only shows a pane, which can be put into a tab, and the map of all tabs leads back', async () => {
+  const glances = page.getByRole('dialog', { name: 'Glance' })
+  await script('hello').click({ modifiers: ['Alt'] })
+  await glances.getByRole('region', { name: 'hello', exact: true }).waitFor()
+  expect(await tabs().count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => glances.count()).toBe(0)
+  await script('hello').click({ modifiers: ['Alt'] })
+  await page.getByRole('button', { name: 'Open in new workspace' }).click()
+  await expect.poll(() => names(tabs())).toEqual(['Workspace', 'hello'])
+
+  await page.keyboard.press('Control+Alt+m')
+  await page.getByRole('region', { name: 'Workspace', exact: true }).getByRole('button').first().click()
+  await expect.poll(() => page.getByRole('dialog', { name: 'Overview map' }).count()).toBe(0)
+  expect(await tabs().first().getAttribute('aria-selected')).toBe('true')
+  expect(errors).toEqual([])
+})
