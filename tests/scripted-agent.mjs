@@ -242,6 +242,24 @@ const scenes = {
       )
     await turn.say('Looked at everything.')
   },
+  /** `prose KILOBYTES PER_SECOND`: a long formatted answer in pieces of about 50 characters. */
+  async prose({ session, update }, kilobytes = '40', perSecond = '200') {
+    const paragraph = (n, words) => `Sentence ${n} explains the cart, and \`src/cart.ts\` too. `.repeat(words)
+    const section = n =>
+      `## Part ${n}\n\n${paragraph(n, 8)}\n\n- first **point**\n- second point of ${n}\n\n` +
+      `\`\`\`ts\n${`const line${n} = 'of code'\n`.repeat(12)}\`\`\`\n\n`
+    let all = ''
+    for (let n = 1; all.length < Number(kilobytes) * 1000; n++) all += section(n)
+    const started = performance.now()
+    for (let at = 0, sent = 0; at < all.length; at += 50) {
+      const content = { type: 'text', text: all.slice(at, at + 50) }
+      void update({ sessionUpdate: 'agent_message_chunk', content })
+      const ahead = (++sent / Number(perSecond)) * 1000 - (performance.now() - started)
+      if (ahead > 1) await sleep(ahead)
+      if (session.stopped) throw new Stopped()
+    }
+    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'The end.' } })
+  },
   async flood(turn, count = '20000') {
     for (let i = 0; i < Number(count); i++)
       void turn.update({

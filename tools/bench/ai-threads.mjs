@@ -7,7 +7,7 @@ import Sqlite from 'better-sqlite3'
 import { root } from '../install.mjs'
 
 export const title = 'AI threads'
-const TURNS = 2000
+export const TURNS = 2000
 const ms = value => `${value.toFixed(value < 10 ? 2 : 0)} ms`
 
 function startBackend(folder) {
@@ -75,9 +75,10 @@ async function measureFlood(backend, threadId) {
   }
 }
 
-/** Copies one finished exchange until the thread is long. */
-function lengthen(folder, threadId) {
+/** Copies one finished exchange of a thread, the only one when none is named, until the thread is long. */
+export function lengthen(folder, threadId) {
   const sql = new Sqlite(join(folder, 'orvo.db'))
+  threadId ??= sql.prepare('SELECT id FROM ai_thread').pluck().get()
   const bodies = sql.prepare('SELECT body FROM ai_turn WHERE thread = ? ORDER BY n').pluck().all(threadId)
   const insert = sql.prepare('INSERT OR REPLACE INTO ai_turn (thread, n, body) VALUES (?, ?, ?)')
   sql.transaction(() => {

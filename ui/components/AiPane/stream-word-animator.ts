@@ -1,4 +1,6 @@
 const SPREAD_MS = 360
+/** More at once are no longer seen coming one by one, and each costs an animation of its own. */
+const MAX_WORDS = 40
 const SKIPPED = 'code, pre, script, style'
 
 export interface StreamWordAnimator {
@@ -29,6 +31,7 @@ export function createStreamWordAnimator(): StreamWordAnimator {
       }
       const added = Math.max(0, total - skip)
       before = { text, count: total }
+      if (added > MAX_WORDS) return
       let number = 0
       for (const { node, words } of nodes) {
         const first = number

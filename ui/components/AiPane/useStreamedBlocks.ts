@@ -5,6 +5,9 @@ import { type MarkdownSource, renderStreamedMarkdown } from './transcript-markdo
 
 /** People read no faster, and a long answer comes in thousands of pieces. */
 const RENDER_MS = 100
+/** Whole sentences at once are no longer read while they come; drawing them seldom leaves the page free. */
+const FAST_CHARACTERS = 300
+const FAST_RENDER_MS = 300
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
 
@@ -25,7 +28,7 @@ export function useStreamedBlocks(
   animates: () => boolean,
 ): Readonly<Ref<readonly StreamedBlock[]>> {
   const blocks = shallowRef<readonly StreamedBlock[]>([])
-  let [text, renderedAt] = ['', -Infinity]
+  let [text, renderedAt, pauseMs] = ['', -Infinity, RENDER_MS]
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function render(): void {
@@ -35,6 +38,7 @@ export function useStreamedBlocks(
     renderedAt = performance.now()
     const kept = now.text.startsWith(text) ? blocks.value.slice(0, -OPEN_BLOCKS) : []
     const open = now.text.startsWith(text) ? blocks.value.slice(-OPEN_BLOCKS) : []
+    pauseMs = now.text.length - text.length > FAST_CHARACTERS ? FAST_RENDER_MS : RENDER_MS
     text = now.text
     const last = kept.at(-1)
     let start = last ? last.start + last.raw.length : 0
@@ -64,7 +68,7 @@ export function useStreamedBlocks(
         blocks.value = []
         return
       }
-      const wait = renderedAt + RENDER_MS - performance.now()
+      const wait = renderedAt + pauseMs - performance.now()
       if (wait <= 0) render()
       else timer ??= setTimeout(render, wait)
     },
