@@ -7,24 +7,30 @@ import { GIT_PROCESS } from './git/git-client.ts'
 import { serveGit } from './git/git-process.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
+import { createLibraryService } from './library/library-service.ts'
+import type { Backend, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
 /** Every area of the backend. Of two that answer one command the later one holds. */
-const areas = [
-  createLaterAnswers,
-  createAppService,
-  createSettingsService,
-  createWorkspaceService,
-  createTerminalsService,
-  createAgentsService,
-  createAiService,
-  createGitService,
-  createTasksService,
-  createDiskSpaceService,
-]
+function createAreas(backend: Backend): Service[] {
+  const ai = createAiService(backend)
+  return [
+    createLaterAnswers(),
+    createAppService(backend),
+    createSettingsService(backend),
+    createWorkspaceService(backend),
+    createTerminalsService(backend),
+    createAgentsService(backend),
+    ai,
+    createGitService(backend),
+    createTasksService(backend, ai.work),
+    createLibraryService(backend),
+    createDiskSpaceService(backend),
+  ]
+}
 
 if (process.argv[2] === GIT_PROCESS) serveGit()
-else serveHost(areas)
+else serveHost(createAreas)

@@ -1,7 +1,7 @@
 import { encodeEvent, type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
 import type { CommandName } from '@shared/contract/index.ts'
 import { APP_VERSION } from '@shared/version.ts'
-import { type CreateService, type Handler, type Handlers, openBackend, type Service } from './service.ts'
+import { type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
 import { explainFailure, isDamage } from './storage/explain-failure.ts'
 
 /** The host kills a backend that takes three seconds to end. */
@@ -9,7 +9,7 @@ const END_MS = 2500
 const LAST_WORDS_MS = 250
 
 /** Answers the host's commands, one JSON object a line, until it closes our input. */
-export function serveHost(areas: readonly CreateService[]): void {
+export function serveHost(createAreas: (backend: Backend) => Service[]): void {
   // Nothing but frames may reach standard output.
   console.log = console.info = console.debug = console.error
   const write = (frame: object) => process.stdout.write(`${JSON.stringify(frame)}\n`)
@@ -22,7 +22,7 @@ export function serveHost(areas: readonly CreateService[]): void {
   /** The areas are made when the first of them is asked, so that the first sign of life comes at once. */
   function findHandler(name: string): Handler<CommandName> | undefined {
     if (!services) {
-      const all = (services = areas.map(create => create(backend)))
+      const all = (services = createAreas(backend))
       handlers = Object.assign({}, ...all.map(service => service.handlers)) as Handlers
       handlers.list_activity = () => all.flatMap(service => service.listActivity?.() ?? [])
     }

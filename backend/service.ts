@@ -45,7 +45,6 @@ export interface Service {
   /** Stops what still runs; called once before the program ends, which it does after three seconds at most. */
   close?(): void | Promise<void>
 }
-export type CreateService = (backend: Backend) => Service
 
 /** The backend as the program itself sees it. */
 export interface RunningBackend extends Backend {

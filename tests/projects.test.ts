@@ -84,3 +84,48 @@ test('a dashboard keeps its environments when it is renamed, and comes back as i
   const { dashboards } = await backend.invoke('save_dashboards', { dashboards: data.dashboards })
   expect(dashboards).toEqual([dashboard])
 })
+
+test('a project is pictured by its own logo until the person chooses otherwise', async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg"/>'
+  writeFileSync(join(path, 'web', 'favicon.svg'), svg)
+  writeFileSync(join(path, 'logo.png'), 'no picture at all')
+  writeFileSync(join(path, 'icon-close.svg'), `${svg} `)
+  writeFileSync(join(path, 'logo-partner.svg'), `${svg}  `)
+  writeFileSync(join(folder, 'secret.txt'), 'a key')
+  await backend.invoke('redetect_project_logo', { projectId })
+  const view = async () => (await backend.invoke('list_project_logos', null))[0]
+  expect((await view())?.current?.source).toEqual({ kind: 'repo', path: 'web/favicon.svg' })
+  const image = await backend.invoke('read_project_logo', { projectId })
+  expect(image && Buffer.from(image.dataBase64, 'base64').toString()).toBe(svg)
+
+  for (const choice of [
+    { kind: 'candidate', path: '../secret.txt' },
+    { kind: 'file', path: join(folder, 'secret.txt') },
+  ] as const)
+    await expect(backend.invoke('set_project_logo_choice', { projectId, choice })).rejects.toThrow('picture')
+  await backend.invoke('set_project_logo_choice', { projectId, choice: { kind: 'monogram' } })
+  await backend.invoke('redetect_project_logo', { projectId })
+  expect(await view()).toMatchObject({ choice: { kind: 'monogram' }, current: null })
+})
+
+test('packages are only offered where a project names some', async () => {
+  const offered = async (manifest: object) => {
+    writeFileSync(join(path, 'package.json'), JSON.stringify(manifest))
+    const commands = await backend.invoke('analyze_project_setup', { projectId, source: 'folder' })
+    return commands.map(({ command }) => command)
+  }
+  expect(await offered({ scripts: { dev: 'node .' }, dependencies: {} })).toEqual([])
+  expect(await offered({ devDependencies: { vite: '1' } })).toEqual(['npm install'])
+})
+
+test('repositories below a folder are found, but not what lies in them', async () => {
+  for (const name of ['shop/.git', 'shop/web/.git', 'work/api/.git', 'work/notes', 'node_modules/dep/.git'])
+    mkdirSync(join(folder, name), { recursive: true })
+  writeFileSync(join(folder, 'work/api/.git/HEAD'), 'ref: refs/heads/next\n')
+  const { candidates, scanId } = await backend.invoke('discover_project_candidates', { roots: [folder] })
+  expect(candidates.map(({ alreadyAdded, branch, name }) => [name, alreadyAdded, branch])).toEqual([
+    ['shop', true, undefined],
+    ['api', false, 'next'],
+  ])
+  expect(await backend.event('onboarding:candidate-tooling')).toMatchObject({ scanId, tooling: [] })
+})

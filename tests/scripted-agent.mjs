@@ -49,10 +49,11 @@ function turnOf(client, sessionId, session) {
     await sleep(Number(stepMs))
     if (session.stopped) throw new Stopped()
   }
-  return {
+  const turn = {
     session,
     sessionId,
     client,
+    scene: (name, ...words) => scenes[name](turn, ...words),
     update,
     pause,
     async say(text, kind = 'agent_message_chunk') {
@@ -83,6 +84,7 @@ function turnOf(client, sessionId, session) {
       return outcome.optionId !== 'no'
     },
   }
+  return turn
 }
 
 const text = value => [{ type: 'content', content: { type: 'text', text: value } }]
@@ -269,6 +271,58 @@ const scenes = {
   /** What the application asks for a thread's name. */
   async Title(turn, ...words) {
     await turn.say(words.slice(-4).join(' '))
+  },
+  // What a task's steps ask for.
+  async Plan(turn, ...words) {
+    await turn.scene(
+      'use',
+      'write_task_plan',
+      JSON.stringify({ markdown: `1. Write the notes\n2. Check them` }),
+    )
+    await turn.say(`Planned ${words[0]}.`)
+  },
+  async Split(turn) {
+    const slices = [
+      { key: 'notes', title: 'Write the notes', size: 's' },
+      { key: 'check', title: 'Check the notes', size: 's', dependsOn: ['notes'] },
+    ]
+    await turn.scene('use', 'propose_task_slices', JSON.stringify({ slices }))
+  },
+  async Implement(turn, _task, number) {
+    await turn.scene('edit', 'NOTES.md', `Work on ${number}`)
+  },
+  async Fix(turn, _task, number) {
+    await turn.scene('edit', 'NOTES.md', `Mended ${number}`)
+  },
+  /** The first review asks for more, the next one is content. */
+  async Review(turn) {
+    const notes = join(turn.session.cwd, 'NOTES.md')
+    const isMended = existsSync(notes) && readFileSync(notes, 'utf8').includes('Mended')
+    const findings = [
+      {
+        severity: 'major',
+        file: 'NOTES.md',
+        line: 1,
+        body: 'Say **who** wrote it.',
+        options: ['Sign it', 'Drop it'],
+      },
+      { severity: 'nit', file: 'README.md', body: 'Mention the notes.' },
+    ]
+    const report = isMended ? { verdict: 'approve' } : { verdict: 'changesRequested', findings }
+    await turn.scene('use', 'report_task_review', JSON.stringify(report))
+  },
+  async Verify(turn) {
+    await turn.scene('use', 'report_task_verification', JSON.stringify({ passed: true }))
+  },
+  async Discuss(turn) {
+    await turn.say('Good point. I would do it **this** way.')
+  },
+  /** What the application asks for a task's name. */
+  async Suggest(turn) {
+    await turn.say('{"title": "Write the notes", "size": "s"}')
+  },
+  async Recap(turn) {
+    await turn.say('The notes are written. Try `cat NOTES.md`.')
   },
   /** What the application asks for the message of a commit. */
   async Write(turn) {

@@ -23,7 +23,8 @@ async function start(folder = makeTestFolder()): Promise<void> {
   const path = join(folder, 'home', 'shop')
   mkdirSync(join(path, 'src'), { recursive: true })
   writeFileSync(join(path, 'src', 'main.c'), '')
-  writeFileSync(join(path, 'package.json'), JSON.stringify({ name: 'shop', scripts: SCRIPTS }))
+  const manifest = { name: 'shop', scripts: SCRIPTS, dependencies: { left: '1' } }
+  writeFileSync(join(path, 'package.json'), JSON.stringify(manifest))
   await open(folder)
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().click()

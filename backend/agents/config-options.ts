@@ -10,6 +10,7 @@ import {
   type AgentSelectOptions,
   listSelectOptions,
 } from '@shared/ai/agent-options.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isSpeedOption, normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 
 /** Some agents list their modes and models apart from the options; they get options of these ids. */
@@ -145,6 +146,13 @@ function findSpeed(option: AgentConfigOption | undefined, speed: string | null):
   return own?.value ?? speed
 }
 
+/** Every agent has a word of its own for doing everything without asking. */
+function findPermission(option: AgentConfigOption | undefined, mode: string | null): string | null {
+  const choices = listSelectOptions(option)
+  if (!isFullAccessModeValue(mode) || choices.some(({ value }) => value === mode)) return mode
+  return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
+}
+
 /**
  * The options to change, and to what, so that a session works as the person chose. Null leaves it to the agent: what we
  * changed goes back to what the agent had before, also when it was switched to planning.
@@ -163,7 +171,7 @@ export function findOptionChanges(
     [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
     [speed, findSpeed(speed, settings.speed)],
-    [permission, settings.permissionMode],
+    [permission, findPermission(permission, settings.permissionMode)],
   ])
   if (settings.mode === PLAN) wanted.set(planOption, PLAN)
   else if (planOption?.currentValue === PLAN)

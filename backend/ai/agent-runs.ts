@@ -28,7 +28,7 @@ interface RunOrigin {
   retried?: AgentRun
 }
 
-function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
+export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
   const turn = view.turns.findLast(({ role }) => role === 'assistant')
   if (turn?.stopped) return 'stopped'
   return view.status === 'error' ? 'failed' : 'done'
@@ -153,7 +153,7 @@ export class AgentRuns {
       const { id: agentId, name, handle, avatar } = agent
       const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
       const author = { kind: 'agent', agentId, name, handle, avatar, runId: run.runId } as const
-      caller.send({ prompt: text, recordHistory: false }, author)
+      caller.send({ prompt: text, recordHistory: false }, { author })
     } else if (outcome === 'done' && report)
       caller.record.details.reports = [
         ...(caller.record.details.reports ?? []),

@@ -30,12 +30,14 @@ import { createThreadActionTools } from './tools/thread-action-tools.ts'
 import { createThreadTools } from './tools/thread-tools.ts'
 import { ToolServer } from './tools/tool-server.ts'
 import { wakeThread } from './wake-thread.ts'
+import { type AgentWork, WorkThreads } from './work-threads.ts'
 
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
 /** Conversations with agents. */
-export function createAiService(backend: Backend): Service {
+export function createAiService(backend: Backend): Service & { work: AgentWork } {
+  const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
@@ -54,12 +56,14 @@ export function createAiService(backend: Backend): Service {
   threads.describeTools = threadId => tools.describe(threadId)
   threads.onSummary = summary => {
     monitors.noteThread(summary)
+    work.noteSummary(summary.threadId, summary.pending.length > 0)
     // Whoever asked is gone with its turn.
     if (!summary.busy) calls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
+  const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
+  threads.judgeWork = (view, request) => work.judge(view, request)
   const promptStates = new Map<string, AiPromptState>()
-  const settings = () => readSettings(backend.database.documents)
   const answer = (threadId: string) => threads.get(threadId).record.answer()
   const change = (threadId: string, work: (view: AiSessionView) => void): null => {
     const { record } = threads.get(threadId)
@@ -308,6 +312,7 @@ export function createAiService(backend: Backend): Service {
   }
 
   return {
+    work,
     handlers: {
       ...createDefinitionHandlers(backend, definitions, runs, monitors),
       ...threadHandlers,

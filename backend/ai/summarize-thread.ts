@@ -8,6 +8,8 @@ const SNIPPET = 200
 const HEADLINE = 600
 const TOOLS = 8
 const DETAIL = 400
+const BACKGROUND_TASKS = 3
+const OUTPUT = 80
 
 const textOf = (turn: AiTurn): string =>
   turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('')
@@ -111,7 +113,9 @@ export function threadTitle(
   { label }: AiSessionView,
   { generatedTitle, firstPrompt }: ThreadDetails,
 ): string {
-  return generatedTitle?.trim() || firstPrompt?.trim().split('\n')[0]!.slice(0, 80) || label
+  // Whom a prompt calls isn't what it is about.
+  const asked = firstPrompt?.trim().replace(/^@orvo\s+/i, '')
+  return generatedTitle?.trim() || asked?.split('\n')[0]!.slice(0, 80) || label
 }
 
 /** Reads only the end of the thread, however long it is. */
@@ -122,6 +126,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
   const { threadId, provider, cwd, projectRootPath, purpose, agent, mode, archived, unreadBadge, status } =
     view
   const changes = last?.fileChanges
+  const background = view.backgroundTasks.filter(({ state }) => state === 'running')
   return {
     threadId,
     title: threadTitle(view, details),
@@ -167,8 +172,11 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
         }
       : null,
     subagents: countSubagents(view),
-    background: { running: view.backgroundTasks.filter(({ state }) => state === 'running').length },
-    backgroundTop: [],
+    background: { running: background.length },
+    backgroundTop: background.slice(0, BACKGROUND_TASKS).map(({ command, name, outputTail, title }) => ({
+      command: command ?? title ?? name ?? '',
+      ...(outputTail?.trim() && { output: outputTail.trim().split('\n').at(-1)!.slice(-OUTPUT) }),
+    })),
     grid: [],
     lastTurnId: last?.id ?? null,
     lastTurnCompletedAtMs: details.lastTurnCompletedAtMs,

@@ -5,7 +5,7 @@ import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-recor
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
-import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
+import type { TurnAuthor, TurnSource } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
@@ -39,8 +39,8 @@ export interface ThreadHost extends AgentSource {
   maxTurns(agentId: string): number | null
   /** Where the thread's agent works; makes its worktree when there is none, or none any more. */
   prepareFolder(place: ThreadPlace & { threadId: string }): Promise<ThreadPlace>
-  /** What a custom agent may do without the person; "ask" for everybody else. */
-  ruleFor(agentId: string | undefined, request: PermissionRequest): AgentToolRule
+  /** What its agent may do without the person. */
+  ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
   /** Counts towards the person's budgets. */
   noteCost(agentId: string, costUsd: number): void
   /** An agent refused to work because nobody is signed in. */
@@ -111,12 +111,9 @@ export class Thread {
 
   // Prompts
 
-  /** Without an author the prompt is the person's. */
-  send(request: AiPromptRequest, author?: TurnAuthor): PromptReply {
-    const prompt = {
-      ...toQueuedPrompt(request, files => this.host.storeFiles(files)),
-      ...(author && { author }),
-    }
+  /** Without an author or a source the prompt is the person's. */
+  send(request: AiPromptRequest, from: { author?: TurnAuthor; source?: TurnSource } = {}): PromptReply {
+    const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     if (!this.working) {
       this.dropPendingInput()
       this.begin(prompt, request)
@@ -322,9 +319,9 @@ export class Thread {
     const next = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
     if (isStepOver && next?.kind === 'steer') this.cutTurn('steer')
   }
-  /** Answers for the person where the rules of a custom agent do; true when they did. */
+  /** Answers for the person where there are rules for it; true when they did. */
   private judge(request: PermissionRequest): boolean {
-    const rule = this.host.ruleFor(this.view.agent?.id, request)
+    const rule = this.host.ruleFor(this.view, request)
     if (rule === 'ask') return false
     const action = rule === 'allow' ? 'accept' : 'decline'
     setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))

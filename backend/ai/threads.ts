@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { McpServer } from '@agentclientprotocol/sdk'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
@@ -20,7 +22,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import { storeAttachments } from './attachments.ts'
 import { toMcpServers } from './mcp-servers.ts'
 import { summarizeThread } from './summarize-thread.ts'
-import { Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
+import { type PermissionRequest, Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
 import { settleBackgroundTasks, settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 
@@ -44,6 +46,8 @@ export class Threads {
   onSummary: ((summary: AiThreadSummary) => void) | undefined
   /** Gives a thread's agent the tools of this program. */
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
+  /** Decides for the agents to whom the program itself gives work; null where it has nothing to say. */
+  judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
   /** Threads that lists know. */
   private readonly listed = new Set<string>()
   private isRecovered = false
@@ -67,7 +71,10 @@ export class Threads {
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event) => this.backend.emit('ai-session:event', { sessionKey, event }),
     prepareFolder: place => this.prepareFolder(place),
-    ruleFor: (agentId, request) => {
+    ruleFor: (view, request) => {
+      const rule = this.judgeWork?.(view, request)
+      if (rule) return rule
+      const agentId = view.agent?.id
       const agent = agentId ? this.definitions.list().agents.find(({ id }) => id === agentId) : undefined
       return agent ? findToolRule(agent.tools, request) : 'ask'
     },
@@ -222,7 +229,9 @@ export class Threads {
   }
   /** Where an agent works: in the given folder, or in a worktree that is made for the thread. */
   async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
-    const { cwd, projectRootPath = null, target = 'local', threadId } = spec
+    const { projectRootPath = null, target = 'local', threadId } = spec
+    // A thread about no project in particular.
+    const cwd = spec.cwd || homedir()
     const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
     if (target === 'local' || isMade) return { cwd, projectRootPath, target }
     const root = projectRootPath ?? cwd

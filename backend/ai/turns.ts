@@ -19,7 +19,7 @@ export type TurnStart = Pick<
   notes?: string
 }
 function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode'], now: number): AiTurn {
-  const { text, attachments, displaySegments, author } = prompt
+  const { text, attachments, displaySegments, author, source } = prompt
   return {
     id: start.turnIds?.userTurnId ?? newMessageId(),
     role: 'user',
@@ -28,6 +28,7 @@ function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode']
     submittedAtMs: now,
     ...(displaySegments && { displaySegments }),
     ...(author && { author }),
+    ...(source && { source }),
     ...(start.queueKind && { queueKind: start.queueKind }),
     items: [
       { kind: 'text', segment: { id: newSegmentId(), text, streaming: false } },

@@ -1,4 +1,5 @@
 import type { MonitorWake } from '@shared/ai/monitors.ts'
+import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import type { Threads } from './threads.ts'
 
 const WHAT: Record<MonitorWake['kind'], string> = {
@@ -15,12 +16,6 @@ export function wakeThread(threads: Threads, threadId: string, wake: MonitorWake
   const details =
     wake.payload && Object.keys(wake.payload).length ? `\n\n${JSON.stringify(wake.payload)}` : ''
   const prompt = `${WHAT[wake.kind]}: ${wake.label}${details}`
-  const author = { kind: 'monitor', label: wake.label, wakes: [wake] } as const
-  thread.send(
-    { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false },
-    {
-      ...author,
-      wakes: [...author.wakes],
-    },
-  )
+  const author: TurnAuthor = { kind: 'monitor', label: wake.label, wakes: [wake] }
+  thread.send({ prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }, { author })
 }

@@ -32,11 +32,10 @@ const ANSWERS: Record<string, unknown> = {
   get_account_auth_status: { authenticated: false, user: null, requiresReauthentication: false },
   watch_git_worktree: null,
   unwatch_git_worktree: null,
-  // library, inbox, workspace, mobile, AI usage, disk space
+  // library, inbox, mobile, AI usage, disk space
   extensions_state: { kind: 'ready' },
   extensions_list: [],
   pipelines_summary: { revision: 0, channels: [] },
-  list_project_logos: [],
   get_remote_control_connection_status: {
     state: 'signedOut',
     lastConnectedAt: null,

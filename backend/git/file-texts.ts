@@ -70,6 +70,13 @@ async function readBlob(cwd: string, name: string): Promise<string | null> {
   return bytes && decodeText(bytes)
 }
 
+async function readPatch(cwd: string, sides: readonly string[], paths: readonly string[]): Promise<Buffer> {
+  // An empty line keeps its sign.
+  const config = ['-c', 'diff.suppressBlankEmpty=false']
+  const args = [...config, 'diff', ...DIFF_OPTIONS, WHOLE_FILE, '--patch', ...sides, '--', ...paths]
+  return await runGitBytes(cwd, args, { maxOutput: 2 * MAX_TEXT })
+}
+
 interface CompareTexts {
   /** What to compare: two commits, or the options of a diff with the index. */
   sides: readonly string[]
@@ -84,12 +91,9 @@ async function compareTexts(
   { sides, path, previousPath, blob }: CompareTexts,
 ): Promise<GitFileTexts> {
   const paths = [...new Set([previousPath || path, path])].map(exactPath)
-  // An empty line keeps its sign.
-  const config = ['-c', 'diff.suppressBlankEmpty=false']
-  const args = [...config, 'diff', ...DIFF_OPTIONS, WHOLE_FILE, '--patch', ...sides, '--', ...paths]
   let patch: string | null
   try {
-    patch = decodeText(await runGitBytes(cwd, args, { maxOutput: 2 * MAX_TEXT }))
+    patch = decodeText(await readPatch(cwd, sides, paths))
   } catch (error) {
     if ((error as GitError).reason === 'tooMuchOutput') return NO_TEXTS
     throw error
@@ -152,6 +156,13 @@ export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile):
   // In a conflict the file is held against our own side of it.
   const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`) : null
   return { oldText: ours, newText: await readFromDisk(join(root, path)) }
+}
+
+/** What changed in a file, in one patch that shows all of its lines. */
+export async function readWholePatch(root: string, path: string, staged: boolean): Promise<Buffer> {
+  const previousPath = staged ? await findStagedSource(root, path) : null
+  const paths = [...new Set([previousPath ?? path, path])].map(exactPath)
+  return await readPatch(root, staged ? ['--cached'] : [], paths)
 }
 
 /** Where a staged file was moved from. */

@@ -28,6 +28,7 @@ import {
   pushWorktree,
   syncRepository,
 } from './remotes.ts'
+import { toggleHunk } from './hunks.ts'
 import { initRepository } from './init-repository.ts'
 import {
   abortOperation,
@@ -83,6 +84,7 @@ export const gitChanges = {
   stageAll,
   stagePath,
   syncRepository,
+  toggleHunk,
   undoCommit,
   unstageAll,
   unstagePath,

@@ -34,6 +34,7 @@ export function createGitService(backend: Backend): Service {
       get_git_worktree_file_diff: request => gitClient.run('readWorktreeFile', request),
       stage_git_path: request => gitClient.run('stagePath', request),
       unstage_git_path: request => gitClient.run('unstagePath', request),
+      toggle_git_hunk_staged: request => gitClient.run('toggleHunk', request),
       revert_git_path: request => gitClient.run('discardPath', request),
       stage_all_git_changes: request => gitClient.run('stageAll', request),
       unstage_all_git_changes: request => gitClient.run('unstageAll', request),

@@ -7,8 +7,17 @@ import { copyUntracked, listUntracked } from './copy-untracked.ts'
 import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
 import { gitChanges } from './git-changes.ts'
+import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
+import {
+  branchFromFolder,
+  branchFromWorktree,
+  type CommitFiles,
+  commitFiles,
+  migrateWorktree,
+  readTaskWork,
+} from './task-completion.ts'
 import { listTrackedFiles } from './tracked-files.ts'
 import { searchFiles } from './search-files.ts'
 import { readStatus, readWorktree } from './worktree-changes.ts'
@@ -27,14 +36,23 @@ function aloneInRepository(changes: Changes): Changes {
   return Object.fromEntries(entries) as Changes
 }
 
+const inProject =
+  <R extends { projectCwd: string }, T>(change: (request: R) => Promise<T>) =>
+  (request: R): Promise<T> =>
+    runAlone(request.projectCwd, () => change(request))
+
 /** What the git process can do: plain data in, plain data out. */
 export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
     ...aloneInRepository(gitChanges),
     addWorktree,
+    branchFromFolder: inProject(branchFromFolder),
+    branchFromWorktree: inProject(branchFromWorktree),
+    commitFiles: (request: CommitFiles) => runAlone(request.cwd, () => commitFiles(request)),
     copyUntracked,
     findUnsavedWork,
+    hasCommit,
     isDirty,
     listBranches,
     listStashes,
@@ -42,8 +60,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listTrackedFiles,
     listUntracked,
     listWorktrees,
-    mergeWorktree: (request: Parameters<typeof mergeWorktree>[0]) =>
-      runAlone(request.projectCwd, () => mergeWorktree(request)),
+    mergeWorktree: inProject(mergeWorktree),
+    migrateWorktree: inProject(migrateWorktree),
     previewWorktreeMerge: (request: WorktreeMerge) => previewWorktreeMerge(request),
     readBlame,
     readChangeDigest,
@@ -52,11 +70,13 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readCommitGraph,
     readCommitStats,
     readFileHistory,
+    readHead,
     readRefDiff,
     readRefFile,
     readRepoSnapshot: (request: ReadRepoSnapshot) =>
       leases.whileReading(request.cwd, () => readRepoSnapshot(request)),
     readStatus,
+    readTaskWork,
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     removeWorktree,

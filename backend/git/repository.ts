@@ -41,6 +41,13 @@ export async function findCommit(cwd: string, name: string): Promise<string | nu
   return (await runGit(cwd, args, { goodCodes: [1, 128] })).trim() || null
 }
 
+/** Whether there is anything that a worktree or a branch could begin with. */
+export async function hasCommit({ cwd }: { cwd: string }): Promise<boolean> {
+  return (await findRepository(cwd)) !== null && (await findCommit(cwd, 'HEAD')) !== null
+}
+
+export const readHead = ({ cwd }: { cwd: string }): Promise<string | null> => findCommit(cwd, 'HEAD')
+
 export async function requireCommit(cwd: string, name: string): Promise<string> {
   const sha = await findCommit(cwd, name)
   if (!sha) throw new GitError(`There is no commit ${name} here.`)

@@ -17,7 +17,7 @@ export interface GitOptions {
   timeoutMs?: number
   maxOutput?: number
   /** Given to git as its input. */
-  input?: string
+  input?: string | Buffer
   env?: Record<string, string>
   /** Exit codes beside 0 that are no failure. */
   goodCodes?: readonly number[]

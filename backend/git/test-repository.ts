@@ -18,6 +18,9 @@ export class TestRepository {
   git(...args: string[]): string {
     return execFileSync('git', args, { cwd: this.cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })
   }
+  gitBytes(...args: string[]): Buffer {
+    return execFileSync('git', args, { cwd: this.cwd, stdio: ['ignore', 'pipe', 'pipe'] })
+  }
   write(path: string, content: string | Uint8Array): void {
     mkdirSync(dirname(join(this.cwd, path)), { recursive: true })
     writeFileSync(join(this.cwd, path), content)

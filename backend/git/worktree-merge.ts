@@ -1,4 +1,4 @@
-import { copyFile, rm } from 'node:fs/promises'
+import { copyFile, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
@@ -19,14 +19,18 @@ const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
  * A commit of all that is in a checkout, also what isn't committed. No branch knows it, and neither the files nor what is
  * staged are touched.
  */
-async function captureState(path: string): Promise<string> {
+export async function captureState(path: string): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
   if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
   const index = join(tmpdir(), `orvo-index-${randomUUID()}`)
   const env = { GIT_INDEX_FILE: index }
   try {
-    await copyFile(join(gitDir, 'index'), index)
+    const original = join(gitDir, 'index')
+    await copyFile(original, index)
+    // Git reads a file again that is as new as its list: a newer copy would hide an edit made right after a checkout.
+    const time = Math.floor((await stat(original)).mtimeMs / 1000)
+    await utimes(index, time, time)
     await runGit(root, ['add', '--all', '--', ':/'], { env })
     const tree = (await runGit(root, ['write-tree'], { env })).trim()
     const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]

@@ -1,25 +1,44 @@
 import type { CommandPayload } from '@shared/contract/index.ts'
-import type { Task } from '@shared/contract/task-records.ts'
+import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
 import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import { requireStatus } from './new-task.ts'
 import { placeTask } from './task-ranks.ts'
-import type { TaskRecords } from './task-records.ts'
+import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
-/** Gives the task its place on the board. */
+interface Neighbours {
+  beforeTaskId?: string | null
+  afterTaskId?: string | null
+}
+/** Gives a task its place in a column: between others, or at the end. */
+export function putInStatus(
+  edit: TaskEdit,
+  taskId: string,
+  status: string,
+  author: TaskTimelineAuthor,
+  neighbours: Neighbours = {},
+): void {
+  const { status: from } = edit.get(taskId)
+  for (const [id, rank] of placeTask(edit.tasks, taskId, { status, ...neighbours }))
+    edit.put({ ...edit.get(id), rank })
+  if (from === status) return
+  const closedAt = isDoneStatus(TASK_STATUSES, status) ? Date.now() : null
+  edit.update(taskId, { status, closedAt })
+  edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
+}
+
+/** The person's own move. What the task waited for in its old column is over. */
 export function moveTask(
   records: TaskRecords,
   { taskId, status, beforeTaskId, afterTaskId }: CommandPayload<'move_task'>,
 ): Task {
   requireStatus(status)
   records.edit(records.get(taskId).projectId, edit => {
-    const { status: from } = edit.get(taskId)
-    for (const [id, rank] of placeTask(edit.tasks, taskId, { status, beforeTaskId, afterTaskId }))
-      edit.put({ ...edit.get(id), rank })
+    const { status: from, workflow } = edit.get(taskId)
+    putInStatus(edit, taskId, status, 'user', { beforeTaskId, afterTaskId })
     if (from === status) return
-    const closedAt = isDoneStatus(TASK_STATUSES, status) ? Date.now() : null
-    edit.update(taskId, { status, closedAt })
-    edit.event(taskId, 'user', { kind: 'statusChanged', from, to: status })
+    const rest = { state: 'idle', step: null, reason: null, error: null, completion: null } as const
+    edit.update(taskId, { workflow: { ...workflow, ...rest, fixRounds: 0, fixes: null } })
   })
   return records.get(taskId)
 }

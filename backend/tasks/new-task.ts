@@ -3,7 +3,7 @@ import type { Task, TaskDraft, TaskWorkflow } from '@shared/contract/task-record
 import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import { NO_FACTS } from './task-facts.ts'
 import { placeTask } from './task-ranks.ts'
-import type { TaskRecords } from './task-records.ts'
+import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { setParent } from './task-relations.ts'
 import { FIRST_STATUS, TASK_STATUSES } from './task-statuses.ts'
 
@@ -30,33 +30,40 @@ export function requireStatus(id: string): string {
   return id
 }
 
+/** An empty task at the end of a column; it isn't in the records yet. */
+export function newTask(edit: TaskEdit, number: number, projectId: string, id: string, status: string): Task {
+  const now = Date.now()
+  return {
+    id,
+    number,
+    projectId,
+    title: '',
+    body: '',
+    status,
+    rank: placeTask(edit.tasks, id, { status }).get(id)!,
+    size: null,
+    parentId: null,
+    blockedBy: [],
+    envId: null,
+    attachments: [],
+    facts: NO_FACTS,
+    workflow: IDLE_WORKFLOW,
+    createdAt: now,
+    updatedAt: now,
+    closedAt: isDoneStatus(TASK_STATUSES, status) ? now : null,
+  }
+}
+
 export function createTask(records: TaskRecords, projectId: string, draft: TaskDraft): Task {
   const status = requireStatus(draft.status ?? FIRST_STATUS)
   const title = requireTitle(draft.title)
   const taskId = records.edit(projectId, edit => {
-    const now = Date.now()
-    const task: Task = {
-      id: randomUUID(),
-      number: records.store.takeNumber(projectId),
-      projectId,
-      title,
-      body: draft.body,
-      status,
-      rank: 0,
-      size: draft.size,
-      parentId: null,
-      blockedBy: [],
-      envId: null,
-      attachments: draft.attachments,
-      facts: NO_FACTS,
-      workflow: IDLE_WORKFLOW,
-      createdAt: now,
-      updatedAt: now,
-      closedAt: isDoneStatus(TASK_STATUSES, status) ? now : null,
-    }
-    edit.put({ ...task, rank: placeTask(edit.tasks, task.id, { status }).get(task.id)! })
-    if (draft.parentId) setParent(edit, task.id, draft.parentId)
-    return task.id
+    const id = randomUUID()
+    const { body, size, attachments, parentId } = draft
+    const task = newTask(edit, records.store.takeNumber(projectId), projectId, id, status)
+    edit.put({ ...task, title, body, size, attachments })
+    if (parentId) setParent(edit, id, parentId)
+    return id
   })
   return records.get(taskId)
 }

@@ -1,4 +1,4 @@
-import type { Task } from '@shared/contract/task-records.ts'
+import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
 import type { TaskEdit } from './task-records.ts'
 
 const reference = ({ id, number }: Task) => ({ id, number })
@@ -46,7 +46,12 @@ export function setBlockers(edit: TaskEdit, taskId: string, blockerIds: readonly
       })
 }
 
-export function setParent(edit: TaskEdit, taskId: string, parentId: string | null): void {
+export function setParent(
+  edit: TaskEdit,
+  taskId: string,
+  parentId: string | null,
+  author: TaskTimelineAuthor = 'user',
+): void {
   const task = edit.get(taskId)
   if (task.parentId === parentId) return
   const parent = parentId ? edit.get(parentId) : null
@@ -58,21 +63,21 @@ export function setParent(edit: TaskEdit, taskId: string, parentId: string | nul
   if (parent && leadsTo(parent.id, taskId, parentsOf))
     throw new Error(`#${parent.number} is a part of this task, so it can't be its parent.`)
   edit.update(taskId, { parentId })
-  edit.event(taskId, 'user', {
+  edit.event(taskId, author, {
     kind: 'relationChanged',
     relation: 'parent',
     added: parent ? [reference(parent)] : [],
     removed: former ? [reference(former)] : [],
   })
   if (parent)
-    edit.event(parent.id, 'user', {
+    edit.event(parent.id, author, {
       kind: 'relationChanged',
       relation: 'child',
       added: [reference(task)],
       removed: [],
     })
   if (former)
-    edit.event(former.id, 'user', {
+    edit.event(former.id, author, {
       kind: 'relationChanged',
       relation: 'child',
       added: [],

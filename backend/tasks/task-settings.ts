@@ -86,7 +86,14 @@ export function resolveTaskSettings(
       { source: 'project', values: own },
       { source: 'task', values: overrides },
     ]
-    const ai: Level[] = [{ source: 'global', values: { ai: globalAi(settings) } }, ...levels.slice(1)]
+    const sizeId = sizes.some(({ id }) => id === task?.size) ? task!.size! : global.defaultSize
+    const ai: Level[] = [
+      { source: 'global', values: { ai: globalAi(settings) } },
+      ...(task ? [{ source: 'global' as const, values: sizes.find(({ id }) => id === sizeId) }] : []),
+      { source: 'project', values: own },
+      ...(task ? [{ source: 'project' as const, values: own?.sizes?.[sizeId] }] : []),
+      { source: 'task', values: overrides },
+    ]
     const {
       maxParallel,
       stepModes,

@@ -1,21 +1,27 @@
 import type { Task, TaskOverrides } from '@shared/contract/task-records.ts'
 import type { TaskOverridesPatch } from '@shared/contract/tasks.ts'
 import { mapWorkflowPhases } from '@shared/task-sizes.ts'
+import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
-import { LinkedWorktrees } from '../git/linked-worktrees.ts'
+import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { findProject } from '../workspace/app-data.ts'
 import { createTask, requireTitle } from './new-task.ts'
-import { moveTask } from './move-task.ts'
+import { moveTask, putInStatus } from './move-task.ts'
 import { TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { TaskRecords } from './task-records.ts'
-import { nearestEnv, setBlockers, setParent } from './task-relations.ts'
+import { setBlockers, setParent } from './task-relations.ts'
 import { resolveTaskSettings } from './task-settings.ts'
+import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
+import { replyToComment } from './workflow/comment-replies.ts'
+import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
+import { TaskCompletion } from './workflow/task-completion.ts'
+import { TaskPlaces, WORKTREE } from './workflow/task-places.ts'
+import { isAtWork, TaskEngine } from './workflow/task-workflow.ts'
 
-const WORKTREE = 'wt:'
+const MAX_FIXES = 60
 
 /** A field of null goes; of a map of steps only the steps in the patch change. */
 function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverridesPatch): TaskOverrides {
@@ -28,12 +34,18 @@ function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverrid
   return dropAbsentFields(result) as TaskOverrides
 }
 
-/** The boards of the projects: what is to be done, in which order, and what was said about it. */
-export function createTasksService(backend: Backend): Service {
+/** The boards of the projects: what is to be done, in which order, what was said about it, and who does it. */
+export function createTasksService(backend: Backend, work: AgentWork): Service {
   const records = new TaskRecords(backend)
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
-  const worktrees = new LinkedWorktrees(backend)
+  const places = new TaskPlaces(backend, records)
+  const settings = () => readSettings(backend.database.documents)
+  const settingsOf = (task: Task) => resolveTaskSettings(settings(), task.projectId, task)
+  const engine = new TaskEngine(records, work, places, settingsOf)
+  const slicePlans = new SlicePlans(records)
+  engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])
+  const completion = new TaskCompletion(records, places, work, settingsOf, settings)
 
   /** Changes one task and answers it as it is afterwards. */
   function change(taskId: string, work: Parameters<typeof records.edit>[1]): Task {
@@ -54,6 +66,8 @@ export function createTasksService(backend: Backend): Service {
       // The first that a page asks of tasks. Earlier nothing may be read: the records may need a repair.
       list_task_statuses() {
         deletion.purgeOld()
+        completion.settleInterrupted()
+        engine.wake()
         return [...TASK_STATUSES]
       },
       list_tasks: ({ projectId }) => [...records.tasksOf(projectId).values()],
@@ -75,10 +89,14 @@ export function createTasksService(backend: Backend): Service {
       },
       get_effective_task_settings({ taskId }) {
         const task = records.get(taskId)
-        return resolveTaskSettings(readSettings(backend.database.documents), task.projectId, task)
+        // The page asks again when the settings have changed, and so may what the tasks wait for.
+        engine.look(task.projectId)
+        return settingsOf(task)
       },
-      get_effective_project_task_settings: ({ projectId }) =>
-        resolveTaskSettings(readSettings(backend.database.documents), projectId),
+      get_effective_project_task_settings({ projectId }) {
+        engine.look(projectId)
+        return resolveTaskSettings(settings(), projectId)
+      },
       find_task_for_worktree({ cwd }) {
         const envId = WORKTREE + cwd
         for (const projectId of records.store.listProjects())
@@ -86,10 +104,7 @@ export function createTasksService(backend: Backend): Service {
         return null
       },
       resolve_task_env({ taskId }) {
-        const task = records.get(taskId)
-        const envId = nearestEnv(records.tasksOf(task.projectId), task)
-        if (envId?.startsWith(WORKTREE)) return { cwd: envId.slice(WORKTREE.length) }
-        return { cwd: findProject(backend.database.documents, task.projectId).path }
+        return { cwd: places.folderOf(records.get(taskId)) }
       },
 
       create_task: ({ projectId, draft }) => createTask(records, projectId, draft),
@@ -102,31 +117,34 @@ export function createTasksService(backend: Backend): Service {
             edit.event(taskId, 'user', { kind: 'titleChanged', from: title, to: next.title })
           if (next.size !== undefined && next.size !== size)
             edit.event(taskId, 'user', { kind: 'sizeChanged', to: next.size })
+          releaseSlice(edit, taskId)
         }),
       update_task_plan: ({ taskId, markdown }) =>
         change(taskId, edit => {
           const workstreams = edit.get(taskId).plan?.workstreams ?? []
           edit.update(taskId, { plan: markdown.trim() ? { markdown, workstreams } : null })
+          releaseSlice(edit, taskId)
         }),
       update_task_overrides: ({ taskId, patch }) =>
         change(taskId, edit => {
           edit.update(taskId, { overrides: patchOverrides(edit.get(taskId).overrides, patch) })
         }),
-      move_task: request => moveTask(records, request),
+      async move_task({ cancelRunningStep, allowLowDisk, ...request }) {
+        const { taskId, status } = request
+        const task = records.get(taskId)
+        if (isAtWork(task) && task.status !== status) {
+          if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
+          await engine.stop(taskId)
+        }
+        if (allowLowDisk) engine.allowLowDisk(taskId)
+        return moveTask(records, request)
+      },
       set_task_blocked_by: ({ taskId, blockerIds }) =>
         change(taskId, edit => setBlockers(edit, taskId, blockerIds)),
       set_task_parent: ({ taskId, parentId }) => change(taskId, edit => setParent(edit, taskId, parentId)),
       set_task_env: ({ taskId, envId }) => setEnv(taskId, envId),
       async create_task_env({ taskId, allowLowDisk }) {
-        const { projectId, number, title } = records.get(taskId)
-        const { documents } = backend.database
-        const worktree = await worktrees.create({
-          cwd: findProject(documents, projectId).path,
-          threadId: null,
-          nameHint: `${number} ${title}`,
-          parentDir: readSettings(documents).gitWorktreeParentDirectory || null,
-          allowLowDisk,
-        })
+        const worktree = await places.create(records.get(taskId), allowLowDisk)
         return { task: setEnv(taskId, WORKTREE + worktree.path, true), worktree }
       },
       delete_task: ({ taskId, deleteChildren }) => ({ batchId: deletion.delete(taskId, deleteChildren) }),
@@ -141,22 +159,39 @@ export function createTasksService(backend: Backend): Service {
       delete_task_comment: ({ entryId }) => ({ batchId: deletion.deleteComment(entryId) }),
       restore_task_comment: ({ entryId }) => deletion.restoreComment(entryId),
 
-      preview_task_completion: () => ({
-        action: 'nothing',
-        skipped: false,
-        files: 0,
-        commits: 0,
-        paths: [],
-        push: false,
-        branch: null,
-        targetBranch: null,
-        migrateMode: null,
-        envKind: null,
-        pullRequestDraft: false,
-        branchCheckout: null,
-        warnings: [],
-        refusal: null,
-      }),
+      reply_to_task_comment: ({ entryId }) => replyToComment({ records, places, work, settingsOf }, entryId),
+      prepare_task_suggestion: ({ projectId, body }) =>
+        prepareTaskSuggestion(settings(), places.rootOf(projectId), body),
+      normalize_task_suggestion: ({ raw }) => normalizeTaskSuggestion(settings(), raw),
+
+      async stop_task_step({ taskId }) {
+        await engine.stop(taskId)
+        return records.get(taskId)
+      },
+      retry_task_step({ taskId, allowLowDisk }) {
+        engine.retry(taskId, allowLowDisk === true)
+        return records.get(taskId)
+      },
+      approve_task_review: ({ taskId }) => completion.approve(taskId),
+      withdraw_task_approval: ({ taskId }) => completion.withdraw(taskId),
+      complete_task: ({ taskId, runPostCompletion }) =>
+        completion.complete(taskId, runPostCompletion !== false),
+      retry_task_post_completion: ({ taskId }) => completion.complete(taskId, true),
+      preview_task_completion: ({ taskId }) => completion.preview(taskId),
+      commit_task_changes: ({ taskId }) => completion.commitChanges(taskId),
+      request_task_fixes({ taskId, findings }) {
+        if (!findings.length || findings.length > MAX_FIXES)
+          throw new Error(`Pick between 1 and ${MAX_FIXES} things to fix.`)
+        return change(taskId, edit => {
+          const { workflow } = edit.get(taskId)
+          const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
+          edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
+          putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')
+        })
+      },
+      accept_task_slice_proposal: ({ proposalId, edits }) => slicePlans.accept(proposalId, edits),
+      reject_task_slice_proposal: ({ proposalId, comment }) => slicePlans.reject(proposalId, comment),
     },
+    close: () => engine.close(),
   }
 }

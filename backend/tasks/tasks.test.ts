@@ -4,8 +4,20 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Task } from '@shared/contract/task-records.ts'
+import type { AgentWork } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { createTasksService } from './tasks-service.ts'
+
+/** Nobody works on tasks here. */
+const idleAgents: AgentWork = {
+  run: () => new Promise(() => {}),
+  stop() {},
+  archive() {},
+  changedFiles: () => [],
+  ask: () => Promise.resolve(''),
+  offerTools() {},
+  onWaiting() {},
+}
 
 let folder: string
 let backend: RunningBackend
@@ -16,7 +28,7 @@ const projectId = 'p'
 function start(): void {
   events = []
   backend = openBackend((event, payload) => void events.push([event, payload]))
-  service = createTasksService(backend)
+  service = createTasksService(backend, idleAgents)
   run('set_task_project_interest', { projectIds: [projectId] })
 }
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {

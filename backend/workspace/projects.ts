@@ -25,7 +25,10 @@ async function checkProjectFolder(given: string): Promise<string> {
 }
 
 /** The folders that the person works in, and the scripts found there. */
-export function createProjectService(backend: Backend): Service {
+export function createProjectService(
+  backend: Backend,
+  { onFolderChosen }: { onFolderChosen: (projectId: string) => void },
+): Service {
   const documents = () => backend.database.documents
   const appData = (): AppData => readAppData(documents())
   const watch = new ProjectWatch({
@@ -77,6 +80,8 @@ export function createProjectService(backend: Backend): Service {
           return appData()
         })
         watch.follow()
+        const added = data.projects.find(project => project.path === path)
+        if (added) onFolderChosen(added.id)
         return data
       },
       async scan_project({ projectId }) {
@@ -103,6 +108,7 @@ export function createProjectService(backend: Backend): Service {
           putProject(documents(), { ...project, path, name: nameOf(path), scriptGroups })
         })
         watch.follow()
+        onFolderChosen(projectId)
         return appData()
       },
       check_project_folders: () => watch.check(),

@@ -1,5 +1,5 @@
-import { readdir } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { readdir, readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import type { Project, ProjectSetupCommand } from '@shared/contract/workspace.ts'
 
 interface Proposal {
@@ -26,16 +26,37 @@ const TOP_PROPOSALS: readonly Proposal[] = [
   { file: 'composer.json', makes: 'vendor', label: 'Install PHP packages', command: 'composer install' },
 ]
 
+const LISTS: Readonly<Record<string, [manifest: string, members: readonly string[]]>> = {
+  node_modules: [
+    'package.json',
+    ['dependencies', 'devDependencies', 'optionalDependencies', 'peerDependencies', 'workspaces'],
+  ],
+  vendor: ['composer.json', ['require', 'require-dev']],
+}
+/** Whether there is anything to install. What can't be read is left to the installer. */
+async function needsPackages(folder: string, makes: string): Promise<boolean> {
+  const [manifest, members] = LISTS[makes] ?? []
+  if (!manifest) return true
+  try {
+    const listed = JSON.parse(await readFile(join(folder, manifest), 'utf8')) as Record<string, unknown>
+    return members!.some(member => Object.keys(listed[member] ?? {}).length > 0)
+  } catch {
+    return true
+  }
+}
+
 async function proposeFor(folder: string, project: Project): Promise<ProjectSetupCommand[]> {
   const names = new Set(await readdir(folder).catch((): string[] => []))
   const isTop = folder === project.path
   const labels = new Set<string>()
-  return (isTop ? TOP_PROPOSALS : PROPOSALS)
-    .filter(({ file, makes, label }) => {
-      if (!names.has(file) || names.has(makes) || labels.has(label)) return false
-      labels.add(label)
-      return true
-    })
+  const wanted = (isTop ? TOP_PROPOSALS : PROPOSALS).filter(({ file, makes, label }) => {
+    if (!names.has(file) || names.has(makes) || labels.has(label)) return false
+    labels.add(label)
+    return true
+  })
+  const isNeeded = await Promise.all(wanted.map(({ makes }) => needsPackages(folder, makes)))
+  return wanted
+    .filter((_, index) => isNeeded[index])
     .map(({ file, makes, label, command }) => ({
       id: `${folder}:${command}`,
       label: isTop ? label : `${label} of ${basename(folder)}`,

@@ -209,6 +209,7 @@ export interface QueuedPrompt {
   mode?: AiMode
   queuedAtMs?: number
   author?: TurnAuthor
+  source?: TurnSource
   /** Why sending it failed; it waits for the person to send it again. */
   dispatchError?: string
 }

@@ -20,6 +20,12 @@ export interface PendingSummary {
   detailPartial?: boolean
 }
 
+/** A command that runs on in the background of a thread, and the last that it said. */
+export interface BackgroundTaskLine {
+  command: string
+  output?: string
+}
+
 /** What lists show of a thread. */
 export interface AiThreadSummary {
   threadId: string
@@ -62,7 +68,8 @@ export interface AiThreadSummary {
   fileChanges: { filesChanged: number; totalAdditions: number; totalDeletions: number } | null
   subagents: { total: number; running: number; needsYou: number }
   background: { running: number }
-  backgroundTop: unknown[]
+  /** The first few of them. */
+  backgroundTop: BackgroundTaskLine[]
   grid: unknown[]
   lastTurnId: string | null
   lastTurnCompletedAtMs: number | null

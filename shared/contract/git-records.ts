@@ -165,6 +165,16 @@ export interface GitFileTexts {
   newText: string | null
 }
 
+/** A part of what changed in a file: these old lines became these new ones. */
+export interface GitHunk {
+  /** Lines before it on each side. */
+  oldStart: number
+  newStart: number
+  /** Without their line feeds. They say what the person saw when they chose it. */
+  oldLines: string[]
+  newLines: string[]
+}
+
 export interface GitCommitDiff {
   commit: GitLogCommit
   files: GitDiffFile[]

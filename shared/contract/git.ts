@@ -10,6 +10,7 @@ import type {
   GitFileHistory,
   GitFileTexts,
   GitGraphBranchMode,
+  GitHunk,
   GitOperationResult,
   GitRefDiff,
   GitRepoSnapshot,
@@ -121,6 +122,11 @@ export interface GitCommands {
   /** A file, or a folder with all that is in it. */
   stage_git_path: ChangePath
   unstage_git_path: ChangePath
+  /** Stages a part of a file, or takes it back when it is staged. */
+  toggle_git_hunk_staged: Command<
+    InFolder & { path: string; staged: boolean; hunk: GitHunk },
+    GitWorktreeSnapshot
+  >
   /** Back to what is staged or committed. */
   revert_git_path: ChangePath
   stage_all_git_changes: ChangeAll

@@ -58,6 +58,8 @@ export type TaskPullRequestLink = TaskPullRequestRef
 export interface TaskSliceRef {
   proposalId: string
   order: number
+  /** The person changed it, so planning anew leaves it as it is. */
+  released?: true
 }
 /** What follows from other tasks; only the backend works it out. */
 export interface TaskFacts {
@@ -117,6 +119,15 @@ export interface TaskWorkflow {
   changes?: { localBaseSha: string } | null
   threads: Record<TaskWorkflowStep, string[]>
   workstreamProgress: number | null
+
+  // What only the backend reads.
+  queuedAt?: number
+  /** How often reviewing agents have sent the work back since a person last saw it. */
+  fixRounds?: number
+  /** What the person wants mended. */
+  fixes?: ReviewFinding[] | null
+  /** What the person wants different in the next slice plan. */
+  wishes?: string | null
 }
 
 export interface Task {

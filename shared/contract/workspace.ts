@@ -39,12 +39,17 @@ export interface SavedDashboard {
   root: LayoutNode | null
 }
 
+/** A layout that can be made anew for any project. */
 export interface WorkspaceTemplate {
+  /** Begins with "builtin:" for one that comes with the program; empty before it is saved. */
   id: string
   name: string
-  icon: string
-  description: string
+  icon: string | null
+  description: string | null
   root: LayoutNode | null
+  createdAt: string
+  updatedAt: string
+  source?: { kind: 'builtin' }
 }
 export type ProjectTemplateDefault = { kind: 'none' } | { kind: 'template'; templateId: string }
 
@@ -56,6 +61,11 @@ export interface StoredAutomation {
 }
 export interface LibraryItem {
   id: string
+  type?: string
+  projectId?: string | null
+  name?: string
+  path?: string
+  createdAtMs?: number
   [field: string]: unknown
 }
 
@@ -106,12 +116,43 @@ export interface ProjectSetupCommand {
 export type ProjectSetupSource = 'folder' | 'clone'
 
 export type ProjectLogoTileBackground = 'auto' | 'light' | 'dark' | 'none'
+export type ProjectLogoChoice =
+  | { kind: 'auto' | 'forgeAvatar' | 'monogram' }
+  /** "candidate" names a file of the project, "file" any picture on this machine. */
+  | { kind: 'candidate' | 'file'; path: string }
+export type ProjectLogoSource =
+  | { kind: 'repo'; path: string }
+  | { kind: 'file'; name: string }
+  | { kind: 'forgeAvatar' }
+/** A picture that a project can be known by. */
+export interface ProjectLogoCandidate {
+  path: string
+  source: { kind: 'repo' | 'forgeAvatar' }
+  mimeType: string
+  dataBase64: string
+}
 export interface ProjectLogoView {
   projectId: string
-  choice: { kind: 'auto' | 'forgeAvatar' | 'monogram' } | { kind: 'candidate' | 'file'; path: string }
+  choice: ProjectLogoChoice
   /** The logo in force; its revision changes with every new image. */
-  current: { revision: string; source: string } | null
+  current: { revision: string; source: ProjectLogoSource } | null
   tileBackground?: ProjectLogoTileBackground
+}
+
+export interface ProjectCandidateTooling {
+  /** Where scripts come from, such as "cargo". */
+  kind: string
+  count: number
+}
+/** A repository on this machine that can become a project. What takes longer to find comes in events. */
+export interface ProjectCandidate {
+  path: string
+  name: string
+  alreadyAdded: boolean
+  branch?: string
+  lastCommitAtMs?: number
+  tooling?: ProjectCandidateTooling[]
+  logo?: { mime: string; dataBase64: string } | null
 }
 
 type Root = LayoutNode | null
@@ -123,6 +164,11 @@ export interface WorkspaceCommands {
     { path: string; basename: string; dirname: string }[]
   >
   add_project: Command<{ path: string }, AppData>
+  /** Looks for repositories below some folders, or where the person's own usually lie. */
+  discover_project_candidates: Command<
+    { roots?: string[] },
+    { scanId: string; roots: string[]; candidates: ProjectCandidate[] }
+  >
   scan_project: Command<{ projectId: string }, AppData>
   remove_project: Command<{ projectId: string }, AppData>
   relocate_project: Command<{ projectId: string; path: string }, AppData>
@@ -140,6 +186,10 @@ export interface WorkspaceCommands {
     { projectId: string },
     { revision: string; mimeType: string; dataBase64: string } | null
   >
+  list_project_logo_candidates: Command<{ projectId: string }, ProjectLogoCandidate[]>
+  set_project_logo_choice: Command<{ projectId: string; choice: ProjectLogoChoice }, null>
+  set_project_tile_background: Command<{ projectId: string; tileBackground: ProjectLogoTileBackground }, null>
+  redetect_project_logo: Command<{ projectId: string }, null>
 
   upsert_dashboard: Command<
     Omit<SavedDashboard, 'id' | 'icon'> & { dashboardId: string | null; icon: string | null },
@@ -196,4 +246,10 @@ export interface WorkspaceEvents {
   'projects:folders': string[]
   'scan:completed': { project: Project }
   'project-logo:changed': null
+  'onboarding:candidate-tooling': { scanId: string; path: string; tooling: ProjectCandidateTooling[] }
+  'onboarding:candidate-logo': {
+    scanId: string
+    path: string
+    logo: NonNullable<ProjectCandidate['logo']> | null
+  }
 }

@@ -19,24 +19,17 @@ interface Missing {
  */
 const MISSING: Readonly<Record<string, Missing>> = {
   launchAtLogin: { settings: ['general.launch-at-login'] },
-  glances: {
-    settings: ['general.glance-enabled', 'general.glance-click', 'general.glance-expand'],
-    scopes: ['glance'],
-  },
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   blockTerminal: {
     settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
     scopes: ['terminalPrompt'],
   },
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
-  windowTexture: { settings: ['appearance.window-texture-opacity'] },
-  pinnedRail: { settings: ['appearance.pinned-rail-side', 'appearance.pinned-rail-narrow'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
-  aiRail: { settings: ['appearance.rail-buttons.ai'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
   aiPaneReuse: { settings: ['threads.open-threads'] },
@@ -50,8 +43,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
-    pages: ['git'],
-    scopes: ['gitMergeMessage'],
+    settings: ['git.clone-directory', 'git.show-more-commits', 'git.archive-threads-on-removal'],
     commands: [
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
@@ -61,6 +53,13 @@ const MISSING: Readonly<Record<string, Missing>> = {
     ],
   },
   pullRequests: {
+    settings: [
+      'tasks.pull-request-state',
+      'tasks.pull-request-template',
+      'tasks.pull-request-body-template',
+      'tasks.pull-request-body-task',
+      'tasks.pull-request-body-ai-summary',
+    ],
     pages: ['integrations'],
     scopes: ['pullRequestComposer', 'pullRequestDialog'],
     commands: [
@@ -72,20 +71,11 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'focusExplorerTreeFilter',
     ],
   },
-  tasks: {
-    settings: [
-      'default-models.task-task-planning',
-      'default-models.task-task-implementation',
-      'default-models.task-task-review',
-    ],
-    pages: ['tasks'],
-  },
   automations: {
     settings: ['default-models.task-automation-modify'],
     scopes: ['automationPane'],
     commands: ['runExplorerAutomationTrigger', 'newExplorerProjectItem'],
   },
-  templates: { pages: ['templates'] },
   globalVariables: { pages: ['global-variables'] },
   diskSpace: { pages: ['disk-space'] },
   remoteControl: { pages: ['remote-control'] },
@@ -98,7 +88,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'labs.pipelines-rail',
       'labs.mobile-preview',
       'labs.acp-v2',
-      'labs.disk-space',
       'labs.library-cleanup',
     ],
   },

@@ -14,6 +14,7 @@ import { createPullRequestsArea, type PullRequestsOperations } from './pull-requ
 import { createStart, type StartSlice } from './store-startup.ts'
 import { createTasksArea, type TasksOperations } from './tasks/tasks-area.ts'
 import { createTerminalsArea, type TerminalsOperations } from './terminals/terminals-area.ts'
+import { createPaneNavigation } from './workspace/pane-navigation.ts'
 import { createWorkbenchArea, type WorkbenchOperations } from './workbench-area.ts'
 
 /** The page's one store; an area adds its line here and in `createAreas`. */
@@ -38,7 +39,7 @@ export interface Velmora
 export type StoreLayer = (inner: Velmora, state: AppState) => Partial<Velmora>
 
 /** From the inside out. */
-const LAYERS: readonly StoreLayer[] = []
+const LAYERS: readonly StoreLayer[] = [createPaneNavigation]
 
 const createAreas = (store: Velmora) =>
   [

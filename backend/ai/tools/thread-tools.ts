@@ -48,7 +48,10 @@ export function createThreadTools(threads: Threads): AgentTool[] {
     return { kind: 'thread', threadId, title: threadTitle(view, details), projectRootPath, agentId } as const
   }
   const deliver = (callerId: string, thread: Thread, text: string) => {
-    const { delivery } = thread.send({ prompt: text, recordHistory: false }, describeCaller(callerId))
+    const { delivery } = thread.send(
+      { prompt: text, recordHistory: false },
+      { author: describeCaller(callerId) },
+    )
     return { delivered: delivery ?? 'newTurn' }
   }
 

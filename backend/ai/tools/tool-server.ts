@@ -16,8 +16,8 @@ export interface AgentTool {
   /** JSON Schema of each argument; those named in `required` must be there. */
   properties: Record<string, object>
   required?: readonly string[]
-  /** False while the person doesn't want it. */
-  isOffered?(): boolean
+  /** False for whom it isn't meant, or while the person doesn't want it. */
+  isOffered?(callerId: string): boolean
   run(callerId: string, args: Record<string, unknown>): unknown
 }
 interface Message {
@@ -26,7 +26,7 @@ interface Message {
   params?: Record<string, unknown>
 }
 
-const isOffered = (tool: AgentTool) => tool.isOffered?.() ?? true
+const isOffered = (tool: AgentTool, callerId: string) => tool.isOffered?.(callerId) ?? true
 const digest = (text: string) => createHash('sha256').update(text).digest()
 
 async function readBody(request: IncomingMessage): Promise<string> {
@@ -43,12 +43,15 @@ async function readBody(request: IncomingMessage): Promise<string> {
 /** Offers our tools to agents, over HTTP on this machine alone. Each thread has a key of its own. */
 export class ToolServer {
   private readonly keys = new Map<string, string>()
-  private readonly tools: ReadonlyMap<string, AgentTool>
+  private readonly tools = new Map<string, AgentTool>()
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
   constructor(tools: readonly AgentTool[]) {
-    this.tools = new Map(tools.map(tool => [tool.name, tool]))
+    this.add(tools)
+  }
+  add(tools: readonly AgentTool[]): void {
+    for (const tool of tools) this.tools.set(tool.name, tool)
   }
 
   /** How the agent of a thread reaches its tools. */
@@ -115,7 +118,7 @@ export class ToolServer {
         return {
           result: {
             tools: [...this.tools.values()]
-              .filter(isOffered)
+              .filter(tool => isOffered(tool, callerId))
               .map(({ name, description, properties, required = [] }) => ({
                 name,
                 description,
@@ -131,7 +134,7 @@ export class ToolServer {
   }
   private async call(callerId: string, params: Record<string, unknown>): Promise<object> {
     const tool = this.tools.get(String(params.name))
-    if (!tool || !isOffered(tool))
+    if (!tool || !isOffered(tool, callerId))
       return { error: { code: INVALID_PARAMS, message: 'There is no such tool.' } }
     try {
       const args = (params.arguments ?? {}) as Record<string, unknown>

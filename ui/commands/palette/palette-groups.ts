@@ -15,6 +15,7 @@ import { buildSettingsItems } from './providers/settings.ts'
 import { buildSpaceItems } from './providers/spaces.ts'
 import { buildSystemItems } from './providers/system.ts'
 import { buildTaskItems } from './providers/tasks.ts'
+import { buildTemplateItems } from './providers/templates.ts'
 import { buildWorkspaceItems } from './providers/workspaces.ts'
 
 interface PaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
@@ -30,6 +31,7 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'ai', label: 'AI', build: buildAiItems },
   { id: 'git', label: 'Git', build: buildGitItems },
   { id: 'tasks', label: 'Tasks', build: buildTaskItems },
+  { id: 'templates', label: 'Templates', build: buildTemplateItems },
   { id: 'install', label: 'Install dependencies', build: buildInstallItems },
   { id: 'packages', label: 'Packages', build: buildPackageItems },
   { id: 'projects', label: 'Projects', build: buildProjectItems },

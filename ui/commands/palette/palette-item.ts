@@ -46,6 +46,8 @@ export interface CommandPaletteItem {
   kbds?: string[]
   disabled?: boolean
   pinned?: boolean
+  /** The list stays, and shows what came of it. */
+  keepsOpen?: boolean
   /** A middle click opens it in a new tab. */
   paneOpen?: boolean
   /** Chosen, an item with children shows these instead of doing something. */

@@ -10,6 +10,7 @@ import {
   buildPaneGitItems,
   buildPanePackageItems,
   buildPaneScriptItems,
+  buildPaneTaskItems,
   type PanePaletteSource,
 } from './providers/panes.ts'
 
@@ -22,6 +23,7 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },
   { id: 'empty-pane-packages', label: 'Packages', build: buildPanePackageItems },
   { id: 'empty-pane-git', label: 'Git', build: buildPaneGitItems },
+  { id: 'empty-pane-tasks', label: 'Tasks', build: buildPaneTaskItems },
 ]
 
 /** A kind of pane that an empty one offers in its menu and on a key. */
@@ -70,6 +72,13 @@ export const quickPaneTypes: readonly QuickPaneType[] = [
     icon: 'i-lucide-square-terminal',
     command: 'emptyPaneCustomScript',
     prefix: 'empty-pane:create:custom-script:',
+    direct: true,
+  },
+  {
+    label: 'Tasks',
+    icon: 'i-lucide-square-kanban',
+    command: 'emptyPaneTasks',
+    prefix: 'empty-pane:task-board:',
     direct: true,
   },
 ]

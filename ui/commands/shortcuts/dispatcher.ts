@@ -9,6 +9,7 @@ import { environmentHandlers } from './handlers/environments.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
 import { gitHandlers } from './handlers/git.ts'
 import { globalHandlers } from './handlers/global.ts'
+import { overviewMapHandlers } from './handlers/overview-map.ts'
 import { paneHandlers } from './handlers/panes.ts'
 import { spaceHandlers } from './handlers/spaces.ts'
 import { tabHandlers } from './handlers/tabs.ts'
@@ -42,6 +43,7 @@ const GROUPS = [
   aiHandlers,
   taskHandlers,
   emptyPaneHandlers,
+  overviewMapHandlers,
 ]
 
 let made: { handlers: ShortcutHandlers; target: ShortcutTarget } | undefined

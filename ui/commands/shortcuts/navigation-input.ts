@@ -3,7 +3,7 @@ import { resolveShortcutScopes } from './scope-resolution.ts'
 type Dispatch = (id: 'navigateBack' | 'navigateForward') => boolean
 
 /** Not in a dialog, nor where the program in a terminal hears the mouse itself. */
-function isOverWorkspace(target: EventTarget | null): boolean {
+export function isOverWorkspace(target: EventTarget | null): boolean {
   if (target instanceof Element && target.closest('.xterm.enable-mouse-events')) return false
   return resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
 }
@@ -20,17 +20,20 @@ const PIXELS_OF_MODE = [1, 16, 800]
 const GESTURE_PAUSE_MS = 300
 const STEP_PIXELS = 40
 
-/** Alt with the wheel steps back or forward, once a gesture. */
-export function createAltWheelNavigation(dispatch: Dispatch): (event: WheelEvent) => void {
+/** Turns of the wheel as one step a gesture; `act` answers whether there was anything to do, and then gets all of it. */
+export function createWheelSteps(
+  counts: (event: WheelEvent) => boolean,
+  act: (direction: -1 | 1, event: WheelEvent) => boolean,
+): (event: WheelEvent) => void {
   let lastTime = -Infinity
   let hasStepped = false
   let sum = 0
 
   return event => {
-    const { altKey, ctrlKey, deltaMode, deltaX, deltaY, metaKey, shiftKey, timeStamp } = event
-    if (!altKey || ctrlKey || metaKey || shiftKey || event.defaultPrevented) return
+    const { deltaMode, deltaX, deltaY, timeStamp } = event
+    if (event.defaultPrevented) return
     const delta = (Math.abs(deltaX) > Math.abs(deltaY) ? deltaX : deltaY) * PIXELS_OF_MODE[deltaMode]!
-    if (!delta || !isOverWorkspace(event.target)) return
+    if (!delta || !counts(event)) return
     if (timeStamp - lastTime > GESTURE_PAUSE_MS) {
       hasStepped = false
       sum = 0
@@ -39,11 +42,20 @@ export function createAltWheelNavigation(dispatch: Dispatch): (event: WheelEvent
     if (!hasStepped) {
       sum = Math.sign(delta) === Math.sign(sum) ? sum + delta : delta
       if (Math.abs(sum) < STEP_PIXELS) return
-      hasStepped = dispatch(sum < 0 ? 'navigateBack' : 'navigateForward')
+      hasStepped = act(sum < 0 ? -1 : 1, event)
       sum = 0
     }
     if (!hasStepped) return
     event.preventDefault()
     event.stopPropagation()
   }
+}
+
+/** Alt with the wheel steps back or forward. */
+export function createAltWheelNavigation(dispatch: Dispatch): (event: WheelEvent) => void {
+  return createWheelSteps(
+    ({ altKey, ctrlKey, metaKey, shiftKey, target }) =>
+      altKey && !ctrlKey && !metaKey && !shiftKey && isOverWorkspace(target),
+    direction => dispatch(direction < 0 ? 'navigateBack' : 'navigateForward'),
+  )
 }

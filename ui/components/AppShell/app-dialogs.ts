@@ -2,7 +2,9 @@ import type { Component } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
+import { overviewMap } from '@/store/workspace/overview-map.ts'
 
 export interface AppDialog {
   isOpen: (store: Velmora) => boolean
@@ -23,6 +25,10 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/CommandPalette/PanePaletteModal.vue'),
   },
   {
+    isOpen: () => overviewMap.open,
+    load: () => import('@/components/OverviewMap/OverviewMapModal.vue'),
+  },
+  {
     isOpen: ({ state }) => state.killProcessOnPortDialogOpen,
     load: () => import('@/components/CommandPalette/KillProcessOnPortModal.vue'),
   },
@@ -40,8 +46,21 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Onboarding/ProjectSetupModal.vue'),
   },
   {
+    isOpen: ({ state }) =>
+      state.projectNotificationsOpen || state.projectScriptScanningOpen || state.projectAppearanceOpen,
+    load: () => import('@/components/ProjectSettings/ProjectSettingsSlideover.vue'),
+  },
+  {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
     load: () => import('@/components/Workspace/WorkspaceDialogs.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.saveTemplateOpen,
+    load: () => import('@/components/Templates/SaveTemplateDialog.vue'),
+  },
+  {
+    isOpen: ({ state }) => state.applyTemplateOpen,
+    load: () => import('@/components/Templates/TemplateGalleryModal.vue'),
   },
   {
     isOpen: ({ state }) => state.customScriptModalOpen,
@@ -50,14 +69,22 @@ export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: ({ state: { git } }) =>
       [
-        git.conflictEditor,
+        git.amendMessageDialog,
         git.branchNameDialog,
         git.branchPicker,
+        git.conflictEditor,
         git.pathPalette,
+        git.resetConfirm,
+        git.stashDialog,
         git.stashPalette,
         git.tagDialog,
+        git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/GitDialogs.vue'),
+  },
+  {
+    isOpen: ({ state }) => worktreeSpaceCheckFor(state).pending.value !== null,
+    load: () => import('@/components/DiskSpace/DiskSpaceStartWarningModal.vue'),
   },
   {
     isOpen: () => useContextRouting().picker.context !== null,

@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import AiRailButton from '@/components/AiRail/AiRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
 import SettingsRailButton from '@/components/ProjectSpaces/SettingsRailButton.vue'
 import type { PinnableRailView } from '@/model/explorer/pinned-rail.ts'
@@ -7,7 +8,9 @@ import type { RAIL_ITEMS } from '@/model/explorer/rail-items.ts'
 type Loader = () => Promise<{ default: Component }>
 
 /** What can stand in the explorer's column or on the shelf, loaded when first shown; a feature adds its line. */
-export const railViews: { readonly [V in PinnableRailView]?: Loader } = {}
+export const railViews: { readonly [V in PinnableRailView]?: Loader } = {
+  ai: () => import('@/components/AiRail/AiRailPane.vue'),
+}
 
 export interface RailButtonEntry {
   /** Only what has an id among the rail's items can be hidden by the person. */
@@ -17,6 +20,11 @@ export interface RailButtonEntry {
 }
 /** The buttons of the rail from top to bottom; a feature adds its line. */
 export const railButtons: readonly RailButtonEntry[] = [
+  {
+    id: 'ai',
+    place: 'head',
+    component: AiRailButton,
+  },
   {
     id: 'search',
     place: 'head',

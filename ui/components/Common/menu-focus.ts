@@ -1,6 +1,10 @@
+import { findTab } from '@/model/workspace/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="alertdialog"], [role="menu"]'
+/** What lies over the workspace for a while; a pane there is a place to work like any other. */
+const LAYERS =
+  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"]'
 
 /** Where the person last was outside of menus and dialogs. */
 let findPlace = (): HTMLElement | null => null
@@ -32,7 +36,8 @@ export function useReturnToPane(): () => void {
   // What is going away is still there.
   return () =>
     void setTimeout(() => {
-      const paneId = activePaneId.value
+      const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
+      const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
       const holder = document.activeElement
       if (holder !== document.body && holder?.checkVisibility()) return
       const place = findPlace()
@@ -47,7 +52,9 @@ export function useReturnToPane(): () => void {
 
 /** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
 export function continueInExplorer(): void {
-  findPlace = () => document.querySelector<HTMLElement>('[role="tree"] [role="treeitem"][tabindex="0"]')
+  // Panels that aren't shown keep their trees.
+  const place = '[data-explorer-panel]:not([inert]) [role="treeitem"][tabindex="0"]'
+  findPlace = () => document.querySelector<HTMLElement>(place)
 }
 
 /** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */

@@ -29,12 +29,14 @@ export function useTreeMenu(
   let offered: Offer | null = null
   /** What the menu was opened on; null for the tree itself. */
   const opened = shallowRef<Offer | null>(null)
-  // What a row learns while its menu is open is shown too.
-  const items = computed(() =>
-    [...(opened.value?.items() ?? []), expansionItems(opened.value?.row.item ?? null)].filter(
+  // What a row learns while its menu is open is shown too. A list that says the same stays the same one: to draw the
+  // tree makes new lists, which would have it drawn again.
+  const items = computed<DropdownMenuItem[][]>(before => {
+    const now = [...(opened.value?.items() ?? []), expansionItems(opened.value?.row.item ?? null)].filter(
       group => group.length,
-    ),
-  )
+    )
+    return before && JSON.stringify(before) === JSON.stringify(now) ? before : now
+  })
   provide(OFFER, (row, items) => (offered = { row, items }))
 
   function expansionItems(node: ExplorerTreeNode | null): DropdownMenuItem[] {

@@ -37,6 +37,7 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
   return {
     nextHunk: () => goToHunk(1),
     previousHunk: () => goToHunk(-1),
+    landedRow: () => landed?.index ?? null,
     toggleFileCollapsed(key: string) {
       const collapse = !isCollapsed(key)
       sections.setCollapsed([key], collapse)

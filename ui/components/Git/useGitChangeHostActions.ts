@@ -1,6 +1,7 @@
-import { computed, type ComputedRef, ref } from 'vue'
+import { computed, ref } from 'vue'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import type { HunkChange } from './useDiffHunkOffer.ts'
 
 export interface GitChangeHost {
   projectId: string
@@ -16,7 +17,7 @@ export function useGitChangeHostActions(options: {
   isBusy: () => boolean
   hasConflicts: () => boolean
   unstagedCount: () => number | null
-}): { isActing: ComputedRef<boolean>; actions: Record<string, (path: string) => Promise<void>> } {
+}) {
   const store = useVelmora()
   const running = ref(0)
 
@@ -36,13 +37,15 @@ export function useGitChangeHostActions(options: {
   return {
     isActing: computed(() => running.value > 0),
     actions: {
-      stagePath: path =>
+      toggleHunk: (change: HunkChange) =>
+        run(({ projectId, worktreePath }) => store.toggleGitHunkStaged(projectId, worktreePath, change)),
+      stagePath: (path: string) =>
         run(({ projectId, worktreePath }) =>
           worktreePath
             ? store.stageGitPathByCwd(projectId, worktreePath, path)
             : store.stageGitPath(projectId, path),
         ),
-      unstagePath: path =>
+      unstagePath: (path: string) =>
         run(({ projectId, worktreePath }) =>
           worktreePath
             ? store.unstageGitPathByCwd(projectId, worktreePath, path)
@@ -64,7 +67,7 @@ export function useGitChangeHostActions(options: {
             : store.unstageAllGitChanges(projectId),
         )
       },
-      async revertPath(path) {
+      async revertPath(path: string) {
         const loss = `This will discard unstaged changes in "${path}". This action cannot be undone.`
         if (!(await ask('Discard changes?', loss, 'Discard'))) return
         await run(({ projectId, worktreePath }) =>
@@ -83,7 +86,7 @@ export function useGitChangeHostActions(options: {
             : store.revertAllGitChanges(projectId),
         )
       },
-      async resolveConflict(path) {
+      async resolveConflict(path: string) {
         const host = options.host()
         if (host && !options.isBusy()) await store.openGitConflictEditor(host.projectId, host.cwd, path)
       },

@@ -18,6 +18,8 @@ export function useGitChangeListHandle(list: {
   isDisabled: () => boolean
   isBulkDisabled: () => boolean
   folder: () => string | null
+  /** Acts on the change that has the keyboard in the diff; false when there is none. */
+  toggleHunk: () => boolean
   stagePath: (path: string) => void
   unstagePath: (path: string) => void
   revertPath: (path: string) => void
@@ -53,6 +55,7 @@ export function useGitChangeListHandle(list: {
   gitChangeListHandles.register(paneId, {
     toggleStaged: onTarget(({ section, path }) => {
       if (section === 'conflicts') return false
+      if (list.toggleHunk()) return true
       if (section === 'staged') list.unstagePath(path)
       else list.stagePath(path)
       return true

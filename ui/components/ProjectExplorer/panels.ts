@@ -11,6 +11,7 @@ const whenShown = (load: () => Promise<{ default: Component }>) => defineAsyncCo
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
   ai: whenShown(() => import('./AiTree.vue')),
   scripts: ScriptsPanel,
+  git: whenShown(() => import('./GitTree.vue')),
   envs: whenShown(() => import('./EnvPanel.vue')),
   activity: whenShown(() => import('./ActivityTree.vue')),
 }

@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
@@ -6,9 +7,10 @@ import {
   createShellBindingInstance,
 } from '@shared/workspace/pane-binding-factories.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { placeBindingInEnv } from '@/model/workspace/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/project-envs.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
@@ -17,8 +19,12 @@ export interface EnvActions {
   /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
+  /** Shows what was done in a worktree, to bring it into a branch. */
+  openWorktree: (project: Project, env: WorktreeEnv) => void
+  rename: (env: WorktreeEnv) => void
   remove: (env: WorktreeEnv) => void
-  menuOf: (project: Project, env: WorktreeEnv) => DropdownMenuItem[][]
+  /** With the task for which the worktree was made. */
+  menuOf: (project: Project, env: WorktreeEnv, task?: Task | null) => DropdownMenuItem[][]
 }
 
 /** What can be done with an environment, wherever it is shown. */
@@ -54,9 +60,19 @@ export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => 
     })
   }
   const remove = (env: WorktreeEnv) => attempt(removeWorktree(env))
+  function rename({ projectId, worktree }: WorktreeEnv): void {
+    if (worktree) name({ projectId, worktree })
+  }
+  function openWorktree(project: Project, { label: called, worktree }: WorktreeEnv): void {
+    if (!worktree) return
+    const { label } = worktreeBinding(project, worktree, called)
+    attempt(store.openGitWorktreePaneInDedicatedTab(project.id, project.path, worktree.path, label))
+  }
 
   return {
     openTerminal,
+    openWorktree,
+    rename,
     remove,
     select(project, env) {
       const tab = store.state.tabs.find(({ id }) => id === tabId())
@@ -66,8 +82,8 @@ export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => 
       const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
       attempt(store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }))
     },
-    menuOf(project, env) {
-      const { rootPath: path, worktree, projectId } = env
+    menuOf(project, env, task) {
+      const { rootPath: path, worktree } = env
       const open: DropdownMenuItem[] = [
         {
           label: 'Open terminal',
@@ -75,26 +91,48 @@ export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => 
           kbds: kbds('openExplorerRowTerminal'),
           onSelect: () => openTerminal(project, env),
         },
-        {
-          label: 'Open in editor',
-          icon: 'i-lucide-code',
-          onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
-        },
-        {
-          label: 'Open folder',
-          icon: 'i-lucide-folder-open',
-          onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
-        },
+        ...(isLocalDesktopHost()
+          ? [
+              {
+                label: 'Open in editor',
+                icon: 'i-lucide-code',
+                onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
+              },
+              {
+                label: 'Open folder',
+                icon: 'i-lucide-folder-open',
+                onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
+              },
+            ]
+          : []),
       ]
       if (!worktree) return [open]
       return [
         worktree.prunable ? [] : open,
         [
           {
+            label: 'Review & merge',
+            icon: 'i-lucide-git-merge',
+            class: 'pane-open-target',
+            onSelect: () => openWorktree(project, env),
+          },
+          ...(task
+            ? [
+                {
+                  label: 'Open task',
+                  icon: 'i-lucide-square-kanban',
+                  class: 'pane-open-target',
+                  onSelect: () => attempt(store.openTaskPane(project.id, task.id)),
+                },
+              ]
+            : []),
+        ],
+        [
+          {
             label: 'Rename…',
             icon: 'i-lucide-pencil',
             kbds: kbds('renameExplorerRow'),
-            onSelect: () => name({ projectId, worktree }),
+            onSelect: () => rename(env),
           },
           {
             label: 'Delete environment…',

@@ -46,7 +46,7 @@ export function useScriptRuns(): ScriptRuns {
         label: 'Run in',
         icon: 'i-lucide-split',
         children: envs.map(env => ({
-          label: describeEnv(env, git.checkouts[projectId!]).label,
+          label: describeEnv(env).label,
           icon: `i-${envIcon(env).replace(':', '-')}`,
           onSelect: () => void act(paneInEnv(scriptId, env), store.runScript),
         })),

@@ -16,6 +16,7 @@ export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
     return [
       [
         { label: 'Open space', icon: 'i-lucide-panels-top-left', onSelect: () => store.openSpace(id) },
+        { label: 'Change logo…', icon: 'i-lucide-image', onSelect: () => store.openProjectAppearance(id) },
         {
           label: 'Hide from rail',
           icon: 'i-lucide-eye-off',

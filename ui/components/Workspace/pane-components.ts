@@ -23,6 +23,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   gitWorktree: () => import('@/components/Git/GitWorktreePane.vue'),
   gitBlame: () => import('@/components/Git/GitBlamePane.vue'),
   task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
+  unresolvedBinding: () => import('./UnresolvedPane.vue'),
   taskBoard: () => import('@/components/Tasks/Board/TaskBoardPane.vue'),
 }
 

@@ -97,6 +97,13 @@ export function useWorkspaceTabMenu(
             },
           },
     )
+    naming.push({
+      label: 'Save as template…',
+      icon: 'i-lucide-bookmark-plus',
+      kbds: ownKbds('saveWorkspaceAsTemplate'),
+      disabled: !tab.root,
+      onSelect: () => store.promptSaveTemplate(tab.id),
+    })
     const closing: DropdownMenuItem[] = [
       {
         label: 'Close other tabs',
@@ -209,6 +216,26 @@ export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
               disabled: !tab?.root,
               onSelect: () => store.promptSaveDashboard(),
             },
+      ],
+      [
+        {
+          label: 'Save as template…',
+          icon: 'i-lucide-bookmark-plus',
+          kbds: kbds('saveWorkspaceAsTemplate'),
+          disabled: !tab?.root,
+          onSelect: () => store.promptSaveTemplate(),
+        },
+        {
+          label: 'Apply template…',
+          icon: 'i-lucide-bookmark-check',
+          kbds: kbds('applyWorkspaceTemplate'),
+          onSelect: () => store.promptApplyTemplate(),
+        },
+        {
+          label: 'Manage templates…',
+          icon: 'i-lucide-bookmark',
+          onSelect: () => store.openManageTemplates(),
+        },
       ],
       [
         {

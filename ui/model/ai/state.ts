@@ -1,6 +1,7 @@
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import type { AiSessionHistoryEntry, AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { PageAiSession } from './page-session.ts'
+import { type AiRailState, defaultAiRailState } from './rail-state.ts'
 
 /** Threads with AI agents. */
 export interface AiAreaState {
@@ -15,6 +16,7 @@ export interface AiAreaState {
   /** Agents that are being asked what they offer. */
   agentProbing: Record<string, true>
   agentProbeErrors: Record<string, string>
+  aiRail: AiRailState
 }
 
 export function defaultAiAreaState(
@@ -27,5 +29,6 @@ export function defaultAiAreaState(
     ...known,
     agentProbing: {},
     agentProbeErrors: {},
+    aiRail: defaultAiRailState(),
   }
 }

@@ -6,8 +6,8 @@ export interface AiThreadMenuState {
   title: string
   /** Null for a thread in which nothing was said yet. */
   pinned: boolean | null
-  /** A tab of a pane, or a row of a list. */
-  surface: 'tab' | 'explorer'
+  /** A tab of a pane, a row of the explorer, or one of the assistant's threads. */
+  surface: 'tab' | 'explorer' | 'rail'
   canClose?: boolean
   hasOthers?: boolean
   hasRight?: boolean
@@ -22,6 +22,7 @@ export type AiThreadMenuAction =
 export function buildAiThreadMenuItems(state: AiThreadMenuState): MenuGroups<AiThreadMenuAction> {
   const { canClose = false, hasOthers, hasRight, pinned, surface, threadId, unread } = state
   const isTab = surface === 'tab'
+  const isRow = surface === 'explorer'
   const first: MenuEntry<AiThreadMenuAction>[] = isTab
     ? [
         {
@@ -34,7 +35,7 @@ export function buildAiThreadMenuItems(state: AiThreadMenuState): MenuGroups<AiT
       ]
     : [
         {
-          label: 'Open',
+          label: surface === 'rail' ? 'Open in a workspace pane' : 'Open',
           icon: 'i-lucide-square-arrow-out-up-right',
           opensPane: true,
           action: { type: 'open', threadId },
@@ -57,13 +58,13 @@ export function buildAiThreadMenuItems(state: AiThreadMenuState): MenuGroups<AiT
       {
         label: pinned ? 'Unpin thread' : 'Pin thread',
         icon: pinned ? 'i-lucide-pin-off' : 'i-lucide-pin',
-        command: isTab ? undefined : 'toggleExplorerRowPinned',
+        command: isRow ? 'toggleExplorerRowPinned' : undefined,
         action: { type: 'setPinned', threadId, pinned: !pinned },
       },
       {
         label: 'Rename…',
         icon: 'i-lucide-pencil',
-        command: isTab ? 'renameAiThread' : 'renameExplorerRow',
+        command: isRow ? 'renameExplorerRow' : 'renameAiThread',
         action: { type: 'rename', threadId },
       },
     ],
@@ -72,7 +73,7 @@ export function buildAiThreadMenuItems(state: AiThreadMenuState): MenuGroups<AiT
         label: 'Archive thread',
         icon: 'i-lucide-archive',
         color: 'error',
-        command: isTab ? undefined : 'deleteExplorerRow',
+        command: isRow ? 'deleteExplorerRow' : undefined,
         action: { type: 'archive', threadId },
       },
     ],

@@ -26,6 +26,11 @@ export function formatCompactCount(count: number): string {
   return count < 1_000_000 ? `${Math.round(count / 1000)}k` : `${tenths(1_000_000)}M`
 }
 
+/** Those that are paid by subscription only know what it would cost otherwise. */
+export function formatCost(usd: number, isEstimate = false): string {
+  return `${isEstimate ? 'est. ' : ''}$${usd.toFixed(2)}`
+}
+
 // Made once: finding out how the locale writes takes longer than writing.
 const clockTime = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
 const dateTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })

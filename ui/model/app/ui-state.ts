@@ -1,5 +1,6 @@
 import type { StoredUiState } from '@shared/contract/app.ts'
 import { clampRoundedInt, isPlainRecord, textMap } from '@shared/value-coercers.ts'
+import { normalizeAiRailState } from '../ai/rail-state.ts'
 import { normalizeExplorerPaneState } from '../explorer/explorer-pane.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
 import { restoreExplorer } from '../explorer/stored-explorer.ts'
@@ -21,6 +22,7 @@ export function buildUiState(state: AppState): StoredUiState {
       envSidePane,
       explorerPane,
       projectSpaces,
+      aiRail: state.aiRail,
       gitCommitMessageDrafts: state.git.commitMessageDrafts,
       recentlyClosedWorkspaces: state.recentlyClosedWorkspaces,
     },
@@ -44,6 +46,7 @@ export function restoreUiState(
   state.onboarding = normalizeOnboardingState(explorer.onboarding)
   state.explorerPane = normalizeExplorerPaneState(workspace.explorerPane, state.explorerPane)
   state.envSidePane = restoreSidePane(workspace.envSidePane)
+  state.aiRail = normalizeAiRailState(workspace.aiRail)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
 

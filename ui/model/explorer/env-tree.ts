@@ -27,6 +27,7 @@ interface Source {
   hasProjectRows: boolean
   envsOf: (projectId: string) => readonly Env[]
   checkoutOf: (projectId: string) => GitStatus | null | undefined
+  threadTitleOf: (threadId: string | null | undefined) => string | null
   /** The project for which a worktree is being named. */
   creatingProjectId: string | null
   /** Ends with a row that makes a worktree, for where nothing else offers it. */
@@ -42,7 +43,10 @@ export function buildEnvNodes(source: Source): readonly EnvNode[] {
       ...base,
       id: envRowId(project.id, env.id),
       kind: 'env',
-      label: describeEnv(env, source.checkoutOf(project.id)).label,
+      label: describeEnv(env, {
+        checkout: source.checkoutOf(project.id),
+        threadTitle: source.threadTitleOf(env.worktree?.threadId),
+      }).label,
       env,
     }))
     if (creatingProjectId === project.id) nodes.push({ ...base, id: `${project.id}:create`, kind: 'create' })
@@ -70,38 +74,25 @@ export interface EnvLabel {
 }
 
 /** How an environment is named, with its branch where the name doesn't tell it. */
-export function describeEnv(env: Env, checkout: GitStatus | null | undefined): EnvLabel {
+export function describeEnv(
+  env: Env,
+  {
+    checkout,
+    threadTitle,
+  }: {
+    checkout?: GitStatus | null
+    /** Of the thread that the worktree was made for. */
+    threadTitle?: string | null
+  } = {},
+): EnvLabel {
   const { label, worktree } = env
   if (!worktree) return { label, subtitle: checkout?.branch ?? null, placeholder: false }
-  if (worktree.awaitingName && !worktree.displayName?.trim())
+  const isNamed = !!worktree.displayName?.trim()
+  if (!isNamed && threadTitle) return { label: threadTitle, subtitle: label, placeholder: false }
+  if (!isNamed && worktree.awaitingName)
     return { label: NO_NAME_YET_LABEL, subtitle: label, placeholder: true }
   const branch = worktree.branch && worktreeEnvLabel({ ...worktree, displayName: null })
   // A branch is called after the name that its worktree was made with.
   const isTold = !branch || branch === label || branch.startsWith(slugify(label) || ' ')
   return { label, subtitle: isTold ? null : branch, placeholder: false }
-}
-
-/** Everything that is known of it, a line each. */
-export function describeEnvFully(
-  env: Env,
-  project: Pick<Project, 'name'>,
-  checkout: GitStatus | null | undefined,
-): string {
-  const { worktree, rootPath } = env
-  const branch = worktree ? worktree.branch : checkout?.branch
-  const { ahead = 0, behind = 0 } = worktree ? {} : (checkout ?? {})
-  const state = [
-    branch && (worktree?.targetBranch ? `${branch} → ${worktree.targetBranch}` : branch),
-    (worktree ?? checkout)?.dirty && 'uncommitted changes',
-    ahead && `${ahead} ahead`,
-    behind && `${behind} behind`,
-  ]
-  return [
-    describeEnv(env, checkout).label,
-    `${worktree ? 'Worktree' : 'Local checkout'} · ${project.name}`,
-    state.filter(Boolean).join(' · '),
-    rootPath,
-  ]
-    .filter(Boolean)
-    .join('\n')
 }

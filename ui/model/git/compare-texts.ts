@@ -1,11 +1,12 @@
 import type { CompareReply, CompareRequest } from './compare-worker.ts'
-import { DiffLineTable, type FileTexts } from './diff-line-table.ts'
+import type { ComparedLines, FileTexts } from './compared-lines.ts'
+import { DiffLineTable } from './diff-line-table.ts'
 
 /** Shorter texts are compared within a few milliseconds. */
 const LARGE = 150_000
 
 const tables = new WeakMap<FileTexts, DiffLineTable>()
-const waiting = new Map<number, (kinds: Uint8Array | null) => void>()
+const waiting = new Map<number, (lines: ComparedLines | null) => void>()
 let worker: Worker | null | undefined
 let lastId = 0
 
@@ -14,7 +15,7 @@ function startWorker(): Worker | null {
   try {
     const started = new Worker(new URL('./compare-worker.ts', import.meta.url), { type: 'module' })
     started.addEventListener('message', (event: MessageEvent<CompareReply>) => {
-      waiting.get(event.data.id)?.(event.data.kinds)
+      waiting.get(event.data.id)?.(event.data.lines)
       waiting.delete(event.data.id)
     })
     started.addEventListener('error', () => {
@@ -30,21 +31,21 @@ function startWorker(): Worker | null {
 }
 
 export const isLargeDiff = ({ oldText, newText }: FileTexts): boolean =>
-  !!oldText && !!newText && oldText.length + newText.length > LARGE
+  (oldText?.length ?? 0) + (newText?.length ?? 0) > LARGE
 
 /** Compares long texts beforehand and elsewhere, so that the page never waits for it. */
 export async function prepareDiffLines(texts: FileTexts): Promise<void> {
-  const { oldText, newText } = texts
-  if (!oldText || !newText || !isLargeDiff(texts) || tables.has(texts)) return
+  if (!isLargeDiff(texts) || tables.has(texts)) return
   const running = startWorker()
   if (!running) return
   const id = ++lastId
-  const kinds = await new Promise<Uint8Array | null>(resolve => {
+  const lines = await new Promise<ComparedLines | null>(resolve => {
     waiting.set(id, resolve)
-    const request: CompareRequest = { id, oldText, newText }
+    const { oldText, newText } = texts
+    const request: CompareRequest = { id, texts: { oldText, newText } }
     running.postMessage(request)
   })
-  if (kinds) tables.set(texts, new DiffLineTable(texts, kinds))
+  if (lines) tables.set(texts, new DiffLineTable(texts, lines))
 }
 /** Gives a file the lines that its texts were compared to. */
 export function shareDiffLines(texts: FileTexts, file: FileTexts): void {

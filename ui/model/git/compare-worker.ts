@@ -1,18 +1,17 @@
-import { compareLineKinds } from './diff-line-table.ts'
+import { type ComparedLines, compareLines, type FileTexts } from './compared-lines.ts'
 
 export interface CompareRequest {
   id: number
-  oldText: string
-  newText: string
+  texts: FileTexts
 }
 export interface CompareReply {
   id: number
-  kinds: Uint8Array
+  lines: ComparedLines
 }
 
 // The page imports the types only.
 addEventListener('message', (event: MessageEvent<CompareRequest>) => {
-  const { id, oldText, newText } = event.data
-  const reply: CompareReply = { id, kinds: compareLineKinds(oldText, newText) }
-  postMessage(reply, { transfer: [reply.kinds.buffer] })
+  const { id, texts } = event.data
+  const reply: CompareReply = { id, lines: compareLines(texts) }
+  postMessage(reply, { transfer: Object.values(reply.lines).map(({ buffer }) => buffer as ArrayBuffer) })
 })

@@ -11,6 +11,7 @@ export interface GitDialogSlots {
   tagDialog: Form & { sha: string | null; shortSha: string | null }
   tagPalette: Slot
   stashDialog: Form
+  stashPalette: Slot
   amendMessageDialog: Form
   /** A hard reset, which destroys what isn't committed. */
   resetConfirm: Form & {
@@ -30,6 +31,7 @@ export function defaultDialogSlots(): GitDialogSlots {
     tagDialog: { ...form, ...commit },
     tagPalette: { ...slot },
     stashDialog: { ...form },
+    stashPalette: { ...slot },
     amendMessageDialog: { ...form },
     resetConfirm: { ...form, ...commit, subject: null, dirty: false },
   }

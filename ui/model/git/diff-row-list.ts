@@ -1,4 +1,4 @@
-import type { DiffSection } from './diff-section.ts'
+import type { DiffHunk, DiffSection } from './diff-section.ts'
 import { CONTEXT_LINES, type DiffSide, type DiffVirtualRow, type FoldRow } from './diff-types.ts'
 
 export interface DiffHunkStart {
@@ -100,6 +100,16 @@ export class DiffRowList {
       return range !== null && line >= range.start && line <= range.end
     }
     return this.sectionOf(fileKey)?.[0].others.find(isAround) ?? null
+  }
+
+  /** The change around a row, with its place among all rows. */
+  findHunk(index: number): (DiffHunk & { fileKey: string }) | null {
+    if (index < 0 || index >= this.length) return null
+    const at = DiffRowList.findLast(this.starts, this.starts.length, index)
+    const start = this.starts[at]!
+    const { fileKey } = this.sections[at]!
+    const hunk = this.sections[at]!.findHunk(index - start)
+    return hunk && { ...hunk, fileKey, firstRow: start + hunk.firstRow, lastRow: start + hunk.lastRow }
   }
 
   /** Where the changes begin, for going from one to the next. A file that isn't loaded is one at its header. */

@@ -132,7 +132,7 @@ function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [Diff
   }
   addOther(gap)
   const near = markNearby(table.count, CONTEXT_LINES, table.isChanged)
-  return new DiffSection(fileKey, Int32Array.from(places), others, { table, items, near, path: file.path })
+  return new DiffSection(fileKey, new Int32Array(places), others, { table, items, near, path: file.path })
 }
 
 /** All rows of one file. */

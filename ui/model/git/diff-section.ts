@@ -1,3 +1,4 @@
+import type { GitHunk } from '@shared/contract/git.ts'
 import type { DiffItems } from './diff-items.ts'
 import type { DiffLineTable } from './diff-line-table.ts'
 import { countVisualLines } from './diff-row-sizes.ts'
@@ -10,6 +11,12 @@ export interface SectionBody {
   /** Lines near enough to a change to be commented on. */
   near: Uint8Array
   path: string
+}
+
+export interface DiffHunk {
+  firstRow: number
+  lastRow: number
+  read: () => GitHunk
 }
 
 /**
@@ -91,6 +98,32 @@ export class DiffSection {
   isChangedAt(index: number): boolean {
     const item = this.itemAt(index)
     return item >= 0 && this.body!.items.isChanged(item)
+  }
+  /** The change around a row, from its first row to its last. Changes close to each other are one. */
+  findHunk(index: number): DiffHunk | null {
+    if (!this.body || this.itemAt(index) < 0) return null
+    const { table, items, near } = this.body
+    let first = Math.max(items.leftAt(this.itemAt(index)), 0)
+    if (!near[first]) first = items.rightAt(this.itemAt(index))
+    if (!near[first]) return null
+    let last = first
+    while (near[first - 1]) first--
+    while (near[last + 1]) last++
+    const isPart = (line: number) => line >= first && line <= last
+    const belongs = (row: number) => {
+      if (row < 0 || row >= this.count) return false
+      const item = this.itemAt(row)
+      if (item < 0) return this.otherAt(row)!.kind === 'commentThread'
+      return isPart(items.leftAt(item)) || isPart(items.rightAt(item))
+    }
+    let [firstRow, lastRow] = [index, index]
+    while (belongs(firstRow - 1)) firstRow--
+    while (belongs(lastRow + 1)) lastRow++
+    while (!this.isChangedAt(firstRow)) firstRow++
+    while (!this.isChangedAt(lastRow)) lastRow--
+    while (!table.isChanged(first)) first++
+    while (!table.isChanged(last)) last--
+    return { firstRow, lastRow, read: () => table.readHunk(first, last) }
   }
   rowAt(index: number): DiffVirtualRow {
     const other = this.otherAt(index)

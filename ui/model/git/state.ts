@@ -54,7 +54,6 @@ export interface GitDialogState extends GitDialogSlots {
     loading: boolean
     submitting: boolean
   }
-  stashPalette: { open: boolean; projectId: string | null }
   pathPalette: {
     open: boolean
     projectId: string | null
@@ -89,6 +88,8 @@ export interface GitAreaState {
     loadingLinkedWorktreeMergePreviewKeys: Set<string>
     loadingCommitGraphKeys: Set<string>
     loadingRemoteProjectIds: Set<string>
+    loadingStashesProjectIds: Set<string>
+    loadingTagsProjectIds: Set<string>
     mutatingStashProjectIds: Set<string>
     mutatingTagProjectIds: Set<string>
     mutatingOperationProjectIds: Set<string>
@@ -128,7 +129,6 @@ export function defaultGitAreaState(): GitAreaState {
       branchNameDialog: defaultBranchNameDialog(),
       conflictEditor: defaultConflictEditor(),
       ...defaultDialogSlots(),
-      stashPalette: { open: false, projectId: null },
       pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
       repoSnapshots: {},
       worktrees: {},
@@ -149,6 +149,8 @@ export function defaultGitAreaState(): GitAreaState {
       loadingLinkedWorktreeMergePreviewKeys: new Set(),
       loadingCommitGraphKeys: new Set(),
       loadingRemoteProjectIds: new Set(),
+      loadingStashesProjectIds: new Set(),
+      loadingTagsProjectIds: new Set(),
       mutatingStashProjectIds: new Set(),
       mutatingTagProjectIds: new Set(),
       mutatingOperationProjectIds: new Set(),

@@ -1,3 +1,5 @@
+export type AddProjectStep = 'choose' | 'scan'
+
 export interface OnboardingState {
   checklistDone: string[]
   checklistHidden: boolean
@@ -13,7 +15,7 @@ export interface OnboardingAreaState {
     /** Which of the two add-project surfaces is in use. */
     host: 'dialog' | 'setup'
     open: boolean
-    step: string
+    step: AddProjectStep
     folderPicking: boolean
     folderError: string | null
     visit: number

@@ -1,4 +1,5 @@
 import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
+import type { TasksState } from './state.ts'
 
 /** What the dot of a task or a column shows: one of its own looks, or a colour of the person's status palette. */
 export interface TaskStatusDisplay {
@@ -30,6 +31,18 @@ export const formatTaskLabel = ({ number, title }: Pick<Task, 'number' | 'title'
   `#${number} ${title}`
 /** As it is written in texts. */
 export const formatTaskRef = ({ number }: Pick<Task, 'number'>): string => `task#${number}`
+
+/** The task that an element names as "project:number". */
+export function findTaskByRef(
+  { byProject }: Pick<TasksState, 'byProject'>,
+  ref: string | undefined,
+): Task | null {
+  const mark = ref?.lastIndexOf(':') ?? -1
+  const number = Number(ref?.slice(mark + 1))
+  if (!ref || mark < 1 || !Number.isSafeInteger(number) || number < 1) return null
+  const tasks = Object.values(byProject[ref.slice(0, mark)]?.byId ?? {})
+  return tasks.find(task => task.number === number) ?? null
+}
 
 export interface TaskColumn {
   status: TaskStatus

@@ -89,7 +89,9 @@ export function describeTimelineEvent(
         ? `wrote the plan with ${pluralizeCount(event.workstreams, 'workstream')}`
         : 'wrote the plan'
     case 'threadLinked':
-      return event.step ? `started a ${event.step} thread` : 'started a thread'
+      return event.step
+        ? `started ${event.step === 'implementation' ? 'an' : 'a'} ${event.step} thread`
+        : 'started a thread'
     case 'reviewVerdict': {
       const verdict =
         event.verdict === 'approve'

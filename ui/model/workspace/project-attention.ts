@@ -1,15 +1,22 @@
 /** What a project wants its person to know. */
 export interface ProjectAttention {
   folderMissing: boolean
+  /** How many of its threads wait for the person. */
+  needsInput: number
   running: boolean
 }
 
-export const NO_ATTENTION: ProjectAttention = Object.freeze({ folderMissing: false, running: false })
+export const NO_ATTENTION: ProjectAttention = Object.freeze({
+  folderMissing: false,
+  needsInput: 0,
+  running: false,
+})
 
 /** Of several projects that one mark stands for. */
 export function joinAttention(all: readonly ProjectAttention[]): ProjectAttention {
   return {
     folderMissing: all.some(({ folderMissing }) => folderMissing),
+    needsInput: all.reduce((sum, { needsInput }) => sum + needsInput, 0),
     running: all.some(({ running }) => running),
   }
 }

@@ -18,11 +18,24 @@ export interface WorkspaceLocation {
   tabId: string
   paneId: string | null
 }
-/** An overlay over the workspace that holds a tab of its own. */
+/** What lies over the workspace holds a tab of its own, which is never saved. */
 export interface TransientTabHolder {
-  id: string
   tab: WorkspaceTab
-  [field: string]: unknown
+}
+/** A pane for a quick look. */
+export interface Glance extends TransientTabHolder {
+  /** Where the person was when it opened. */
+  originTabId: string | null
+}
+export type OverlayType = 'cover' | 'modal' | 'slideover'
+/** A pane over another one. Those of one host lie on each other. */
+export interface PaneOverlay extends TransientTabHolder {
+  type: OverlayType
+  hostPaneId: string
+  /** Where the host is now. */
+  returnTo: PaneAddress
+  /** What had the keyboard before. */
+  returnElement: HTMLElement | null
 }
 export interface ProjectSpacesState {
   active: string | null
@@ -56,8 +69,9 @@ export interface WorkspaceAreaState {
   paneFocusRequest: { paneId: string; token: number } | null
   pullRequestRevealRequest: { paneId: string; path: string; line: number | null; token: number } | null
   fullscreenPane: PaneAddress | null
-  glances: TransientTabHolder[]
-  paneOverlays: TransientTabHolder[]
+  /** The last one is in front. */
+  glances: Glance[]
+  paneOverlays: PaneOverlay[]
   inboxPreview: TransientTabHolder | null
   navigationHistory: { back: WorkspaceLocation[]; forward: WorkspaceLocation[] }
   recentlyClosedWorkspaces: ClosedWorkspace[]

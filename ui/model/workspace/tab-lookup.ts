@@ -1,7 +1,7 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
-import type { TransientTabHolder, WorkspaceAreaState } from './state.ts'
+import type { Glance, PaneAddress, WorkspaceAreaState } from './state.ts'
 
 type Tabs = Pick<WorkspaceAreaState, 'tabs' | 'glances' | 'paneOverlays' | 'inboxPreview'>
 
@@ -12,6 +12,9 @@ const INBOX = 'inbox:'
 
 export function glanceTabId(glanceId: string): string {
   return GLANCE + glanceId
+}
+export function paneOverlayTabId(leafId: string): string {
+  return PANE_OVERLAY + leafId
 }
 export function inboxTabId(key: string): string {
   return INBOX + key
@@ -32,7 +35,7 @@ export function allTabs({ tabs, glances, paneOverlays, inboxPreview }: Tabs): Wo
   const over = [...glances, ...paneOverlays, ...(inboxPreview ? [inboxPreview] : [])]
   return [...tabs, ...over.map(({ tab }) => tab)]
 }
-export function topGlance({ glances }: Tabs): TransientTabHolder | null {
+export function topGlance({ glances }: Pick<Tabs, 'glances'>): Glance | null {
   return glances.at(-1) ?? null
 }
 export function findTab(state: Tabs, id: string): WorkspaceTab | undefined {
@@ -51,4 +54,8 @@ export function findPane(state: Tabs, paneId: string): { tab: WorkspaceTab; leaf
     if (leaf) return { tab, leaf }
   }
   return null
+}
+export function findPaneAddress(state: Tabs, paneId: string): PaneAddress | null {
+  const tab = findPane(state, paneId)?.tab
+  return tab ? { tabId: tab.id, paneId } : null
 }

@@ -1,24 +1,25 @@
 import type { PaneReusePolicy } from '@shared/settings/app-settings.ts'
+import { DEFAULT_TEMPLATE_POLICIES, type TemplatePolicy } from '@shared/settings/template-policies.ts'
 
 export const PANE_REUSE_POLICIES: readonly PaneReusePolicy[] = ['never', 'focusedThenFirst', 'sameProject']
 
-/** The kinds of panes that a default template can surround, and whether it does so unless told otherwise. */
+/** The kinds of panes that a default template can surround. */
 export const PANE_TEMPLATE_KINDS = [
-  ['script', 'Scripts', 'Scripts opened from project/package script lists.', 'apply'],
-  ['shell', 'Terminals', 'Project and package shell panes.', 'apply'],
-  ['ai', 'AI panes', 'AI sessions opened from projects or workspaces.', 'apply'],
-  ['gitCommit', 'Git commit', 'Git commit/status panes.', 'apply'],
-  ['gitCommitDiff', 'Git diff', 'Read-only historical commit diff panes.', 'apply'],
-  ['gitCommitGraph', 'Git tree', 'Commit graph panes.', 'apply'],
-  ['gitWorktree', 'Git worktrees', 'Linked worktree review panes.', 'apply'],
-  ['automation', 'Automations', 'Automation editor panes.', 'apply'],
-  ['pullRequest', 'Pull requests', 'Pull-request overview panes.', 'skip'],
-  ['pullRequestDiff', 'Pull request reviews', 'Pull-request diff and review panes.', 'skip'],
-  ['taskBoard', 'Task boards', 'Project task board panes.', 'skip'],
+  ['script', 'Scripts', 'Scripts opened from project/package script lists.'],
+  ['shell', 'Terminals', 'Project and package shell panes.'],
+  ['ai', 'AI panes', 'AI sessions opened from projects or workspaces.'],
+  ['gitCommit', 'Git commit', 'Git commit/status panes.'],
+  ['gitCommitDiff', 'Git diff', 'Read-only historical commit diff panes.'],
+  ['gitCommitGraph', 'Git tree', 'Commit graph panes.'],
+  ['gitWorktree', 'Git worktrees', 'Linked worktree review panes.'],
+  ['automation', 'Automations', 'Automation editor panes.'],
+  ['pullRequest', 'Pull requests', 'Pull-request overview panes.'],
+  ['pullRequestDiff', 'Pull request reviews', 'Pull-request diff and review panes.'],
+  ['taskBoard', 'Task boards', 'Project task board panes.'],
 ] as const
 
-export function defaultPaneTemplatePolicies(): Record<string, 'apply' | 'skip'> {
-  return Object.fromEntries(PANE_TEMPLATE_KINDS.map(([kind, , , policy]) => [kind, policy]))
+export function defaultPaneTemplatePolicies(): Record<string, TemplatePolicy> {
+  return { ...DEFAULT_TEMPLATE_POLICIES }
 }
 
 /** What happens when a pane opens in a project that has a default template. */

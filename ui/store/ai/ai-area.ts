@@ -7,6 +7,7 @@ import type { Velmora } from '../store-slices.ts'
 import { createPaneStatusSync } from '../terminals/pane-status-sync.ts'
 import { createAgentProbe } from './agent-probe.ts'
 import type { AiContext, AiController } from './ai-context.ts'
+import { type AiRail, createAiRail } from './ai-rail.ts'
 import { createBackendSessions } from './backend-sessions.ts'
 import { createThreadOpener, type ThreadOpener } from './open-thread.ts'
 import { createPendingAnswerSync } from './pending-answers.ts'
@@ -27,7 +28,7 @@ import { endAllSessionEventObservations, useSessionEventLeases } from './view-in
 
 /** Threads with AI agents. */
 export interface AiOperations
-  extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener, ThreadHistory {}
+  extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener, ThreadHistory, AiRail {}
 
 export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOperations> {
   const ai = {} as AiController
@@ -88,6 +89,7 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
       ...summaries,
       ...createThreadOpener(state, store),
       ...createThreadHistory(state, store),
+      ...createAiRail(state, store),
     },
     events: {
       'ai-session:event': news.handleAiSessionEvent,

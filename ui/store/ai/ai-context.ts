@@ -36,7 +36,12 @@ export interface AiContext {
   state: AppState
   store: Pick<
     Velmora,
-    'getProjectForCwd' | 'changeLayout' | 'markDashboardDirty' | 'loadPaneStatuses' | 'refreshProjectEnvs'
+    | 'followShownAiThread'
+    | 'getProjectForCwd'
+    | 'changeLayout'
+    | 'markDashboardDirty'
+    | 'loadPaneStatuses'
+    | 'refreshProjectEnvs'
   >
   /** Whole only when every file has added its part: read within calls. */
   ai: AiController

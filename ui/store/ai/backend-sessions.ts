@@ -3,8 +3,12 @@ import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { buildAiSessionSpec } from '@/model/ai/session-spec.ts'
+import { findAiPaneForThread } from '@/model/ai/thread-panes.ts'
+import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
+import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
 import { type AiContext, createLossGuard } from './ai-context.ts'
 import { holdSession } from './held-sessions.ts'
 import { discardTurnTiming } from './turn-timings.ts'
@@ -32,14 +36,6 @@ export interface BackendSessions {
 
 const plainPath = (path: string) => path.replace(/[/\\]+$/, '')
 
-async function withLimit<T>(call: Promise<T>, ms: number, message: string): Promise<T> {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const tooLate = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(message)), ms)
-  })
-  return Promise.race([call, tooLate]).finally(() => clearTimeout(timer))
-}
-
 export function createBackendSessions(context: AiContext): BackendSessions {
   const { state, store, ai, leases, inflight, syncPaneStatusesAround: synced } = context
   const projectOf = ({ projectRootPath, cwd }: AiSession) => store.getProjectForCwd(projectRootPath ?? cwd)
@@ -50,14 +46,37 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     if (project && target === 'newWorktree') await store.refreshProjectEnvs(project.id)
   }
 
+  /** Asks for room first when a new worktree will be made; the limit counts only what the backend takes. */
+  async function createWithWorktreeCheck<Reply>(
+    session: AiSession,
+    create: (allowance: { allowLowDisk?: true }) => Promise<Reply>,
+  ): Promise<Reply> {
+    const project = session.target === 'newWorktree' ? projectOf(session) : null
+    if (!project) return create({})
+    const cwd = plainPath(session.cwd)
+    const worktrees = state.git.linkedWorktrees[project.id]
+    const isMissing = worktrees && !worktrees.some(({ path }) => plainPath(path) === cwd)
+    if (isMissing || cwd === plainPath(session.projectRootPath?.trim() || project.path))
+      return runWithWorktreeSpaceCheck(state, project.id, create)
+    try {
+      return await create({})
+    } catch (error) {
+      if (!isHardDiskRefusal(error)) throw error
+      return runWithWorktreeSpaceCheck(state, project.id, create, { force: true })
+    }
+  }
+
   async function ensureView(key: string, session: AiSession, adoptProjectDraft: boolean) {
     const isCurrent = createStaleResultGuard(state)
+    const before = session.cwd
     const request = { spec: specOf(session), ...(adoptProjectDraft && { adoptProjectDraft: true as const }) }
-    const view = await synced(() =>
-      withLimit(
-        invokeBackend('ensure_ai_session_view', request),
-        ENSURE_VIEW_TIMEOUT_MS,
-        'Timed out loading this conversation.',
+    const view = await createWithWorktreeCheck(session, allowance =>
+      synced(() =>
+        withTimeLimit(
+          invokeBackend('ensure_ai_session_view', { ...request, ...allowance }),
+          ENSURE_VIEW_TIMEOUT_MS,
+          'Timed out loading this conversation.',
+        ),
       ),
     )
     if (!isCurrent() || !isSessionViewReply(view)) return null
@@ -74,11 +93,16 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
     ai.applyView(view)
     await readNewWorktree(view, target)
+    // What is opened beside the thread from now on belongs into its worktree.
+    const pane = before === cwd ? null : findAiPaneForThread(allTabs(state), threadId)
+    if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)
     return view
   }
 
   async function startOwnSession(key: string, session: PageAiSession, check: () => void): Promise<void> {
-    const created = await synced(() => invokeBackend('create_ai_session', { spec: specOf(session) }))
+    const created = await createWithWorktreeCheck(session, allowance =>
+      synced(() => invokeBackend('create_ai_session', { spec: specOf(session), ...allowance })),
+    )
     check()
     session.backendSessionId = created.id
     // What the agent tells at its start comes only to those who have asked for it before.

@@ -3,6 +3,7 @@ import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
+import { isAssistantThreadPurpose } from '@/model/ai/thread-purposes.ts'
 import { findAiPaneForThread } from '@/model/ai/thread-panes.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
@@ -63,7 +64,7 @@ export function createThreadOpener(
   }
 }
 
-type Opener = Pick<Velmora, 'state' | 'openAiThreadFromHistory' | 'openPane'>
+type Opener = Pick<Velmora, 'state' | 'openAiThreadFromHistory' | 'openPane' | 'openRailThread'>
 
 /** The pane that shows a thread, or a new one; beside what the person looks at, if they ask for that. */
 export async function openThreadPane(
@@ -87,8 +88,13 @@ export async function openThreadPane(
 export async function openThreadInSurface(
   store: Opener,
   threadId: string,
-  _surface: string,
+  surface: string,
 ): Promise<'rail' | 'pane'> {
+  const purpose = store.state.aiThreadSummaries[threadId]?.purpose
+  if (surface === 'rail' && isAssistantThreadPurpose(purpose)) {
+    store.openRailThread(threadId)
+    return 'rail'
+  }
   await openThreadPane(store, threadId)
   return 'pane'
 }

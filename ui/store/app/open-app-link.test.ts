@@ -1,3 +1,4 @@
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { expect, test } from 'vitest'
 import { FakeBackend } from './fake-adapter.ts'
 
@@ -13,4 +14,23 @@ test('a link to a project opens its space, and one to a project that is gone cha
   expect(await handleAppLinkUrl('orvo://project/gone')).toBe(true)
   expect(store.activeSpace.value).toBe('shop')
   expect(await handleAppLinkUrl('orvo://project/shop/')).toBe(false)
+})
+
+test('a link to a task opens it, also before the tasks of its project were read', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const task = { id: 'b', number: 12, projectId: 'id:/shop', title: 'Sell pears', status: 'backlog', rank: 1 }
+  Object.assign(backend.answers, {
+    list_task_statuses: () => [{ id: 'backlog', label: 'Backlog', role: 'backlog' }],
+    list_tasks: () => [{ ...task, id: 'a', number: 1 }, task],
+  })
+  const store = await backend.openPage()
+  await store.init()
+  const { openAppLink } = await import('./open-app-link.ts')
+  const shown = () =>
+    store.state.tabs.flatMap(({ root }) => listLayoutPanes(root).map(({ binding }) => binding))
+  await openAppLink(store, { kind: 'task', projectId: 'id:/shop', number: 13 })
+  expect(shown()).not.toContainEqual(expect.objectContaining({ kind: 'task' }))
+  await openAppLink(store, { kind: 'task', projectId: 'id:/shop', number: 12 })
+  expect(shown()).toContainEqual(expect.objectContaining({ kind: 'task', taskId: 'b' }))
 })

@@ -1,13 +1,16 @@
 import type { AppLink } from '@shared/app-links.ts'
 import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
+import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import type { Velmora } from '../store-slices.ts'
 
 type Openers = Pick<
   Velmora,
+  | 'ensureProjectTasks'
   | 'getProjectById'
   | 'openAiThreadFromHistory'
   | 'openAutomationPaneInDedicatedTab'
   | 'openSettingsAt'
+  | 'openTaskPane'
   | 'setActiveSpace'
   | 'state'
 >
@@ -29,7 +32,15 @@ export async function openAppLink(store: Openers, link: AppLink): Promise<void> 
       if (entry) await store.openAiThreadFromHistory(entry)
       return
     }
-    // Tasks have nothing to be shown in yet.
-    case 'task':
+    case 'task': {
+      const { number, projectId } = link
+      const find = () =>
+        Object.values(store.state.tasks.byProject[projectId]?.byId ?? {}).find(task => task.number === number)
+      if (!store.getProjectById(projectId)) return
+      // What is known already opens within the click, which says where.
+      if (!find()) await store.ensureProjectTasks(projectId)
+      const task = find()
+      if (task) await store.openTaskPane(projectId, task.id, { label: formatTaskLabel(task) })
+    }
   }
 }

@@ -1,6 +1,8 @@
 import { markRaw } from 'vue'
 import { defaultBranchPicker, type GitDialogState, type GitStartPoint } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { GitBranchOperations } from './branches.ts'
+import type { GitActionOptions } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 
 type Picker = GitDialogState['branchPicker']
@@ -12,11 +14,16 @@ export interface GitBranchPicker {
     options?: { mode?: Picker['mode']; startPoint?: GitStartPoint | null },
   ) => Promise<void>
   closeGitBranchPicker: () => void
-  openGitStashPalette: (projectId: string) => void
-  closeGitStashPalette: () => void
+  /** What is open shows at once what changed. */
+  refreshGitBranchPicker: (projectId: string) => Promise<void>
+  /** Where the list was opened for; the list stays open with the new branch in it. */
+  createGitBranchFromPicker: (name: string, options?: GitActionOptions) => Promise<boolean>
 }
 
-export function createGitBranchPicker({ state, captureScope, fail }: GitStoreContext): GitBranchPicker {
+export function createGitBranchPicker(
+  { state, captureScope, fail }: GitStoreContext,
+  { createGitBranchAt }: Pick<GitBranchOperations, 'createGitBranchAt'>,
+): GitBranchPicker {
   const { git } = state
 
   /** Reads the lists anew and leaves all else as it is. */
@@ -39,14 +46,29 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
       git.branchPicker.loading = false
     }
   }
+  async function refreshGitBranchPicker(projectId: string): Promise<void> {
+    if (git.branchPicker.open && git.branchPicker.projectId === projectId) await readLists(projectId)
+  }
   return {
+    refreshGitBranchPicker,
+    async createGitBranchFromPicker(name, options) {
+      const { projectId, startPoint } = git.branchPicker
+      if (!projectId) return false
+      const isDone = await createGitBranchAt(projectId, name, startPoint?.sha ?? null, {
+        checkout: true,
+        ...options,
+      })
+      if (isDone && git.branchPicker.projectId === projectId) {
+        git.branchPicker.startPoint = null
+        await refreshGitBranchPicker(projectId)
+      }
+      return isDone
+    },
     async openGitBranchPicker(projectId, { mode = 'checkout', startPoint = null } = {}) {
       if (!captureScope(projectId)) return
       Object.assign(git.branchPicker, defaultBranchPicker(), { open: true, projectId, mode, startPoint })
       await readLists(projectId)
     },
     closeGitBranchPicker: () => void Object.assign(git.branchPicker, defaultBranchPicker()),
-    openGitStashPalette: projectId => void Object.assign(git.stashPalette, { open: true, projectId }),
-    closeGitStashPalette: () => void Object.assign(git.stashPalette, { open: false, projectId: null }),
   }
 }

@@ -1,39 +1,54 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
 import { defaultBranchNameDialog } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { type GitMutations, isDone, valueOf } from './git-mutations.ts'
+import { type GitActionOptions, type GitMutations, isDone, valueOf } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { gitRecentCommitLimit } from './repository-reads.ts'
 
 export interface GitBranchOperations {
-  renameGitBranch: (projectId: string, oldName: string, newName: string) => Promise<boolean>
+  renameGitBranch: (
+    projectId: string,
+    oldName: string,
+    newName: string,
+    options?: GitActionOptions,
+  ) => Promise<boolean>
   /** "notMerged" when it has commits that no other branch has, and `force` wasn't given. */
   deleteGitBranch: (
     projectId: string,
     name: string,
-    options?: { force?: boolean },
+    options?: GitActionOptions & { force?: boolean },
   ) => Promise<{ status: 'deleted' | 'notMerged'; message: string } | null>
-  deleteGitRemoteBranch: (projectId: string, remote: string, name: string) => Promise<boolean>
-  publishGitBranch: (projectId: string, name: string) => Promise<boolean>
+  deleteGitRemoteBranch: (
+    projectId: string,
+    remote: string,
+    name: string,
+    options?: GitActionOptions,
+  ) => Promise<boolean>
+  publishGitBranch: (projectId: string, name: string, options?: GitActionOptions) => Promise<boolean>
   mergeGitBranch: (
     projectId: string,
     name: string,
-    options?: { noFf?: boolean },
+    options?: GitActionOptions & { noFf?: boolean },
   ) => Promise<GitOperationResult | null>
-  rebaseGitBranch: (projectId: string, onto: string) => Promise<GitOperationResult | null>
+  rebaseGitBranch: (
+    projectId: string,
+    onto: string,
+    options?: GitActionOptions,
+  ) => Promise<GitOperationResult | null>
   createGitBranchAt: (
     projectId: string,
     name: string,
     startPoint: string | null,
-    options?: { checkout?: boolean },
+    options?: GitActionOptions & { checkout?: boolean },
   ) => Promise<boolean>
   openGitBranchCreateDialog: (projectId: string, startPoint: string | null) => void
   openGitBranchRenameDialog: (projectId: string, branch: Pick<GitBranch, 'shortName'>) => void
   closeGitBranchNameDialog: () => void
-  submitGitBranchNameDialog: (name: string) => Promise<boolean>
+  submitGitBranchNameDialog: (name: string, options?: GitActionOptions) => Promise<boolean>
   checkoutGitBranch: (
     projectId: string,
     branch: Pick<GitBranch, 'name'> & { kind: string },
+    options?: GitActionOptions,
   ) => Promise<boolean>
 }
 
@@ -51,19 +66,24 @@ export function createGitBranchOperations(
     refresh: ({ repoSnapshot }: GitOperationResult) => ({ repoSnapshot, withWorktree: true }),
   }
   const { git } = context.state
-  async function renameGitBranch(projectId: string, oldName: string, newName: string): Promise<boolean> {
+  const renameGitBranch: GitBranchOperations['renameGitBranch'] = async (
+    projectId,
+    oldName,
+    newName,
+    options,
+  ) => {
     const send = (cwd: string) => invokeBackend('rename_git_branch', { cwd, oldName, newName })
-    return isDone(await mutateProject(projectId, send, withSnapshot))
+    return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...options }))
   }
   const createGitBranchAt: GitBranchOperations['createGitBranchAt'] = async (
     projectId,
     name,
     startPoint,
-    { checkout = false } = {},
+    { checkout = false, onFailure } = {},
   ) => {
     const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
     const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
-    return isDone(await mutateProject(projectId, send, withSnapshot))
+    return isDone(await mutateProject(projectId, send, { ...withSnapshot, onFailure }))
   }
   const closeGitBranchNameDialog = () => void Object.assign(git.branchNameDialog, defaultBranchNameDialog())
   const openNameDialog = (fields: Partial<typeof git.branchNameDialog>) =>
@@ -76,47 +96,48 @@ export function createGitBranchOperations(
     openGitBranchRenameDialog: (projectId, { shortName }) =>
       openNameDialog({ projectId, mode: 'rename', initialName: shortName }),
     closeGitBranchNameDialog,
-    async submitGitBranchNameDialog(given) {
+    async submitGitBranchNameDialog(given, options) {
       const { projectId, mode, initialName, startPoint, submitting } = git.branchNameDialog
       const name = given.trim()
       if (!projectId || !name || submitting) return false
       git.branchNameDialog.submitting = true
       const isOver = await (mode === 'rename'
-        ? renameGitBranch(projectId, initialName, name)
-        : createGitBranchAt(projectId, name, startPoint))
+        ? renameGitBranch(projectId, initialName, name, options)
+        : createGitBranchAt(projectId, name, startPoint, options))
       if (isOver) closeGitBranchNameDialog()
       git.branchNameDialog.submitting = false
       return isOver
     },
-    async deleteGitBranch(projectId, name, { force = false } = {}) {
+    async deleteGitBranch(projectId, name, { force = false, onFailure } = {}) {
       return valueOf(
         await mutateProject(projectId, cwd => invokeBackend('delete_git_branch', { cwd, name, force }), {
           ...busy,
+          onFailure,
           refresh: ({ status }) => (status === 'deleted' ? { withWorktree: true } : null),
         }),
       )
     },
-    async deleteGitRemoteBranch(projectId, remote, name) {
+    async deleteGitRemoteBranch(projectId, remote, name, options) {
       const send = (cwd: string) => invokeBackend('delete_git_remote_branch', { cwd, remote, name })
-      return isDone(await mutateProject(projectId, send, busy))
+      return isDone(await mutateProject(projectId, send, { ...busy, ...options }))
     },
-    async publishGitBranch(projectId, name) {
+    async publishGitBranch(projectId, name, options) {
       const send = (cwd: string) => invokeBackend('publish_git_branch', { cwd, name })
-      return isDone(await mutateProject(projectId, send, withSnapshot))
+      return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...options }))
     },
-    async mergeGitBranch(projectId, name, { noFf = false } = {}) {
+    async mergeGitBranch(projectId, name, { noFf = false, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('merge_git_branch', { cwd, name, noFf })
-      return valueOf(await mutateProject(projectId, send, withResult))
+      return valueOf(await mutateProject(projectId, send, { ...withResult, onFailure }))
     },
-    async rebaseGitBranch(projectId, onto) {
+    async rebaseGitBranch(projectId, onto, options) {
       const send = (cwd: string) => invokeBackend('rebase_git_branch', { cwd, onto })
-      return valueOf(await mutateProject(projectId, send, withResult))
+      return valueOf(await mutateProject(projectId, send, { ...withResult, ...options }))
     },
     createGitBranchAt,
-    async checkoutGitBranch(projectId, { name, kind }) {
+    async checkoutGitBranch(projectId, { name, kind }, options) {
       const request = { name, kind, limit: gitRecentCommitLimit(context) }
       const send = (cwd: string) => invokeBackend('checkout_git_reference', { cwd, ...request })
-      return isDone(await mutateProject(projectId, send, withSnapshot))
+      return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...options }))
     },
   }
 }

@@ -1,6 +1,12 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
-import { type GitMutations, type GitOutcome, isDone, valueOf } from './git-mutations.ts'
+import {
+  type GitActionOptions,
+  type GitMutations,
+  type GitOutcome,
+  isDone,
+  valueOf,
+} from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
@@ -10,7 +16,7 @@ interface CommitOptions {
   /** Hands the failure to the caller, who shows it. */
   rethrow?: boolean
 }
-type HookOptions = Pick<CommitOptions, 'noVerify'>
+type HookOptions = Pick<CommitOptions, 'noVerify'> & GitActionOptions
 
 export interface GitCommits {
   commitGitChanges: (projectId: string, message: string, options?: CommitOptions) => Promise<boolean>
@@ -20,8 +26,12 @@ export interface GitCommits {
     message: string,
     options?: CommitOptions,
   ) => Promise<boolean>
-  cherryPickGitCommit: (projectId: string, sha: string) => Promise<GitOperationResult | null>
-  undoLastGitCommit: (projectId: string) => Promise<boolean>
+  cherryPickGitCommit: (
+    projectId: string,
+    sha: string,
+    options?: GitActionOptions,
+  ) => Promise<GitOperationResult | null>
+  undoLastGitCommit: (projectId: string, options?: GitActionOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
   pushGitWorktree: (projectId: string, cwd: string, options?: { rethrow?: boolean }) => Promise<boolean>
@@ -72,21 +82,23 @@ export function createGitCommits(
       const request = { cwd, message, noVerify, autoStageAll }
       return inWorktree(projectId, cwd, () => invokeBackend('commit_git_changes', request), rethrow)
     },
-    async cherryPickGitCommit(projectId, sha) {
+    async cherryPickGitCommit(projectId, sha, options) {
       return valueOf(
-        await mutateProject(projectId, cwd => invokeBackend('cherry_pick_git_commit', { cwd, sha })),
+        await mutateProject(projectId, cwd => invokeBackend('cherry_pick_git_commit', { cwd, sha }), options),
       )
     },
-    async undoLastGitCommit(projectId) {
-      return isDone(await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd })))
+    async undoLastGitCommit(projectId, options) {
+      return isDone(
+        await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd }), options),
+      )
     },
-    async amendLastGitCommit(projectId, { noVerify = false } = {}) {
+    async amendLastGitCommit(projectId, { noVerify = false, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify })
-      return isDone(await mutateProject(projectId, send))
+      return isDone(await mutateProject(projectId, send, { onFailure }))
     },
-    async amendLastGitCommitMessage(projectId, message, { noVerify = false } = {}) {
+    async amendLastGitCommitMessage(projectId, message, { noVerify = false, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, message, noVerify })
-      return isDone(await mutateProject(projectId, send))
+      return isDone(await mutateProject(projectId, send, { onFailure }))
     },
     pushGitWorktree: (projectId, cwd, { rethrow } = {}) =>
       inWorktree(projectId, cwd, () => invokeBackend('push_git_worktree', { cwd }), rethrow),

@@ -1,23 +1,29 @@
 import { defaultDialogSlots, type GitDialogSlots } from '@/model/git/dialog-slots.ts'
 import type { GitStartPoint } from '@/model/git/state.ts'
-import type { GitCommits } from './commits.ts'
+import type { GitActionOptions } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { GitOperationControls } from './operation-controls.ts'
+import type { RepositoryReads } from './repository-reads.ts'
 import type { GitStashesAndTags } from './stashes-and-tags.ts'
 
 /** What the dialogs of git ask for, and what they do with the answer. Each closes only when that succeeded. */
 export interface GitDialogOperations {
   openGitTagDialog: (projectId: string, commit: GitStartPoint) => void
   closeGitTagDialog: () => void
-  submitGitTagDialog: (input: { name: string; message?: string | null; push?: boolean }) => Promise<boolean>
+  /** The tag stands even when it could not be pushed, which is told by itself. */
+  submitGitTagDialog: (
+    input: { name: string; message?: string | null; push?: boolean },
+    options?: GitActionOptions,
+  ) => Promise<{ isPushed: boolean } | null>
   openGitTagPalette: (projectId: string) => Promise<void>
   closeGitTagPalette: () => void
+  openGitStashPalette: (projectId: string) => Promise<void>
+  closeGitStashPalette: () => void
   openGitStashDialog: (projectId: string) => void
   closeGitStashDialog: () => void
-  submitGitStashDialog: (input: { message?: string; includeUntracked?: boolean }) => Promise<boolean>
   openGitAmendMessageDialog: (projectId: string) => void
   closeGitAmendMessageDialog: () => void
-  submitGitAmendMessageDialog: (input: { message: string }) => Promise<boolean>
+  /** Reads first what there is to lose: files may have been edited since they were last listed. */
   openGitResetConfirm: (projectId: string, commit: GitStartPoint & { subject: string }) => void
   closeGitResetConfirm: () => void
   submitGitResetConfirm: (options?: { stashFirst?: boolean }) => Promise<boolean>
@@ -25,16 +31,16 @@ export interface GitDialogOperations {
 
 export function createGitDialogSlots(
   { state, captureScope }: GitStoreContext,
-  store: Pick<GitCommits, 'amendLastGitCommitMessage'> &
+  store: Pick<RepositoryReads, 'refreshGitProjectSummary'> &
     Pick<GitOperationControls, 'resetGitBranch'> &
-    Pick<GitStashesAndTags, 'createGitStash' | 'createGitTag' | 'pushGitTag' | 'refreshGitTags'>,
+    Pick<GitStashesAndTags, 'createGitTag' | 'pushGitTag' | 'refreshGitStashes' | 'refreshGitTags'>,
 ): GitDialogOperations {
   const { git } = state
   const fill = <K extends keyof GitDialogSlots>(slot: K, values: Partial<GitDialogSlots[K]> = {}): void =>
     void Object.assign(git[slot], defaultDialogSlots()[slot], values)
 
-  async function submit<K extends 'tagDialog' | 'stashDialog' | 'amendMessageDialog' | 'resetConfirm'>(
-    slot: K,
+  async function submit(
+    slot: 'tagDialog' | 'resetConfirm',
     work: (projectId: string) => Promise<boolean>,
   ): Promise<boolean> {
     const dialog = git[slot]
@@ -49,20 +55,28 @@ export function createGitDialogSlots(
     }
   }
 
+  async function readWhatIsLost(projectId: string, sha: string): Promise<boolean> {
+    const isDirty = (await store.refreshGitProjectSummary(projectId))?.summary.dirty ?? true
+    const dialog = git.resetConfirm
+    if (dialog.projectId === projectId && dialog.sha === sha) dialog.dirty = isDirty
+    return isDirty
+  }
+
   return {
     openGitTagDialog: (projectId, { sha, shortSha }) =>
       fill('tagDialog', { open: true, projectId, sha, shortSha }),
     closeGitTagDialog: () => fill('tagDialog'),
-    async submitGitTagDialog({ name: given, message = null, push = false }) {
+    async submitGitTagDialog({ name: given, message = null, push = false }, options) {
       const name = given.trim()
       const { sha } = git.tagDialog
-      if (!name || !sha) return false
-      return await submit('tagDialog', async projectId => {
-        if (!(await store.createGitTag(projectId, { name, sha, message }))) return false
-        // A tag that could not be pushed exists all the same.
-        if (push) await store.pushGitTag(projectId, name)
+      if (!name || !sha) return null
+      let isPushed = false
+      const isDone = await submit('tagDialog', async projectId => {
+        if (!(await store.createGitTag(projectId, { name, sha, message }, options))) return false
+        isPushed = push && (await store.pushGitTag(projectId, name))
         return true
       })
+      return isDone ? { isPushed } : null
     },
     async openGitTagPalette(projectId) {
       if (!captureScope(projectId)) return
@@ -70,29 +84,31 @@ export function createGitDialogSlots(
       await store.refreshGitTags(projectId)
     },
     closeGitTagPalette: () => fill('tagPalette'),
+    async openGitStashPalette(projectId) {
+      if (!captureScope(projectId)) return
+      fill('stashPalette', { open: true, projectId })
+      await store.refreshGitStashes(projectId)
+    },
+    closeGitStashPalette: () => fill('stashPalette'),
     openGitStashDialog: projectId => fill('stashDialog', { open: true, projectId }),
     closeGitStashDialog: () => fill('stashDialog'),
-    submitGitStashDialog: input =>
-      submit('stashDialog', async projectId => (await store.createGitStash(projectId, input)) !== null),
     openGitAmendMessageDialog: projectId => fill('amendMessageDialog', { open: true, projectId }),
     closeGitAmendMessageDialog: () => fill('amendMessageDialog'),
-    submitGitAmendMessageDialog: async ({ message }) =>
-      message.trim() !== '' &&
-      (await submit('amendMessageDialog', projectId => store.amendLastGitCommitMessage(projectId, message))),
-    openGitResetConfirm: (projectId, { sha, shortSha, subject }) =>
-      fill('resetConfirm', {
-        open: true,
-        projectId,
-        sha,
-        shortSha,
-        subject,
-        dirty: git.repoSnapshots[projectId]?.summary.dirty ?? false,
-      }),
+    openGitResetConfirm(projectId, { sha, shortSha, subject }) {
+      const dirty = git.repoSnapshots[projectId]?.summary.dirty ?? true
+      fill('resetConfirm', { open: true, projectId, sha, shortSha, subject, dirty })
+      void readWhatIsLost(projectId, sha)
+    },
     closeGitResetConfirm: () => fill('resetConfirm'),
     async submitGitResetConfirm(options) {
       const { sha } = git.resetConfirm
       if (!sha) return false
-      return await submit('resetConfirm', projectId => store.resetGitBranch(projectId, sha, 'hard', options))
+      return await submit('resetConfirm', async projectId => {
+        const wasAsked = git.resetConfirm.dirty
+        // What was edited while the question stood there has to be asked about too.
+        if ((await readWhatIsLost(projectId, sha)) && !wasAsked) return false
+        return git.resetConfirm.sha === sha && (await store.resetGitBranch(projectId, sha, 'hard', options))
+      })
     },
   }
 }

@@ -53,6 +53,7 @@ export function createGitArea(
   const reads = createRepositoryReads(context, publishLinkedWorktrees)
   const mutations = createGitMutations(context, reads)
   const branches = createGitBranchOperations(context, mutations)
+  const picker = createGitBranchPicker(context, branches)
   const commits = createGitCommits(context, reads, mutations)
   const stashesAndTags = createGitStashesAndTags(context, mutations)
   const controls = createGitOperationControls(context, reads, mutations)
@@ -66,11 +67,11 @@ export function createGitArea(
       ...commits,
       ...createGitCommitMessages(context),
       ...branches,
-      ...createGitBranchPicker(context),
-      ...createGitRemoteCommands(context, reads, mutations),
+      ...picker,
+      ...createGitRemoteCommands(context, reads, mutations, picker),
       ...stashesAndTags,
       ...controls,
-      ...createGitDialogSlots(context, { ...commits, ...controls, ...stashesAndTags }),
+      ...createGitDialogSlots(context, { ...reads, ...controls, ...stashesAndTags }),
       ...createGitConflictSlot(context, reads),
       ...createLinkedWorktrees(context, reads, publishLinkedWorktrees),
       ...createGitInit(reads),

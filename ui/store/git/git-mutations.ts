@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
 
@@ -7,12 +8,18 @@ export type GitOutcome<T> =
   | { status: 'failed'; message: string }
   | { status: 'unsent' }
 
+/** For who tells a person how their command ended. */
+export interface GitActionOptions {
+  /** Takes the message of a failure, which otherwise is shown by itself. */
+  onFailure?: (message: string) => void
+}
+
 export interface GitMutations {
   /** Sends a command for a project and reads anew what it may have changed, also when it failed half way. */
   mutateProject: <T>(
     projectId: string,
     send: (cwd: string) => Promise<T>,
-    options?: {
+    options?: GitActionOptions & {
       /** Names the project as busy, and keeps a second command out. */
       busy?: Set<string>
       refresh?: (value: T) => RefreshAfterMutation | null
@@ -28,7 +35,7 @@ export function createGitMutations(
   const { captureScope, fail } = context
   return {
     async mutateProject(projectId, send, options = {}) {
-      const { busy, refresh = () => ({ withWorktree: true }), silent } = options
+      const { busy, refresh = () => ({ withWorktree: true }), silent, onFailure } = options
       const scope = captureScope(projectId)
       if (!scope || busy?.has(projectId)) return { status: 'unsent' }
       busy?.add(projectId)
@@ -38,9 +45,11 @@ export function createGitMutations(
         if (wanted) await reads.refreshGitStatusAfterMutation(projectId, wanted)
         return { status: 'done', value }
       } catch (error) {
-        fail(error, { silent })
+        const message = toErrorMessage(error)
+        fail(error, { silent: silent || !!onFailure })
+        onFailure?.(message)
         await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
-        return { status: 'failed', message: error instanceof Error ? error.message : String(error) }
+        return { status: 'failed', message }
       } finally {
         busy?.delete(projectId)
       }

@@ -1,23 +1,32 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
-import { type GitMutations, isDone, valueOf } from './git-mutations.ts'
+import { type GitActionOptions, type GitMutations, isDone, valueOf } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
-type Control = (projectId: string, cwd: string) => Promise<GitOperationResult | null>
+type Control = (
+  projectId: string,
+  cwd: string,
+  options?: GitActionOptions,
+) => Promise<GitOperationResult | null>
 
 export interface GitOperationControls {
   continueGitOperation: Control
   skipGitOperation: Control
   abortGitOperation: Control
-  revertGitCommit: (projectId: string, sha: string) => Promise<GitOperationResult | null>
+  revertGitCommit: (
+    projectId: string,
+    sha: string,
+    options?: GitActionOptions,
+  ) => Promise<GitOperationResult | null>
   resetGitBranch: (
     projectId: string,
     sha: string,
     mode: 'soft' | 'mixed' | 'hard',
-    options?: { stashFirst?: boolean },
+    options?: GitActionOptions & { stashFirst?: boolean },
   ) => Promise<boolean>
-  checkoutGitCommit: (projectId: string, sha: string) => Promise<boolean>
+  checkoutGitCommit: (projectId: string, sha: string, options?: GitActionOptions) => Promise<boolean>
 }
 
 export function createGitOperationControls(
@@ -44,11 +53,12 @@ export function createGitOperationControls(
   }
   const control =
     (command: 'continue_git_operation' | 'skip_git_operation' | 'abort_git_operation'): Control =>
-    async (projectId, cwd) => {
+    async (projectId, cwd, { onFailure } = {}) => {
       if (!hasBackend()) return null
       return await whileLoading(git.mutatingOperationProjectIds, projectId, async () => {
         const result = await invokeBackend(command, { cwd }).catch((error: unknown) => {
-          fail(error)
+          fail(error, { silent: !!onFailure })
+          onFailure?.(toErrorMessage(error))
           return null
         })
         await refreshFolder(projectId, cwd)
@@ -60,17 +70,23 @@ export function createGitOperationControls(
     continueGitOperation: control('continue_git_operation'),
     skipGitOperation: control('skip_git_operation'),
     abortGitOperation: control('abort_git_operation'),
-    async revertGitCommit(projectId, sha) {
-      return valueOf(await mutateProject(projectId, cwd => invokeBackend('revert_git_commit', { cwd, sha })))
-    },
-    async resetGitBranch(projectId, sha, mode, { stashFirst = false } = {}) {
-      const request = { sha, mode, stashFirst }
-      return isDone(
-        await mutateProject(projectId, cwd => invokeBackend('reset_git_branch', { cwd, ...request })),
+    async revertGitCommit(projectId, sha, options) {
+      return valueOf(
+        await mutateProject(projectId, cwd => invokeBackend('revert_git_commit', { cwd, sha }), options),
       )
     },
-    async checkoutGitCommit(projectId, sha) {
-      return isDone(await mutateProject(projectId, cwd => invokeBackend('checkout_git_commit', { cwd, sha })))
+    async resetGitBranch(projectId, sha, mode, { stashFirst = false, onFailure } = {}) {
+      const request = { sha, mode, stashFirst }
+      return isDone(
+        await mutateProject(projectId, cwd => invokeBackend('reset_git_branch', { cwd, ...request }), {
+          onFailure,
+        }),
+      )
+    },
+    async checkoutGitCommit(projectId, sha, options) {
+      return isDone(
+        await mutateProject(projectId, cwd => invokeBackend('checkout_git_commit', { cwd, sha }), options),
+      )
     },
   }
 }

@@ -1,6 +1,7 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import { watch } from 'vue'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import type { GitBranchPicker } from './branch-picker.ts'
 import type { GitMutations, GitOutcome } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.ts'
@@ -23,6 +24,7 @@ export function createGitRemoteCommands(
   context: GitStoreContext,
   reads: Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>,
   { mutateProject }: GitMutations,
+  { refreshGitBranchPicker }: Pick<GitBranchPicker, 'refreshGitBranchPicker'>,
 ): GitRemoteCommands {
   const { state } = context
   const { git } = state
@@ -41,7 +43,8 @@ export function createGitRemoteCommands(
         refresh: repoSnapshot => ({ repoSnapshot, withWorktree }),
         silent,
       })
-      if (outcome.status === 'done' && outcome.value) await reads.refreshGitLinkedWorktrees(projectId)
+      if (outcome.status === 'done' && outcome.value)
+        await Promise.all([reads.refreshGitLinkedWorktrees(projectId), refreshGitBranchPicker(projectId)])
       return outcome
     }
 

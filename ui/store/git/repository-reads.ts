@@ -96,16 +96,21 @@ export function createRepositoryReads(
   const { git } = state
   const reader = createCwdRevisionReader()
 
-  /** Reads under a key of the project; publishes only while the answer is wanted. */
+  /**
+   * Reads under a key of the project; publishes only while the answer is wanted. A command of ours reads anew what it
+   * changed, so that what was read meanwhile is dropped; `outlastsCommands` is for what no command reads.
+   */
   async function read<T>(
     scope: GitReadScope,
     kind: readonly unknown[],
     cwd: string,
     { read: ask, publish }: Required<Pick<ReadRequest<T>, 'read' | 'publish'>>,
+    { outlastsCommands = false } = {},
   ): Promise<T | undefined> {
-    const request = { read: ask, publish: (value: T) => scope.current() && publish(value) }
+    const isWanted = outlastsCommands ? scope.isSamePlace : scope.current
+    const request = { read: ask, publish: (value: T) => isWanted() && publish(value) }
     const outcome = await reader.run<T>([scope.key, kind], cwd, request)
-    return outcome.status === 'current' && scope.current() ? outcome.value : undefined
+    return outcome.status === 'current' && isWanted() ? outcome.value : undefined
   }
 
   function publishSnapshot(projectId: string, snapshot: GitRepoSnapshot | null): void {
@@ -290,16 +295,22 @@ export function createRepositoryReads(
       const branchRefs = [...refs]
       try {
         const reply = await whileLoading(git.loadingCommitGraphKeys, key, () =>
-          read(scope, ['graph', mode, branchRefs], scope.path, {
-            read: () =>
-              invokeBackend('get_git_commit_graph', {
-                cwd: scope.path,
-                mode,
-                branchRefs,
-                limit: GRAPH_LIMIT,
-              }),
-            publish: graph => (git.commitGraphs[key] = markRaw(graph)),
-          }),
+          read(
+            scope,
+            ['graph', mode, branchRefs],
+            scope.path,
+            {
+              read: () =>
+                invokeBackend('get_git_commit_graph', {
+                  cwd: scope.path,
+                  mode,
+                  branchRefs,
+                  limit: GRAPH_LIMIT,
+                }),
+              publish: graph => (git.commitGraphs[key] = markRaw(graph)),
+            },
+            { outlastsCommands: true },
+          ),
         )
         return reply ?? git.commitGraphs[key] ?? null
       } catch (error) {

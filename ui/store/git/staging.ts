@@ -1,4 +1,4 @@
-import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
@@ -26,6 +26,12 @@ export interface GitStaging {
   stageAllGitChangesByCwd: InWorktree
   unstageAllGitChangesByCwd: InWorktree
   revertAllGitChangesByCwd: InWorktree
+  /** Stages a part of a file, or takes it back. Without a worktree in the project's own folder. */
+  toggleGitHunkStaged: (
+    projectId: string,
+    worktreePath: string | null,
+    change: { path: string; staged: boolean; hunk: GitHunk },
+  ) => Promise<void>
 }
 
 export function createGitStaging(
@@ -96,5 +102,9 @@ export function createGitStaging(
     stageAllGitChangesByCwd: changeAllIn('stage_all_git_changes'),
     unstageAllGitChangesByCwd: changeAllIn('unstage_all_git_changes'),
     revertAllGitChangesByCwd: changeAllIn('revert_all_git_changes'),
+    toggleGitHunkStaged(projectId, worktreePath, change) {
+      const send = (cwd: string) => invokeBackend('toggle_git_hunk_staged', { cwd, ...change })
+      return worktreePath ? inWorktree(projectId, worktreePath, send) : inProject(projectId, send)
+    },
   }
 }

@@ -1,50 +1,66 @@
 import type { GitStash, GitTag } from '@shared/contract/git.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
-import { type GitMutations, isDone, valueOf } from './git-mutations.ts'
+import { type GitActionOptions, type GitMutations, isDone, valueOf } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 
 type Stashes = Promise<GitStash[] | null>
 type Tags = Promise<GitTag[] | null>
+type ChangeStash = (projectId: string, stashId: string, options?: GitActionOptions) => Stashes
 
 export interface GitStashesAndTags {
   getGitStashes: (projectId: string) => GitStash[]
   refreshGitStashes: (projectId: string) => Promise<GitStash[]>
-  createGitStash: (projectId: string, options?: { message?: string; includeUntracked?: boolean }) => Stashes
-  applyGitStash: (projectId: string, stashId: string) => Stashes
-  popGitStash: (projectId: string, stashId: string) => Stashes
-  dropGitStash: (projectId: string, stashId: string) => Stashes
+  createGitStash: (
+    projectId: string,
+    options?: GitActionOptions & { message?: string; includeUntracked?: boolean },
+  ) => Stashes
+  applyGitStash: ChangeStash
+  popGitStash: ChangeStash
+  dropGitStash: ChangeStash
   getGitTags: (projectId: string) => GitTag[]
   refreshGitTags: (projectId: string) => Promise<GitTag[]>
-  createGitTag: (projectId: string, tag: { name: string; sha: string; message?: string | null }) => Tags
-  deleteGitTag: (projectId: string, name: string) => Tags
-  pushGitTag: (projectId: string, name: string) => Promise<boolean>
-  deleteGitRemoteTag: (projectId: string, name: string) => Promise<boolean>
+  createGitTag: (
+    projectId: string,
+    tag: { name: string; sha: string; message?: string | null },
+    options?: GitActionOptions,
+  ) => Tags
+  deleteGitTag: (projectId: string, name: string, options?: GitActionOptions) => Tags
+  pushGitTag: (projectId: string, name: string, options?: GitActionOptions) => Promise<boolean>
+  deleteGitRemoteTag: (projectId: string, name: string, options?: GitActionOptions) => Promise<boolean>
 }
 
 export function createGitStashesAndTags(
   context: GitStoreContext,
   { mutateProject }: GitMutations,
 ): GitStashesAndTags {
-  const { state, captureScope, fail } = context
+  const { state, captureScope, fail, whileLoading } = context
   const { git } = state
   const getGitStashes = (projectId: string) => git.stashes[projectId] ?? []
   const getGitTags = (projectId: string) => git.tags[projectId] ?? []
 
-  async function read<T>(projectId: string, stored: T[], ask: (cwd: string) => Promise<T[]>): Promise<T[]> {
+  async function read<T>(
+    projectId: string,
+    loading: Set<string>,
+    stored: T[],
+    ask: (cwd: string) => Promise<T[]>,
+  ): Promise<T[]> {
     const scope = captureScope(projectId)
     if (!scope || !hasBackend()) return stored
-    return await ask(scope.path).catch((error: unknown) => {
+    const answer = ask(scope.path).catch((error: unknown) => {
       fail(error)
       return stored
     })
+    return await whileLoading(loading, projectId, () => answer)
   }
   async function changeStashes(
     projectId: string,
     send: (cwd: string) => Promise<GitStash[]>,
-    withWorktree = true,
+    options: GitActionOptions & { withWorktree?: boolean } = {},
   ): Stashes {
+    const { withWorktree = true, onFailure } = options
     const outcome = await mutateProject(projectId, send, {
       busy: git.mutatingStashProjectIds,
+      onFailure,
       refresh: stashes => {
         git.stashes[projectId] = stashes
         return { withWorktree }
@@ -52,8 +68,13 @@ export function createGitStashesAndTags(
     })
     return valueOf(outcome)
   }
-  const changeTags = (projectId: string, send: (cwd: string) => Promise<GitTag[]>, changesHere = true) =>
+  const changeTags = (
+    projectId: string,
+    send: (cwd: string) => Promise<GitTag[]>,
+    { changesHere = true, onFailure }: GitActionOptions & { changesHere?: boolean } = {},
+  ) =>
     mutateProject(projectId, send, {
+      onFailure,
       busy: git.mutatingTagProjectIds,
       refresh: tags => {
         git.tags[projectId] = tags
@@ -65,36 +86,52 @@ export function createGitStashesAndTags(
     getGitStashes,
     async refreshGitStashes(projectId) {
       const ask = (cwd: string) => invokeBackend('list_git_stashes', { cwd })
-      return (git.stashes[projectId] = await read(projectId, getGitStashes(projectId), ask))
+      const { loadingStashesProjectIds: loading } = git
+      return (git.stashes[projectId] = await read(projectId, loading, getGitStashes(projectId), ask))
     },
-    createGitStash: (projectId, { message, includeUntracked = false } = {}) =>
-      changeStashes(projectId, cwd =>
-        invokeBackend('create_git_stash', { cwd, message: message?.trim() || null, includeUntracked }),
+    createGitStash: (projectId, { message, includeUntracked = false, onFailure } = {}) =>
+      changeStashes(
+        projectId,
+        cwd => invokeBackend('create_git_stash', { cwd, message: message?.trim() || null, includeUntracked }),
+        { onFailure },
       ),
-    applyGitStash: (projectId, stashId) =>
-      changeStashes(projectId, cwd => invokeBackend('apply_git_stash', { cwd, stashId })),
-    popGitStash: (projectId, stashId) =>
-      changeStashes(projectId, cwd => invokeBackend('pop_git_stash', { cwd, stashId })),
-    dropGitStash: (projectId, stashId) =>
-      changeStashes(projectId, cwd => invokeBackend('drop_git_stash', { cwd, stashId }), false),
+    applyGitStash: (projectId, stashId, options) =>
+      changeStashes(projectId, cwd => invokeBackend('apply_git_stash', { cwd, stashId }), options),
+    popGitStash: (projectId, stashId, options) =>
+      changeStashes(projectId, cwd => invokeBackend('pop_git_stash', { cwd, stashId }), options),
+    dropGitStash: (projectId, stashId, options) =>
+      changeStashes(projectId, cwd => invokeBackend('drop_git_stash', { cwd, stashId }), {
+        ...options,
+        withWorktree: false,
+      }),
     getGitTags,
     async refreshGitTags(projectId) {
       const ask = (cwd: string) => invokeBackend('list_git_tags', { cwd })
-      return (git.tags[projectId] = await read(projectId, getGitTags(projectId), ask))
+      const { loadingTagsProjectIds: loading } = git
+      return (git.tags[projectId] = await read(projectId, loading, getGitTags(projectId), ask))
     },
-    async createGitTag(projectId, { name, sha, message }) {
+    async createGitTag(projectId, { name, sha, message }, options) {
       const request = { name, sha, message: message?.trim() || null }
-      return valueOf(await changeTags(projectId, cwd => invokeBackend('create_git_tag', { cwd, ...request })))
+      return valueOf(
+        await changeTags(projectId, cwd => invokeBackend('create_git_tag', { cwd, ...request }), options),
+      )
     },
-    async deleteGitTag(projectId, name) {
-      return valueOf(await changeTags(projectId, cwd => invokeBackend('delete_git_tag', { cwd, name })))
+    async deleteGitTag(projectId, name, options) {
+      return valueOf(
+        await changeTags(projectId, cwd => invokeBackend('delete_git_tag', { cwd, name }), options),
+      )
     },
-    async pushGitTag(projectId, name) {
-      return isDone(await changeTags(projectId, cwd => invokeBackend('push_git_tag', { cwd, name }), false))
+    async pushGitTag(projectId, name, options) {
+      return isDone(
+        await changeTags(projectId, cwd => invokeBackend('push_git_tag', { cwd, name }), {
+          ...options,
+          changesHere: false,
+        }),
+      )
     },
-    async deleteGitRemoteTag(projectId, name) {
+    async deleteGitRemoteTag(projectId, name, options) {
       const send = (cwd: string) => invokeBackend('delete_git_remote_tag', { cwd, name })
-      return isDone(await changeTags(projectId, send, false))
+      return isDone(await changeTags(projectId, send, { ...options, changesHere: false }))
     },
   }
 }

@@ -1,10 +1,12 @@
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
-import type { GitOutcome } from './git-mutations.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
+import type { GitOutcome } from './git-mutations.ts'
 
-const counted = (count: number, word: string) => `${count} ${word}${count === 1 ? '' : 's'}`
-type Told = Pick<Toast, 'title' | 'description'>
+interface Told {
+  title: string
+  description: string
+}
 
 /** The git commands that a person starts by hand. One toast tells how each ended. */
 export interface GitActions {
@@ -13,6 +15,9 @@ export interface GitActions {
   amendLastCommit: (projectId: string) => Promise<void>
   /** True when it was applied without conflicts. */
   cherryPickCommit: (projectId: string, sha: string) => Promise<boolean>
+  /** Tells when there is no commit whose message could change. */
+  openAmendMessageDialog: (projectId: string) => Promise<void>
+  submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
   /** These are true when anything was moved. */
   pull: (projectId: string) => Promise<boolean>
   pullWithRebase: (projectId: string) => Promise<boolean>
@@ -23,7 +28,7 @@ export interface GitActions {
 
 export function useGitActions(): GitActions {
   const store = useVelmora()
-  const toasts = useToastQueue()
+  const { tell, attempt } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
   /** Read anew: somebody may have committed in a terminal since. */
@@ -31,8 +36,6 @@ export function useGitActions(): GitActions {
     const left = { includeBranches: false, includeWorktrees: false }
     return (await store.refreshGitProject(id, { force: true, ...left }))?.recentCommits[0]
   }
-  const tell = (color: Toast['color'], icon: string, title: string, description?: string) =>
-    toasts.add({ color, icon: `i-lucide-${icon}`, title, ...(description && { description }) })
 
   /** What moved is read from the repository before and after: the counts known before may be old. */
   async function runRemote(
@@ -54,7 +57,7 @@ export function useGitActions(): GitActions {
     }
     const done = texts.done(before, summaryOf(projectId))
     const { title, description } = done ?? texts.nothing
-    toasts.add({ color: done ? 'success' : 'neutral', icon: `i-lucide-${icon}`, title, description })
+    tell(done ? 'success' : 'neutral', icon, title, description)
     return done !== null
   }
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
@@ -74,7 +77,12 @@ export function useGitActions(): GitActions {
         tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
         return
       }
-      if (!(await store.undoLastGitCommit(projectId))) return
+      const isDone = await attempt(options => store.undoLastGitCommit(projectId, options), {
+        title: 'Undo failed',
+        fallback: 'The undo could not be completed.',
+        icon: 'undo-2',
+      })
+      if (!isDone) return
       store.state.git.pendingCommitMessageRestores[projectId] = commit.message ?? commit.subject
       tell(
         'success',
@@ -87,18 +95,23 @@ export function useGitActions(): GitActions {
       const commit = await readLastCommit(projectId)
       const staged = store.getGitWorktree(projectId)?.staged.length ?? 0
       if (!commit) {
-        tell('warning', 'pencil', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
+        tell('warning', 'edit-3', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
         return
       }
       if (!staged) {
         const hint = 'Stage some changes first, then amend to fold them into the last commit.'
-        tell('warning', 'pencil', 'No staged changes', hint)
+        tell('warning', 'edit-3', 'No staged changes', hint)
         return
       }
-      if (await store.amendLastGitCommit(projectId))
+      const isDone = await attempt(options => store.amendLastGitCommit(projectId, options), {
+        title: 'Amend failed',
+        fallback: 'The amend could not be completed.',
+        icon: 'edit-3',
+      })
+      if (isDone)
         tell(
           'success',
-          'pencil',
+          'edit-3',
           'Amended last commit',
           `Folded ${counted(staged, 'file')} into "${commit.subject}".`,
         )
@@ -109,7 +122,11 @@ export function useGitActions(): GitActions {
         tell('neutral', 'git-merge', 'Already at HEAD', text)
         return false
       }
-      const result = await store.cherryPickGitCommit(projectId, sha)
+      const result = await attempt(options => store.cherryPickGitCommit(projectId, sha, options), {
+        title: 'Cherry-pick failed',
+        fallback: 'The commit could not be cherry-picked.',
+        icon: 'git-merge',
+      })
       if (!result) return false
       if (result.status === 'conflicts') {
         const text = 'Resolve the conflicts, then continue from the banner.'
@@ -118,6 +135,28 @@ export function useGitActions(): GitActions {
       }
       const branch = branchOf(summaryOf(projectId))
       tell('success', 'git-merge', 'Cherry-picked commit', `${sha.slice(0, 7)} was applied onto ${branch}.`)
+      return true
+    },
+    async openAmendMessageDialog(projectId) {
+      if (await readLastCommit(projectId)) return store.openGitAmendMessageDialog(projectId)
+      const text = `${nameOf(projectId)} has no commits yet.`
+      tell('warning', 'message-square-text', 'Nothing to amend', text)
+    },
+    async submitAmendMessage(projectId, given) {
+      const text = given.trim()
+      if (!text) return false
+      const subjectOf = () => store.getGitRepoSnapshot(projectId)?.recentCommits[0]?.subject
+      const before = subjectOf()
+      const isDone = await attempt(options => store.amendLastGitCommitMessage(projectId, text, options), {
+        title: 'Amend message failed',
+        fallback: 'The amend could not be completed.',
+        icon: 'message-square-text',
+      })
+      if (!isDone) return false
+      store.closeGitAmendMessageDialog()
+      const now = subjectOf() ?? text
+      const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
+      tell('success', 'message-square-text', 'Amended commit message', change)
       return true
     },
     pull: (projectId: string) =>
@@ -148,7 +187,7 @@ export function useGitActions(): GitActions {
           hasMoved(before, after)
             ? {
                 title: 'Pulled with rebase',
-                description: `Local commits were replayed · now at ${branchOf(after)}.`,
+                description: `Replayed local commits on top of ${before?.behind ? `${counted(before.behind, 'commit')} from ` : ''}origin · now at ${branchOf(after)}.`,
               }
             : null,
       }),
@@ -189,7 +228,10 @@ export function useGitActions(): GitActions {
         done(before, after) {
           const count = Math.max(0, (after?.behind ?? 0) - (before?.behind ?? 0))
           return count
-            ? { title: 'Fetched from origin', description: `${counted(count, 'new commit')} to pull.` }
+            ? {
+                title: 'Fetched from origin',
+                description: `${counted(count, 'commit')} now available to pull.`,
+              }
             : null
         },
       }),

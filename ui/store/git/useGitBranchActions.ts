@@ -1,32 +1,29 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
-import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'>
 
 /** What can be done with a branch; each tells how it ended, and asks before anything is lost. */
 export interface GitBranchActions {
   checkoutBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  /** Makes a branch, at HEAD if no commit is named, and checks it out. */
-  createBranch: (projectId: string, name: string, startSha?: string) => Promise<boolean>
+  /** For the list of branches: makes one where the list was opened for, and checks it out. */
+  createBranchFromPicker: (name: string) => Promise<boolean>
+  /** Makes or renames the branch that the dialog asks about. */
+  submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   publishBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  mergeBranch: (projectId: string, name: string) => Promise<boolean>
+  /** These are true when no conflicts wait. */
+  mergeBranch: (projectId: string, name: string, options?: { noFf?: boolean }) => Promise<boolean>
   rebaseBranch: (projectId: string, onto: string) => Promise<boolean>
 }
 
 export function useGitBranchActions(): GitBranchActions {
   const store = useVelmora()
-  const toasts = useToastQueue()
+  const { tell, attempt } = useGitOutcomeToasts()
   const branchOf = (projectId: string) => store.getGitRepoSnapshot(projectId)?.summary.branch ?? null
-  const tell = (
-    color: Toast['color'],
-    title: string,
-    description?: string,
-    more: { icon?: string; actions?: Toast['actions'] } = {},
-  ) => toasts.add({ color, title, icon: 'i-lucide-git-branch', ...(description && { description }), ...more })
   const ask = async (title: string, description: string, confirmLabel: string) =>
     (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
 
@@ -37,47 +34,70 @@ export function useGitBranchActions(): GitBranchActions {
   ): boolean {
     if (!result) return false
     if (result.status === 'done') {
-      tell('success', done, undefined, { icon: 'i-lucide-git-merge' })
+      tell('success', 'git-merge', done)
       return true
     }
     const count = result.operation?.conflictedPaths.length ?? 0
     const project = store.getProjectById(projectId)
-    const open = () =>
-      project && void store.openGitCommitPaneInDedicatedTab(projectId, project.path, `Git · ${project.name}`)
-    tell(
-      'warning',
-      `${name} paused on conflicts`,
-      `${count} file${count === 1 ? ' needs' : 's need'} resolving.`,
-      { icon: 'i-lucide-git-merge', actions: [{ label: 'Open commit pane', onClick: open }] },
-    )
+    const open = {
+      label: 'Open commit pane',
+      onClick: () =>
+        void store.openGitCommitPaneInDedicatedTab(projectId, project!.path, `Git · ${project!.name}`),
+    }
+    const description = `${counted(count, 'file needs', 'files need')} resolving.`
+    tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
     return false
   }
 
   return {
     async checkoutBranch(projectId, branch) {
       const before = branchOf(projectId)
-      if (!(await store.checkoutGitBranch(projectId, branch))) return false
+      const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
+        title: 'Checkout failed',
+        fallback: `${branch.shortName} could not be checked out.`,
+      })
+      if (!isDone) return false
       const now = branchOf(projectId) ?? branch.shortName
-      if (now === before) tell('neutral', `Already on ${now}`)
-      else tell('success', `Switched to ${now}`, before ? `Was on ${before}.` : undefined)
+      if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)
+      else tell('success', 'git-branch', `Switched to ${now}`, before ? `Was on ${before}.` : undefined)
       return true
     },
-    async createBranch(projectId, name, startSha) {
-      const isMade = await store.createGitBranchAt(projectId, name, startSha ?? null, { checkout: true })
-      if (isMade) tell('success', `Created branch ${name}`, 'Switched to the new branch.')
-      return isMade
+    async createBranchFromPicker(given) {
+      const name = given.trim()
+      if (!name) return false
+      const isDone = await attempt(options => store.createGitBranchFromPicker(name, options), {
+        title: 'Branch creation failed',
+        fallback: 'Git refused the branch name.',
+        icon: 'split',
+      })
+      if (isDone) tell('success', 'split', `Created branch ${name}`, 'Switched to the new branch.')
+      return isDone
+    },
+    async submitNameDialog({ name }) {
+      const isRename = store.state.git.branchNameDialog.mode === 'rename'
+      const isDone = await attempt(options => store.submitGitBranchNameDialog(name, options), {
+        title: isRename ? 'Could not rename branch' : 'Could not create branch',
+        fallback: 'Git refused the branch name.',
+      })
+      if (isDone) tell('success', 'git-branch', `${isRename ? 'Renamed to' : 'Created'} ${name.trim()}`)
+      return isDone
     },
     async deleteBranch(projectId, { shortName }) {
       const loss = `"${shortName}" will be deleted from this repository. Any branch on a remote is left alone.`
       if (!(await ask('Delete branch?', loss, 'Delete'))) return false
-      let reply = await store.deleteGitBranch(projectId, shortName)
+      const remove = (force: boolean) =>
+        attempt(options => store.deleteGitBranch(projectId, shortName, { force, ...options }), {
+          title: 'Delete failed',
+          fallback: `${shortName} could not be deleted.`,
+        })
+      let reply = await remove(false)
       if (reply?.status === 'notMerged') {
         const more = `${reply.message}\n\nDeleting it now discards those commits. This cannot be undone.`
         if (!(await ask('Delete unmerged branch?', more, 'Delete anyway'))) return false
-        reply = await store.deleteGitBranch(projectId, shortName, { force: true })
+        reply = await remove(true)
       }
       if (reply?.status !== 'deleted') return false
-      tell('success', `Deleted ${shortName}`)
+      tell('success', 'git-branch', `Deleted ${shortName}`)
       return true
     },
     async deleteRemoteBranch(projectId, branch) {
@@ -87,24 +107,35 @@ export function useGitBranchActions(): GitBranchActions {
         : branch.shortName
       const loss = 'This deletes the branch from the remote for everybody. This cannot be undone.'
       if (!(await ask(`Delete ${name} on ${remote}?`, loss, `Delete on ${remote}`))) return false
-      const isGone = await store.deleteGitRemoteBranch(projectId, remote, name)
-      if (isGone) tell('success', `Deleted ${name} on ${remote}`)
+      const isGone = await attempt(options => store.deleteGitRemoteBranch(projectId, remote, name, options), {
+        title: 'Delete failed',
+        fallback: `${name} could not be deleted on ${remote}.`,
+      })
+      if (isGone) tell('success', 'git-branch', `Deleted ${name} on ${remote}`)
       return isGone
     },
     async publishBranch(projectId, { shortName }) {
-      const isThere = await store.publishGitBranch(projectId, shortName)
+      const isThere = await attempt(options => store.publishGitBranch(projectId, shortName, options), {
+        title: 'Publish failed',
+        fallback: `${shortName} could not be published.`,
+      })
       if (isThere)
-        tell('success', `Published ${shortName}`, 'The branch now tracks its remote.', {
-          icon: 'i-lucide-cloud-upload',
-        })
+        tell('success', 'cloud-upload', `Published ${shortName}`, 'The branch now tracks its remote.')
       return isThere
     },
-    mergeBranch: async (projectId, name) =>
-      tellOperation(projectId, await store.mergeGitBranch(projectId, name), ['Merge', `Merged ${name}`]),
-    rebaseBranch: async (projectId, onto) =>
-      tellOperation(projectId, await store.rebaseGitBranch(projectId, onto), [
-        'Rebase',
-        `Rebased onto ${onto}`,
-      ]),
+    async mergeBranch(projectId, name, { noFf } = {}) {
+      const result = await attempt(options => store.mergeGitBranch(projectId, name, { noFf, ...options }), {
+        title: 'Merge failed',
+        fallback: `${name} could not be merged.`,
+      })
+      return tellOperation(projectId, result, ['Merge', `Merged ${name}`])
+    },
+    async rebaseBranch(projectId, onto) {
+      const result = await attempt(options => store.rebaseGitBranch(projectId, onto, options), {
+        title: 'Rebase failed',
+        fallback: `The branch could not be rebased onto ${onto}.`,
+      })
+      return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
+    },
   }
 }

@@ -1,141 +1,175 @@
 import type { GitLogCommit, GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
-import { askConfirmation } from '../app/confirmation.ts'
+import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
 
-const ICON = 'i-lucide-git-merge'
+type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
+type ControlOperation = (projectId: string, cwd: string) => Promise<boolean>
+type ChangeTag = (projectId: string, name: string) => Promise<boolean>
 
-/** Goes on with what is in progress in a repository, and tells how that ended. */
+/** What can be done with a commit, a tag, or what is in progress in a repository; each tells how it ended. */
 export interface GitCommitActions {
   /** These are true when it went on without conflicts. */
-  continueOperation: (projectId: string, cwd: string) => Promise<boolean>
-  skipOperation: (projectId: string, cwd: string) => Promise<boolean>
+  continueOperation: ControlOperation
+  skipOperation: ControlOperation
   /** Asks first. */
-  abortOperation: (projectId: string, cwd: string) => Promise<boolean>
+  abortOperation: ControlOperation
   revertCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
-  /** A hard reset asks, and offers to keep what isn't committed. */
+  /** A hard reset only opens its dialog, which asks whether to keep what isn't committed. */
   resetToCommit: (projectId: string, commit: NamedCommit, mode: 'soft' | 'mixed' | 'hard') => Promise<boolean>
-  checkoutCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
+  /** The label is told in place of the commit's id. */
+  checkoutCommit: (
+    projectId: string,
+    commit: Pick<NamedCommit, 'sha' | 'shortSha'>,
+    options?: { label?: string },
+  ) => Promise<boolean>
   /** Names the commit for which the dialog is open. */
   createTagFromDialog: (input: { name: string; message?: string; push: boolean }) => Promise<boolean>
+  pushTag: ChangeTag
+  deleteTag: ChangeTag
+  deleteRemoteTag: ChangeTag
 }
-type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
 
 export function useGitCommitActions(): GitCommitActions {
   const store = useVelmora()
-  const toasts = useToastQueue()
+  const { tell, attempt } = useGitOutcomeToasts()
+  const ask = async (question: ConfirmationOptions) =>
+    (await askConfirmation({ confirmColor: 'error', ...question })) === true
 
-  function tell(verb: 'continue' | 'skip' | 'abort', result: GitOperationResult | null): boolean {
+  async function control(
+    verb: 'continue' | 'skip' | 'abort',
+    run: typeof store.continueGitOperation,
+    ...place: [projectId: string, cwd: string]
+  ): Promise<boolean> {
+    const result: GitOperationResult | null = await attempt(options => run(...place, options), {
+      title: `Could not ${verb} the operation`,
+      fallback: 'Git refused the command.',
+    })
     if (!result) return false
     const { status, operation } = result
     if (status === 'conflicts' && operation) {
-      const count = operation.conflictedPaths.length
-      toasts.add({
-        title: `${describeGitOperation(operation)} — conflicts remain`,
-        description: `${count} file${count === 1 ? '' : 's'} still need${count === 1 ? 's' : ''} resolving.`,
-        color: 'warning',
-        icon: ICON,
-      })
+      const files = counted(operation.conflictedPaths.length, 'file still needs', 'files still need')
+      const title = `${describeGitOperation(operation)} — conflicts remain`
+      tell('warning', 'git-merge', title, `${files} resolving.`)
       return false
     }
-    toasts.add({
-      title: verb === 'abort' ? 'Operation aborted' : 'Operation finished',
-      color: 'success',
-      icon: ICON,
-    })
+    tell('success', 'git-merge', verb === 'abort' ? 'Operation aborted' : 'Operation finished')
     return true
   }
   return {
-    continueOperation: async (projectId: string, cwd: string) =>
-      tell('continue', await store.continueGitOperation(projectId, cwd)),
-    skipOperation: async (projectId: string, cwd: string) =>
-      tell('skip', await store.skipGitOperation(projectId, cwd)),
-    async abortOperation(projectId: string, cwd: string): Promise<boolean> {
+    continueOperation: (...place) => control('continue', store.continueGitOperation, ...place),
+    skipOperation: (...place) => control('skip', store.skipGitOperation, ...place),
+    async abortOperation(projectId, cwd) {
       const operation = store.getGitRepoSnapshot(projectId)?.summary.operation
       const name = operation ? describeGitOperation(operation) : 'The operation'
-      const isSure = await askConfirmation({
+      const isSure = await ask({
         title: 'Abort operation?',
         description: `${name} will be undone and the repository restored to where it started.`,
         confirmLabel: 'Abort',
-        confirmColor: 'error',
       })
-      return isSure === true && tell('abort', await store.abortGitOperation(projectId, cwd))
+      return isSure && (await control('abort', store.abortGitOperation, projectId, cwd))
     },
-    async revertCommit(projectId: string, { sha, shortSha, subject }: NamedCommit): Promise<boolean> {
-      const isSure = await askConfirmation({
+    async revertCommit(projectId, { sha, shortSha, subject }) {
+      const isSure = await ask({
         title: 'Revert commit?',
         description: `A new commit undoing "${subject}" (${shortSha}) will be created.`,
         confirmLabel: 'Revert',
-        confirmColor: 'error',
       })
-      const result = isSure === true ? await store.revertGitCommit(projectId, sha) : null
+      if (!isSure) return false
+      const result = await attempt(options => store.revertGitCommit(projectId, sha, options), {
+        title: 'Revert failed',
+        fallback: 'The commit could not be reverted.',
+      })
       if (!result) return false
       if (result.status === 'conflicts') {
-        const description = 'Resolve the conflicts, then continue from the banner.'
-        toasts.add({ title: 'Revert paused on conflicts', description, color: 'warning', icon: ICON })
+        const hint = 'Resolve the conflicts, then continue from the banner.'
+        tell('warning', 'git-merge', 'Revert paused on conflicts', hint)
         return false
       }
-      const description = `${shortSha} was reverted.`
-      toasts.add({ title: 'Reverted commit', description, color: 'success', icon: 'i-lucide-undo-2' })
+      tell('success', 'undo-2', 'Reverted commit', `${shortSha} was reverted.`)
       return true
     },
-    async resetToCommit(projectId, { sha, shortSha, subject }, mode): Promise<boolean> {
-      let stashFirst = false
+    async resetToCommit(projectId, commit, mode) {
       if (mode === 'hard') {
-        // What was edited since the list was read counts too.
-        const summary = (await store.refreshGitProjectSummary(projectId))?.summary
-        const isDirty = summary?.dirty ?? true
-        const answer = await askConfirmation({
-          title: `Reset ${summary?.branch ?? 'HEAD'} to ${shortSha}?`,
-          description: `The branch goes back to "${subject}".${
-            isDirty ? ' Changes that are not committed are lost, unless they are stashed first.' : ''
-          }`,
-          confirmLabel: isDirty ? 'Discard changes and reset' : 'Reset',
-          ...(isDirty && { secondaryLabel: 'Stash and reset' }),
-          confirmColor: 'error',
-        })
-        if (!answer) return false
-        stashFirst = answer === 'secondary'
+        store.openGitResetConfirm(projectId, commit)
+        return false
       }
-      if (!(await store.resetGitBranch(projectId, sha, mode, { stashFirst }))) return false
-      const left = { soft: 'staged', mixed: 'left unstaged', hard: '' }[mode]
-      toasts.add({
-        title: `Reset to ${shortSha}`,
-        ...(left && { description: `The branch moved; the commit contents are ${left}.` }),
-        ...(stashFirst && { description: 'What was not committed is in the stash list.' }),
-        color: 'success',
-        icon: 'i-lucide-undo-2',
+      const { sha, shortSha } = commit
+      const isDone = await attempt(options => store.resetGitBranch(projectId, sha, mode, options), {
+        title: 'Reset failed',
+        fallback: 'The branch could not be reset.',
       })
-      return true
+      const left = mode === 'soft' ? 'staged' : 'left unstaged'
+      if (isDone)
+        tell(
+          'success',
+          'undo-2',
+          `Reset to ${shortSha}`,
+          `The branch moved; the commit contents are ${left}.`,
+        )
+      return isDone
     },
-    async createTagFromDialog(input): Promise<boolean> {
-      const before = store.state.error
-      if (!(await store.submitGitTagDialog(input))) return false
-      const isPushed = input.push && store.state.error === before
-      toasts.add({
-        title: `Created ${input.name.trim()}`,
-        ...(isPushed && { description: 'Pushed to origin.' }),
-        color: 'success',
-        icon: 'i-lucide-tag',
-      })
-      return true
-    },
-    async checkoutCommit(projectId, { sha, shortSha }): Promise<boolean> {
-      const isSure = await askConfirmation({
-        title: `Detach HEAD at ${shortSha}?`,
+    async checkoutCommit(projectId, { sha, shortSha }, { label = shortSha } = {}) {
+      const isSure = await ask({
+        title: `Detach HEAD at ${label}?`,
         description: 'The repository will not be on a branch until you check one out again.',
         confirmLabel: 'Checkout',
         confirmColor: 'warning',
       })
-      if (isSure !== true || !(await store.checkoutGitCommit(projectId, sha))) return false
-      toasts.add({
-        title: `Checked out ${shortSha}`,
-        description: 'HEAD is detached.',
-        color: 'success',
-        icon: 'i-lucide-git-commit-vertical',
+      if (!isSure) return false
+      const isDone = await attempt(options => store.checkoutGitCommit(projectId, sha, options), {
+        title: 'Checkout failed',
+        fallback: 'The commit could not be checked out.',
       })
+      if (isDone) tell('success', 'git-commit-vertical', `Checked out ${label}`, 'HEAD is detached.')
+      return isDone
+    },
+    async createTagFromDialog(input) {
+      const result = await attempt(options => store.submitGitTagDialog(input, options), {
+        title: 'Could not create tag',
+        fallback: 'Git refused the tag name.',
+      })
+      if (!result) return false
+      const description = result.isPushed ? 'Pushed to origin.' : undefined
+      tell('success', 'tag', `Created ${input.name.trim()}`, description)
       return true
+    },
+    async pushTag(projectId, name) {
+      const isDone = await attempt(options => store.pushGitTag(projectId, name, options), {
+        title: 'Push failed',
+        fallback: `${name} could not be pushed.`,
+      })
+      if (isDone) tell('success', 'tag', `Pushed ${name}`)
+      return isDone
+    },
+    async deleteTag(projectId, name) {
+      const isSure = await ask({
+        title: 'Delete tag?',
+        description: `This will delete "${name}" from this repository. The tag stays on any remote that already has it.`,
+        confirmLabel: 'Delete',
+      })
+      if (!isSure) return false
+      const tags = await attempt(options => store.deleteGitTag(projectId, name, options), {
+        title: 'Delete failed',
+        fallback: `${name} could not be deleted.`,
+      })
+      if (tags) tell('success', 'tag', `Deleted ${name}`)
+      return tags !== null
+    },
+    async deleteRemoteTag(projectId, name) {
+      const isSure = await ask({
+        title: 'Delete tag on origin?',
+        description: `This will delete "${name}" from the remote for everybody. This cannot be undone.`,
+        confirmLabel: 'Delete on origin',
+      })
+      if (!isSure) return false
+      const isDone = await attempt(options => store.deleteGitRemoteTag(projectId, name, options), {
+        title: 'Delete failed',
+        fallback: `${name} could not be deleted on origin.`,
+      })
+      if (isDone) tell('success', 'tag', `Deleted ${name} on origin`)
+      return isDone
     },
   }
 }

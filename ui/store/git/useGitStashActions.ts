@@ -1,7 +1,9 @@
 import type { GitStash } from '@shared/contract/git.ts'
-import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
+import type { GitActionOptions } from './git-mutations.ts'
 
 type Stashes = Promise<GitStash[] | null>
 type OneStash = (projectId: string, stash: GitStash) => Stashes
@@ -14,48 +16,69 @@ export interface GitStashActions {
   /** Asks first: what was in it is gone for good. */
   dropStash: OneStash
   popLatestStash: (projectId: string) => Stashes
+  applyLatestStash: (projectId: string) => Stashes
 }
 
 export function useGitStashActions(): GitStashActions {
   const store = useVelmora()
-  const toasts = useToastQueue()
+  const toasts = useGitOutcomeToasts()
   const labelOf = ({ message, shortSha, id }: GitStash) => message.trim() || shortSha || id
 
   async function tell(
-    stashes: Stashes,
+    run: (options: GitActionOptions) => Stashes,
     icon: string,
+    failure: { title: string; fallback: string },
     title: string,
     describe: (list: GitStash[]) => string,
     color: Toast['color'] = 'success',
   ): Stashes {
-    const list = await stashes
-    if (list) toasts.add({ color, icon: `i-lucide-${icon}`, title, description: describe(list) })
+    const list = await toasts.attempt(run, { ...failure, icon })
+    if (list) toasts.tell(color, icon, title, describe(list))
     return list
   }
+  const applyStash: OneStash = (projectId, stash) =>
+    tell(
+      options => store.applyGitStash(projectId, stash.id, options),
+      'download',
+      { title: 'Apply stash failed', fallback: 'The stash could not be applied.' },
+      'Applied stash',
+      () => `"${labelOf(stash)}" applied. The stash entry is still saved.`,
+    )
   const popStash: OneStash = (projectId, stash) =>
     tell(
-      store.popGitStash(projectId, stash.id),
+      options => store.popGitStash(projectId, stash.id, options),
       'archive-restore',
+      { title: 'Pop stash failed', fallback: 'The stash could not be popped.' },
       'Popped stash',
       () => `"${labelOf(stash)}" applied and removed from the stash list.`,
     )
+  const onLatest = (verb: 'pop' | 'apply', run: OneStash) => async (projectId: string) => {
+    const [latest] = await store.refreshGitStashes(projectId)
+    if (latest) return await run(projectId, latest)
+    const name = store.getProjectById(projectId)?.name ?? 'project'
+    toasts.tell('info', 'archive', 'No stashes', `There is nothing to ${verb} on ${name}.`)
+    return null
+  }
+
   return {
+    applyStash,
     popStash,
-    createStash: (projectId, options) =>
-      tell(
-        store.createGitStash(projectId, options),
+    popLatestStash: onLatest('pop', popStash),
+    applyLatestStash: onLatest('apply', applyStash),
+    createStash(projectId, given) {
+      const before = store.getGitStashes(projectId).length
+      const name = given.message?.trim() || 'WIP'
+      return tell(
+        options => store.createGitStash(projectId, { ...given, ...options }),
         'archive',
+        { title: 'Stash failed', fallback: 'The stash could not be created.' },
         'Stashed changes',
         ({ length }) =>
-          `${options.message?.trim() || 'WIP'} · ${length} ${length === 1 ? 'entry' : 'entries'} in total.`,
-      ),
-    applyStash: (projectId, stash) =>
-      tell(
-        store.applyGitStash(projectId, stash.id),
-        'download',
-        'Applied stash',
-        () => `"${labelOf(stash)}" applied. The stash entry is still saved.`,
-      ),
+          length > before
+            ? `${name} · ${counted(length, 'entry', 'entries')} in total.`
+            : 'Stash list refreshed.',
+      )
+    },
     async dropStash(projectId, stash) {
       const isSure = await askConfirmation({
         title: 'Drop stash?',
@@ -64,26 +87,14 @@ export function useGitStashActions(): GitStashActions {
         confirmColor: 'error',
       })
       if (isSure !== true) return null
-      const describe = () => `"${labelOf(stash)}" was permanently discarded.`
       return await tell(
-        store.dropGitStash(projectId, stash.id),
+        options => store.dropGitStash(projectId, stash.id, options),
         'trash-2',
+        { title: 'Drop stash failed', fallback: 'The stash could not be dropped.' },
         'Dropped stash',
-        describe,
+        () => `"${labelOf(stash)}" was permanently discarded.`,
         'warning',
       )
-    },
-    async popLatestStash(projectId) {
-      const [latest] = await store.refreshGitStashes(projectId)
-      if (latest) return await popStash(projectId, latest)
-      const name = store.getProjectById(projectId)?.name ?? 'project'
-      toasts.add({
-        color: 'info',
-        icon: 'i-lucide-archive',
-        title: 'No stashes',
-        description: `There is nothing to pop on ${name}.`,
-      })
-      return null
     },
   }
 }

@@ -1,7 +1,8 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
@@ -85,6 +86,29 @@ test('panes leave a worktree when it is gone, but not when nobody can tell', asy
   expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
   expect(listLayoutPanes(store.activeTab.value!.root)[0]!.envBindings).toBeNull()
   expect(backend.calls).toContainEqual(['release_env_terminal_runtimes', { envId: fix, onlyIfGone: true }])
+})
+
+test('a pane of threads shows one that works where its tab does, and leaves what is gone', async () => {
+  backend.answers.ensure_ai_session_view = () => null
+  const binding = createAiBinding('claude', '/shop', 'AI', 'first', { projectRootPath: '/shop' })
+  await store.openPane({ binding, placement: { mode: 'newTab' }, callerThreadId: 'first' })
+  const tabId = store.activeTab.value!.id
+  const shown = () => panes()[0] as AiBinding
+  store.setActiveEnv(tabId, project().id, fix)
+  const second = shown()
+  expect(second).toMatchObject({ cwd: '/trees/fix', projectRootPath: '/shop', target: 'local' })
+  expect(second.threadTabs).toEqual(['first', second.threadId])
+
+  store.setActiveEnv(tabId, project().id, 'local')
+  expect(shown()).toMatchObject({ threadId: 'first', cwd: '/shop' })
+  // The tab goes with the thread that the person chooses.
+  store.activateAiThreadTab(tabId, store.activePaneId.value!, second.threadId!)
+  expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
+
+  worktrees = []
+  await store.refreshProjectEnvs(project().id)
+  expect(shown()).toMatchObject({ threadId: 'first', cwd: '/shop' })
+  expect(shown().threadTabs).toBeUndefined()
 })
 
 test('a command that was never anywhere else leaves its worktree too', async () => {

@@ -5,6 +5,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
+import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
 import type { Velmora } from '../store-slices.ts'
 
 export interface WorktreeEnvsSlice {
@@ -103,12 +104,15 @@ export function createWorktreeEnvsSlice(
       const cwd = store.getProjectById(projectId)?.path
       if (!cwd) return null
       try {
-        const worktree = await invokeBackend('create_git_worktree', {
-          cwd,
-          threadId: null,
-          nameHint: name,
-          parentDir: state.settings.gitWorktreeParentDirectory || null,
-        })
+        const worktree = await runWithWorktreeSpaceCheck(state, projectId, allowance =>
+          invokeBackend('create_git_worktree', {
+            cwd,
+            threadId: null,
+            nameHint: name,
+            parentDir: state.settings.gitWorktreeParentDirectory || null,
+            ...allowance,
+          }),
+        )
         upsert(projectId, worktree)
         return worktreeEnvId(worktree.path)
       } catch (error) {

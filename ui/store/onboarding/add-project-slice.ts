@@ -1,16 +1,22 @@
 import type { AppState } from '@/model/app/app-state.ts'
+import type { AddProjectStep } from '@/model/onboarding/state.ts'
 
 export interface AddProjectSlice {
-  openAddProject: () => void
+  openAddProject: (step?: AddProjectStep) => void
+  /** Goes on, or back, in the open dialog. */
+  showAddProjectStep: (step: AddProjectStep) => void
   closeAddProject: () => void
 }
 
 /** The dialog through which every project comes in. */
 export function createAddProjectSlice(state: AppState): AddProjectSlice {
   return {
-    openAddProject() {
-      Object.assign(state.addProject, { host: 'dialog', open: true, step: 'choose', folderError: null })
+    openAddProject(step = 'choose') {
+      Object.assign(state.addProject, { host: 'dialog', open: true, step, folderError: null })
       state.addProject.visit++
+    },
+    showAddProjectStep(step) {
+      if (state.addProject.open) state.addProject.step = step
     },
     closeAddProject() {
       Object.assign(state.addProject, { open: false, step: 'choose', folderPicking: false })

@@ -1,26 +1,47 @@
 import { createTaskBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { deleteTaskDraft } from '@/model/tasks/task-drafts.ts'
-import { findPane } from '@/model/workspace/tab-lookup.ts'
+import { findPane, isPaneOverlayTabId } from '@/model/workspace/tab-lookup.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '../store-slices.ts'
 
-/** Makes the task that was written, and shows it where it was written. False when there is no draft any more. */
+/**
+ * Makes the task that was written, and shows it where it was written; what lay over another pane gives way to that.
+ * False when there is no draft any more.
+ */
 export async function createTaskFromDraft(
-  store: Pick<Velmora, 'createTask' | 'state' | 'updateTaskPane'>,
+  store: Pick<
+    Velmora,
+    'createTask' | 'dismissPaneOverlay' | 'findPaneAddress' | 'openTaskPane' | 'state' | 'updateTaskPane'
+  >,
   { paneId, projectId, draftId }: { paneId: string; projectId: string; draftId: string },
 ): Promise<boolean> {
   const { tasks } = store.state
   const draft = tasks.drafts[draftId]
   if (!draft) return false
+  const overlay = store.state.paneOverlays.find(({ tab }) => tab.root?.id === paneId)
   const task = await store.createTask(projectId, {
     ...draft,
     title: draft.title.trim(),
     attachments: [...draft.attachments],
   })
-  const binding = findPane(store.state, paneId)?.leaf.binding
+  const pane = findPane(store.state, paneId)
+  const binding = pane?.leaf.binding
   // It may show something else by now.
-  if (binding?.kind === 'task' && binding.draftId === draftId)
-    store.updateTaskPane(paneId, createTaskBinding(projectId, task.id, formatTaskLabel(task)))
+  if (pane && binding?.kind === 'task' && binding.draftId === draftId) {
+    if (isPaneOverlayTabId(pane.tab.id)) store.dismissPaneOverlay(pane.tab.id, true)
+    else store.updateTaskPane(paneId, createTaskBinding(projectId, task.id, formatTaskLabel(task)))
+  }
   deleteTaskDraft(tasks, draftId)
+  if (overlay) {
+    const open = () => {
+      const source = store.findPaneAddress(overlay.hostPaneId) ?? undefined
+      void store.openTaskPane(projectId, task.id, { label: formatTaskLabel(task), source })
+    }
+    useToastQueue().add({
+      title: `Created task #${task.number}`,
+      actions: [{ label: 'Open task', color: 'neutral', variant: 'outline', onClick: open }],
+    })
+  }
   return true
 }

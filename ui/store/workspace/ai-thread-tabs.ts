@@ -44,6 +44,8 @@ export interface AiThreadTabs {
     targetThreadId: string,
     placement: 'before' | 'after',
   ) => void
+  /** The tab shows the project where the thread of the pane works. */
+  followShownAiThread: (tabId: string, paneId: string) => void
   /** Takes archived threads out of every pane; one that showed nothing else gets a fresh thread. */
   closeArchivedAiThreads: (threadIds: readonly string[]) => void
   /** False when there is no other thread to show. */
@@ -86,10 +88,11 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** The tab shows the project where the thread works. */
   function followShownThread(tabId: string, binding: AiBinding): void {
     const project = getProjectForBinding(binding)
-    if (project) setActiveEnv(tabId, project.id, getBindingEnvId(binding), { keepAiPanes: true })
+    if (!project) return
+    const envId = getBindingEnvId(binding, context.getProjectEnvs(project.id))
+    setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
   }
   function preCreateFreshAiSession(
     paneId: string,
@@ -161,6 +164,11 @@ export function createAiThreadTabs(
 
   return {
     preCreateFreshAiSession,
+    followShownAiThread(tabId, paneId) {
+      const tab = findTab(state, tabId)
+      const binding = tab && findAiPaneNode(tab, paneId)?.binding
+      if (binding) followShownThread(tabId, binding)
+    },
     activateAiThreadTab,
     reuseAiPaneForThread,
     addAiThreadTab(tabId, paneId, options) {

@@ -7,6 +7,8 @@ import { watch } from 'vue'
 import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { Velmora } from '../store-slices.ts'
+import { createEnvAiPanes, isAiLeaf } from './env-ai-panes.ts'
 import type { WorktreeEnv } from './project-envs.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -26,8 +28,12 @@ export interface EnvSwitching {
   leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
 }
 
-export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
+export function createEnvSwitching(
+  context: WorkspaceContext,
+  store: Pick<Velmora, 'preCreateFreshAiSession'>,
+): EnvSwitching {
   const { state, changeLayout, getProjectEnvs, getProjectForBinding } = context
+  const aiPanes = createEnvAiPanes(state, store)
 
   function editPanes(tab: WorkspaceTab, edit: (leaf: LayoutLeaf) => LayoutLeaf): void {
     if (tab.root) changeLayout(tab, mapLayoutPanes(tab.root, edit))
@@ -41,18 +47,21 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
   function leaveRemovedEnvs(projectId: string, former: readonly WorktreeEnv[]): void {
     const envs = getProjectEnvs(projectId)
     const local = envs[0]
-    if (!local) return
+    const project = context.getProjectById(projectId)
+    if (!local || !project) return
     const activeIds = allTabs(state).map(tab => tab.activeEnvByProject?.[projectId])
     const gone = new Set([...former.map(({ id }) => id), ...activeIds].filter(id => isGone(envs, id)))
     /** The folder of a command in a removed worktree no longer tells its project. */
     function isOfProject(binding: PaneBinding | null): boolean {
-      const project = getProjectForBinding(binding)
-      return project ? project.id === projectId : gone.has(getBindingEnvId(binding))
+      const own = getProjectForBinding(binding)
+      return own ? own.id === projectId : gone.has(getBindingEnvId(binding))
     }
+    const folders = [...gone].flatMap(id => worktreePathOfEnvId(id) ?? [])
     for (const tab of allTabs(state)) {
       const active = tab.activeEnvByProject?.[projectId]
       if (isGone(envs, active)) chooseEnv(tab, projectId, local.id)
       editPanes(tab, leaf => {
+        if (isAiLeaf(leaf)) return aiPanes.leaveFolders(leaf, project, folders)
         if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf
         const left = [leaf.pinnedEnvId, active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
         const parked = Object.entries(leaf.envBindings ?? {})
@@ -117,13 +126,12 @@ export function createEnvSwitching(context: WorkspaceContext): EnvSwitching {
       const roots = envs.map(({ rootPath }) => rootPath)
       context.commitHistoryMutation(() => {
         chooseEnv(tab, projectId, env.id)
-        editPanes(tab, leaf =>
-          leaf.pinnedEnvId ||
-          (keepAiPanes && leaf.binding?.kind === 'ai') ||
-          getProjectForBinding(leaf.binding)?.id !== projectId
-            ? leaf
-            : switchLeafEnv(leaf, from, env, roots),
-        )
+        editPanes(tab, leaf => {
+          const project = getProjectForBinding(leaf.binding)
+          if (project?.id !== projectId) return leaf
+          if (isAiLeaf(leaf)) return keepAiPanes ? leaf : aiPanes.enterEnv(leaf, project, env, envs)
+          return leaf.pinnedEnvId ? leaf : switchLeafEnv(leaf, from, env, roots)
+        })
         context.markDashboardDirty(tab)
       })
     },

@@ -10,7 +10,7 @@ import {
   type RoutingEnvironment,
 } from '@/model/workspace/open-intents.ts'
 import type { EnvLocation } from '@/model/workspace/pane-environments.ts'
-import type { PaneAddress } from '@/model/workspace/state.ts'
+import type { OverlayType, PaneAddress } from '@/model/workspace/state.ts'
 import { createKeyedEntries } from './keyed-entries.ts'
 import type { OpenPaneRequest } from './open-pane.ts'
 
@@ -41,7 +41,6 @@ export interface DeclaredOpenHandler extends RouteOptions {
   detail: (pane: DeclaredPane) => string
   canHandle: (intent: OpenIntent, pane: DeclaredPane) => boolean
 }
-export type OverlayType = 'cover' | 'modal'
 /** A pane that can show another one over itself. */
 export interface OpenHost extends PaneAddress, Pick<RouteOptions, 'priority'> {
   hostId: string

@@ -5,12 +5,14 @@ import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
-import { findDedicatedPane } from '@/model/workspace/pane-lookups.ts'
+import { findDedicatedPane, findPaneShowing } from '@/model/workspace/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
+import type { OverlayPlacement, OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { PullRequestOpenOptions } from './pane-view-state.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -27,6 +29,7 @@ export type PanePlacement =
   | { mode: 'activeTab'; fallbackZone?: DropZone; defaultTemplateGate?: boolean }
   | { mode: 'dedicated' | 'newTab' }
   | { mode: 'paneTarget'; target: PaneTarget }
+  | OverlayPlacement
 
 export interface OpenPaneRequest {
   binding: PaneBinding
@@ -56,8 +59,15 @@ export interface OpenPaneRequest {
   /** What a new task starts with. */
   taskSeed?: TaskSeed
 }
-/** How a pane was come by: found, or made in a tab of its own or beside others. */
-export type OpenPaneVia = 'anyOpenPane' | 'dedicated' | 'gitReuse' | 'created' | 'placed'
+/** How a pane was come by: found, made in a tab of its own or beside others, or laid over them. */
+export type OpenPaneVia =
+  | 'anyOpenPane'
+  | 'dedicated'
+  | 'gitReuse'
+  | 'created'
+  | 'placed'
+  | 'paneOverlay'
+  | 'glance'
 export interface OpenedPane extends PaneAddress {
   created: boolean
   via: OpenPaneVia
@@ -76,6 +86,7 @@ export function createOpenPane(
   context: WorkspaceContext,
   placer: PanePlacer,
   kinds: PaneKindTable,
+  overlays: OverlayPlacer,
 ): OpenPane {
   const { state } = context
 
@@ -98,7 +109,15 @@ export function createOpenPane(
     }
     if (reuse.dedicated && hooks.isDedicatedTo) {
       const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
-      const found = findDedicatedPane(state.tabs, context.activeTab.value, shows)
+      const found =
+        findDedicatedPane(state.tabs, context.activeTab.value, shows) ??
+        // A tab that was made for it has the panes of a template as well: a second one would be no help.
+        (hasAnyTemplateDefault(state.data)
+          ? findPaneShowing(
+              state.tabs.filter(({ kind }) => kind === 'workspace'),
+              shows,
+            )
+          : null)
       if (found) return { ...found, via: 'dedicated' }
     }
     if (reuse.git && hooks.reuseFamily === 'git') {
@@ -132,7 +151,10 @@ export function createOpenPane(
     return placer.placeBindingOnTab(tab, binding, anchor, placement.fallbackZone ?? 'right')
   }
 
-  function findOrPlace(request: OpenPaneRequest): MaybePromise<OpenedPane | null> {
+  function findOrPlace(
+    request: OpenPaneRequest,
+    overlay: OverlayRequest | null,
+  ): MaybePromise<OpenedPane | null> {
     const { placement, rememberShell, focus = true } = request
     const tab = targetTab(placement)
     const named = context.resolveBindingLabel(request.binding)
@@ -142,8 +164,11 @@ export function createOpenPane(
     const remember = (when: string) => {
       if (rememberShell?.when === when) context.rememberShellBinding(rememberShell.binding)
     }
-    const finish = (address: PaneAddress, via: OpenPaneVia): OpenedPane => {
-      const created = via === 'created' || via === 'placed'
+    const finish = (
+      address: PaneAddress,
+      via: OpenPaneVia,
+      created = via === 'created' || via === 'placed',
+    ): OpenedPane => {
       const opening = { address, binding, request, via }
       if (created) hooks.onPanePlaced?.(opening)
       // Who changed a tab has focused its pane already.
@@ -161,6 +186,9 @@ export function createOpenPane(
       if (via === 'gitReuse') placer.reuseGitPane(address.tabId, address.paneId, binding)
       return finish(address, via)
     }
+    const laid = overlay && overlays.placePaneOverlay({ ...overlay, binding })
+    if (laid) return finish({ tabId: laid.tabId, paneId: laid.paneId }, 'paneOverlay', laid.created)
+    if (placement.mode === 'paneOverlay') return null
     remember('onCreate')
     if (tab)
       return thenOrNow(placeOnTab(tab, binding, placement), paneId =>
@@ -171,18 +199,28 @@ export function createOpenPane(
     )
   }
 
+  /** A pane that waits for an answer, such as about the template around it: a second click must find it. */
+  let waiting: Promise<unknown> | null = null
+
   return async asked => {
     const request = withInheritedActivation(asked)
+    while (waiting) await waiting
     const { binding, placement, rememberShell, effects } = request
     if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
+    const overlay = overlays.resolveOverlayRequest(request)
     if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
     let opened = null as OpenedPane | null
     const removed = context.watchPaneRuntimes()
-    await context.commitHistoryMutationAsync(() =>
-      thenOrNow(findOrPlace(request), pane => {
+    await context.commitHistoryMutationAsync(() => {
+      const placed = findOrPlace(request, overlay)
+      if (placed instanceof Promise) {
+        const end = () => (waiting = null)
+        waiting = placed.then(end, end)
+      }
+      return thenOrNow(placed, pane => {
         opened = pane
-      }),
-    )
+      })
+    })
     context.queuePaneDetach(removed())
     if (opened?.created && effects?.autoRunCommand !== 'never')
       hooksOf(kinds, binding).afterCreateCommitted?.({ address: opened, binding, request, via: opened.via })

@@ -19,10 +19,17 @@ import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/lay
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
-import { findPane, findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import {
+  findPane,
+  findTab,
+  getTab,
+  isPaneOverlayTabId,
+  isTransientTabId,
+} from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 import { clearLeafBinding, replaceLeaf, replaceNode, setStackIndex } from './layout-changes.ts'
 import { findPaneInDirection } from '@/model/workspace/pane-directions.ts'
+import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { TabOperations, TabPosition } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -63,6 +70,7 @@ export function createPaneOperations(
   context: WorkspaceContext,
   { newWorkspace, reorderTabs }: TabOperations,
   placer: PanePlacer,
+  { dismissPaneOverlay }: Pick<PaneOverlays, 'dismissPaneOverlay'>,
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
 
@@ -155,6 +163,7 @@ export function createPaneOperations(
     })
   }
   function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {
+    if (isPaneOverlayTabId(tabId)) return dismissPaneOverlay(tabId)
     const close = (root: LayoutNode) =>
       paneIds.reduce<LayoutNode | null>((rest, paneId) => removeLayoutNode(rest, paneId), root)
     takeAway(

@@ -1,13 +1,15 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
-import { bindLeaf, createBoundLeaf, findLeaf } from '@shared/workspace/layout-tree.ts'
+import { bindLeaf, createBoundLeaf, findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { getBindingEnvId } from '@/model/workspace/pane-environments.ts'
 import { getTab } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createWorkspaceTab } from '../app/state.ts'
+import { createDefaultTemplateGate } from './default-template-gate.ts'
 import { insertBindingBeside, replaceLeaf, replaceLeafContent } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -39,17 +41,9 @@ export interface PanePlacer {
   ) => MaybePromise<string | null>
 }
 
-/** Every placement into an empty tab passes here: it may have to start from a template. */
-function placeWithDefaultTemplate<T>(
-  _tab: WorkspaceTab,
-  _binding: PaneBinding,
-  place: () => T,
-): MaybePromise<T> {
-  return place()
-}
-
 export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   const { state, changeLayout, focusPane } = context
+  const placeWithDefaultTemplate = createDefaultTemplateGate(context)
 
   function insertBeside(tab: WorkspaceTab, binding: PaneBinding, anchor: string | null, zone: DropZone) {
     const placed = insertBindingBeside(tab.root, context.bindInTab(tab, binding), anchor, zone)
@@ -57,6 +51,30 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
     changeLayout(tab, placed.root)
     focusPane(tab.id, placed.paneId)
     return placed.paneId
+  }
+
+  /** A layout that was made for a project keeps a place for what the project didn't have. */
+  function fillPlaceholder(
+    tab: WorkspaceTab,
+    paneId: string | null,
+    wanted: PaneBinding,
+  ): MaybePromise<string | null> {
+    const waiting = listLayoutPanes(tab.root).filter(({ binding }) => binding?.kind === 'unresolvedBinding')
+    if (!waiting.length) return null
+    const binding = context.bindInTab(tab, wanted)
+    function fill(place: string): string {
+      changeLayout(
+        tab,
+        replaceLeaf(tab.root!, place, leaf => bindLeaf(leaf, binding)),
+      )
+      focusPane(tab.id, place)
+      return place
+    }
+    const target = waiting.find(({ id }) => id === paneId)?.binding
+    if (target?.kind === 'unresolvedBinding' && target.originalKind === wanted.kind) return fill(paneId!)
+    return invokeBackend('fill_workspace_template_placeholder', { root: tab.root, binding }).then(filled =>
+      findLeaf(tab.root, filled?.paneId ?? '') ? fill(filled!.paneId) : null,
+    )
   }
 
   return {
@@ -107,9 +125,13 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
     dropBinding(tab, paneId, zone, dropped) {
       const binding = context.resolveBindingLabel(dropped)
       if (binding.kind === 'shell') context.rememberShellBinding(binding)
-      if (paneId) return insertBeside(tab, binding, paneId, zone)
-      const anchor = getPreferredPaneId(state, tab)
-      return placeWithDefaultTemplate(tab, binding, () => insertBeside(tab, binding, anchor, zone))
+      const filled = paneId && zone !== 'center' ? null : fillPlaceholder(tab, paneId, binding)
+      return thenOrNow(filled, place => {
+        if (place) return place
+        if (paneId) return insertBeside(tab, binding, paneId, zone)
+        const anchor = getPreferredPaneId(state, tab)
+        return placeWithDefaultTemplate(tab, binding, () => insertBeside(tab, binding, anchor, zone))
+      })
     },
   }
 }

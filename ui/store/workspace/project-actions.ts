@@ -1,5 +1,6 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
+import type { GitActions } from '../git/useGitActions.ts'
 import { openPathInEditor, openPathInFileManager } from '../app/open-local.ts'
 import type { Velmora } from '../useVelmora.ts'
 
@@ -8,10 +9,20 @@ export type ProjectActionType =
   | 'openInEditor'
   | 'openFolder'
   | 'openTerminal'
+  | 'newAiSession'
   | 'addProjectScript'
   | 'viewTasks'
   | 'newTask'
+  | 'applyDefaultTemplate'
+  | 'initGitRepository'
+  | 'createCommit'
+  | 'syncRepository'
+  | 'openBranchPicker'
+  | 'openStashDialog'
+  | 'openStashPalette'
   | 'scanProject'
+  | 'openProjectNotifications'
+  | 'openProjectScriptScanning'
   | 'removeProject'
 
 /** What decides which actions a project offers right now. */
@@ -22,14 +33,22 @@ export interface ProjectActionState {
   canOpenLocalPaths: boolean
   canViewTasks: boolean
   canCreateTask: boolean
+  canApplyDefaultTemplate: boolean
+  /** Its repository was read. */
+  hasGitSnapshot: boolean
+  canInitGitRepository: boolean
+  syncing: boolean
 }
 
 /** How panes are opened for a project. Who shows projects otherwise than in the workspace brings ways of its own. */
 export interface ProjectOpeners {
   openTerminal: (project: Project) => unknown
+  newAiSession: (project: Project) => unknown
+  createCommit: (project: Project) => unknown
 }
 export interface ProjectActionContext {
   store: Velmora
+  git: Pick<GitActions, 'initRepository' | 'sync'>
   openers: ProjectOpeners
   locate: (projectId: string) => Promise<unknown>
 }
@@ -45,6 +64,7 @@ interface ProjectActionRow extends Pick<
 }
 
 const hasFolder = ({ folderMissing }: ProjectActionState) => !folderMissing
+const hasRepository = (state: ProjectActionState) => hasFolder(state) && state.hasGitSnapshot
 const hasFolderHere = (state: ProjectActionState) => hasFolder(state) && state.canOpenLocalPaths
 
 /** What can be done with a project, in the groups and the order of its menu. A feature adds its rows. */
@@ -85,6 +105,14 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       run: (project, { openers }) => openers.openTerminal(project),
     },
     {
+      type: 'newAiSession',
+      label: 'New AI session',
+      icon: 'i-lucide-bot',
+      opensPane: true,
+      isOffered: hasFolder,
+      run: (project, { openers }) => openers.newAiSession(project),
+    },
+    {
       type: 'addProjectScript',
       label: 'Add script…',
       icon: 'i-lucide-plus',
@@ -108,6 +136,63 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       isOffered: ({ canCreateTask }) => canCreateTask,
       run: ({ id }, { store }) => store.openNewTaskPane(id),
     },
+    {
+      type: 'applyDefaultTemplate',
+      label: 'Apply default template',
+      icon: 'i-lucide-layout-grid',
+      isOffered: ({ canApplyDefaultTemplate }) => canApplyDefaultTemplate,
+      run: ({ id }, { store }) => store.applyDefaultTemplateToProject(id),
+    },
+  ],
+  [
+    {
+      type: 'initGitRepository',
+      label: 'Initialize git repository',
+      icon: 'i-lucide-git-branch',
+      isOffered: state => hasFolder(state) && state.canInitGitRepository,
+      run: ({ id }, { git }) => git.initRepository(id),
+    },
+  ],
+  [
+    {
+      type: 'createCommit',
+      label: 'Create commit',
+      icon: 'i-lucide-plus',
+      command: 'openGitCommitPane',
+      opensPane: true,
+      isOffered: hasRepository,
+      run: (project, { openers }) => openers.createCommit(project),
+    },
+    {
+      type: 'syncRepository',
+      label: 'Sync repository',
+      icon: 'i-lucide-refresh-cw',
+      isOffered: hasRepository,
+      isRunning: ({ syncing }) => syncing,
+      run: ({ id }, { git }) => git.sync(id),
+    },
+    {
+      type: 'openBranchPicker',
+      label: 'Open branch picker',
+      icon: 'i-lucide-split',
+      command: 'openGitBranchPicker',
+      isOffered: hasRepository,
+      run: ({ id }, { store }) => store.openGitBranchPicker(id),
+    },
+    {
+      type: 'openStashDialog',
+      label: 'Stash changes…',
+      icon: 'i-lucide-archive',
+      isOffered: hasRepository,
+      run: ({ id }, { store }) => store.openGitStashDialog(id),
+    },
+    {
+      type: 'openStashPalette',
+      label: 'Manage stashes…',
+      icon: 'i-lucide-archive-restore',
+      isOffered: hasRepository,
+      run: ({ id }, { store }) => store.openGitStashPalette(id),
+    },
   ],
   [
     {
@@ -117,6 +202,20 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       isOffered: hasFolder,
       isRunning: ({ scanning }) => scanning,
       run: ({ id }, { store }) => store.scanProject(id),
+    },
+    {
+      type: 'openProjectNotifications',
+      label: 'Project notification settings',
+      icon: 'i-lucide-settings-2',
+      isOffered: () => true,
+      run: ({ id }, { store }) => store.openProjectNotifications(id),
+    },
+    {
+      type: 'openProjectScriptScanning',
+      label: 'Script scanning settings',
+      icon: 'i-lucide-scan-search',
+      isOffered: () => true,
+      run: ({ id }, { store }) => store.openProjectScriptScanning(id),
     },
     {
       type: 'removeProject',

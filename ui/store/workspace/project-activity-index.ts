@@ -3,6 +3,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { computed } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import { NO_ATTENTION, type ProjectAttention } from '@/model/workspace/project-attention.ts'
@@ -44,15 +45,30 @@ export function createProjectActivityIndex(
     }
     return projects
   })
+  const waiting = computed(() => {
+    const counts = new Map<string | null, number>()
+    for (const thread of Object.values(state.aiThreadSummaries)) {
+      if (thread.purpose === 'orvoCompanion' || !threadNeedsInput(thread)) continue
+      const { cwd, projectRootPath, purpose } = thread
+      const isOfNone = purpose === 'orvo' && !projectRootPath
+      const id = isOfNone ? null : (getProjectForCwd(projectRootPath ?? cwd)?.id ?? null)
+      counts.set(id, (counts.get(id) ?? 0) + 1)
+    }
+    return counts
+  })
   const index = computed((before?: ReadonlyMap<string | null, ProjectAttention>) => {
     const ids = [null, ...state.data.projects.map(({ id }) => id)]
     const records = ids.map((id): [string | null, ProjectAttention] => {
       const old = before?.get(id)
       const now = {
         folderMissing: id !== null && state.missingProjectIds.includes(id),
+        needsInput: waiting.value.get(id) ?? 0,
         running: running.value.has(id),
       }
-      const isSame = old?.folderMissing === now.folderMissing && old.running === now.running
+      const isSame =
+        old?.folderMissing === now.folderMissing &&
+        old.needsInput === now.needsInput &&
+        old.running === now.running
       return [id, isSame ? old : now]
     })
     return new Map(records)

@@ -13,6 +13,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import {
   type EnvLocation,
@@ -22,6 +23,7 @@ import {
   switchLeafEnv,
 } from '@/model/workspace/pane-environments.ts'
 import { findTab } from '@/model/workspace/tab-lookup.ts'
+import { isAiLeaf, threadsInEnv } from './env-ai-panes.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 export type WorktreeEnv = ProjectEnv<GitLinkedWorktree>
@@ -79,6 +81,10 @@ export function createProjectEnvs(
       const tab = findTab(state, tabId)
       const statuses = listLayoutPanes(tab?.root ?? null).flatMap(leaf => {
         if (getProjectForBinding(leaf.binding)?.id !== projectId) return []
+        if (isAiLeaf(leaf))
+          return threadsInEnv(leaf.binding, envId, getProjectEnvs(projectId)).map(id =>
+            paneDisplayStatus(state, aiThreadSessionKey(id)),
+          )
         const isShown = getPaneEnvId(leaf, tab, projectId, getProjectEnvs(projectId)) === envId
         const binding = isShown ? leaf.binding : leaf.envBindings?.[envId]
         const key = binding && getBindingRuntimeKey(binding, leaf.id)

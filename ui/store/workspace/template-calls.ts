@@ -5,7 +5,10 @@ import type {
   WorkspaceTemplate,
 } from '@shared/contract/workspace.ts'
 import { trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { renewExtensionInstances } from '@/model/workspace/layout-copies.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
@@ -58,7 +61,20 @@ export function setProjectDefaultWorkspaceTemplate(
 export async function loadBuiltinWorkspaceTemplates(state: AppState): Promise<void> {
   const isCurrent = createStaleResultGuard(state)
   const templates = await invokeBackend('list_builtin_workspace_templates')
-  if (isCurrent()) state.builtinTemplates = templates
+  if (isCurrent()) state.builtinTemplates = markRaw(templates)
+}
+
+/** The panes of a template as they are in one project. */
+export async function stampWorkspaceTemplate(
+  state: AppState,
+  templateId: string,
+  projectId: string,
+  { kind, name }: Pick<WorkspaceTab, 'kind' | 'name'>,
+): Promise<{ root: LayoutNode; workspaceName?: string } | null> {
+  const stamped = await withStateError(state, () =>
+    invokeBackend('apply_workspace_template', { templateId, projectId, tabKind: kind, tabName: name }),
+  )
+  return stamped?.root ? { ...stamped, root: renewExtensionInstances(stamped.root) } : null
 }
 
 /** A template out of what a tab shows; null for a tab that shows nothing. */
@@ -72,7 +88,9 @@ export async function buildTemplateFromTab(
     id: '',
     name: trimmedOrAbsent(given.name) ?? given.fallbackName ?? tab.name,
     icon: trimmedOrAbsent(given.icon) ?? DEFAULT_DASHBOARD_ICON,
-    description: trimmedOrNull(given.description) ?? '',
+    description: trimmedOrNull(given.description),
     root,
+    createdAt: '',
+    updatedAt: '',
   }
 }

@@ -1,7 +1,9 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { MenuGroups } from '@/model/app/menu-entry.ts'
 import { isLocalDesktopHost } from '../app/open-local.ts'
+import { canInitGitRepository } from '../git/repository-init.ts'
+import { useGitActions } from '../git/useGitActions.ts'
 import { useTaskAccess } from '../tasks/task-access.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { useLocateProjectFolder } from './locate-project-folder.ts'
@@ -25,10 +27,21 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
   const tasks = useTaskAccess(store)
   const context = {
     store,
+    git: useGitActions(),
     locate,
     openers: {
       openTerminal: (project: Project) =>
         store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
+      newAiSession: ({ name, path }: Project) =>
+        store.openPane({
+          binding: createAiBinding(store.getPreferredAiPaneAgent(), path, `AI · ${name}`),
+          placement: { mode: 'dedicated' },
+          reuse: { ai: true },
+          aiProjectCwd: path,
+          adoptProjectDraft: true,
+        }),
+      createCommit: ({ id, path, name }: Project) =>
+        store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
       ...openers,
     },
   }
@@ -40,6 +53,10 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
         canOpenLocalPaths: isLocalDesktopHost(),
         canViewTasks: tasks.canRead.value,
         canCreateTask: tasks.canWrite.value,
+        canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
+        hasGitSnapshot: !!store.getGitRepoSnapshot(id),
+        canInitGitRepository: canInitGitRepository(store.state, id),
+        syncing: store.state.git.loadingRemoteProjectIds.has(id),
       }),
     runAction(type, projectId) {
       const project = store.getProjectById(projectId)

@@ -4,6 +4,7 @@ import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { rerunAfterReset } from '../app/state-reset.ts'
 import { state } from '../app/state.ts'
+import { forgetLogoImage } from './logo-looks.ts'
 
 export interface ProjectLogoStore {
   logoFor: (projectId: string) => ProjectLogoView | undefined
@@ -41,7 +42,11 @@ function create(): ProjectLogoStore {
     for (const id of logos.keys()) if (!ids.has(id)) logos.delete(id)
     for (const logo of listed) logos.set(logo.projectId, logo)
     const keys = new Set(listed.map(imageKey))
-    for (const key of images.keys()) if (!keys.has(key)) images.delete(key)
+    for (const [key, src] of images)
+      if (!keys.has(key)) {
+        images.delete(key)
+        if (![...images.values()].includes(src)) forgetLogoImage(src)
+      }
     for (const id of wanted) void fetchImage(id)
   }
   async function load(): Promise<void> {

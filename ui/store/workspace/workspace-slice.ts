@@ -8,6 +8,7 @@ import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
 import { createDashboards, type Dashboards } from './dashboards.ts'
 import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
 import { createDetachedPanes, type DetachedPanes } from './detached-panes.ts'
+import { createGlances, type Glances } from './glances.ts'
 import { createNavigationHistory } from './navigation-history.ts'
 import { createNewPaneCommands, type NewPaneCommands } from './new-pane-commands.ts'
 import { createOpenPane } from './open-pane.ts'
@@ -15,6 +16,7 @@ import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
 import { createPaneKindHooks } from './pane-kind-hooks.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
 import { createPaneOperations, type PaneOperations } from './pane-operations.ts'
+import { createPaneOverlays, type PaneOverlays } from './pane-overlays.ts'
 import { createPanePlacer } from './pane-placement.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
 import { createPaneViewState, type PaneViewState } from './pane-view-state.ts'
@@ -26,6 +28,7 @@ import { createTerminalFoldState, type TerminalFoldState } from './terminal-fold
 import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
 import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
+import { createTemplates, type Templates } from './templates.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -51,9 +54,12 @@ export interface WorkspaceSlice
     NewPaneCommands,
     PaneDialogs,
     DetachedPanes,
+    Glances,
+    PaneOverlays,
     PaneViewState,
     TerminalFoldState,
     AiThreadTabs,
+    Templates,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'> {
   canNavigateBack: () => boolean
   canNavigateForward: () => boolean
@@ -63,7 +69,9 @@ type Others = Parameters<typeof createPaneRuntimeRelease>[1] &
   Parameters<typeof createPaneKindHooks>[0] &
   Parameters<typeof createPaneOpeners>[2] &
   Parameters<typeof createNewPaneCommands>[2] &
-  Parameters<typeof createAiThreadTabs>[2]
+  Parameters<typeof createAiThreadTabs>[2] &
+  Parameters<typeof createEnvSwitching>[1] &
+  Parameters<typeof createTemplates>[2]
 
 export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceSlice {
   const selectors = createWorkspaceSelectors(state)
@@ -92,10 +100,14 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const dashboards = createDashboards(context)
   const tabs = createTabOperations(context, dashboards)
   const placer = createPanePlacer(context)
-  const panes = createPaneOperations(context, tabs, placer)
-  const openPane = createOpenPane(context, placer, createPaneKindHooks(store, context.setError))
+  const detached = createDetachedPanes(context)
+  const { placePaneOverlay, resolveOverlayRequest, ...overlays } = createPaneOverlays(context, detached)
+  const panes = createPaneOperations(context, tabs, placer, overlays)
+  const kinds = createPaneKindHooks(store, context.setError)
+  const openPane = createOpenPane(context, placer, kinds, { placePaneOverlay, resolveOverlayRequest })
   const viewState = createPaneViewState(context)
-  const envSwitching = createEnvSwitching(context)
+  const envSwitching = createEnvSwitching(context, store)
+  const threadTabs = createAiThreadTabs(context, envSwitching, store)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
   const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
@@ -104,7 +116,7 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
     ...selectors,
     ...envs,
     ...envSwitching,
-    ...createAiThreadTabs(context, envSwitching, store),
+    ...threadTabs,
     ...dashboardOperations,
     ...tabs,
     ...panes,
@@ -112,11 +124,14 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
     ...createPaneOpeners(openPane, state, store),
     ...createNewPaneCommands(context, openPane, store),
     ...createPaneDialogs(context, openPane),
-    ...createDetachedPanes(context),
+    ...detached,
+    ...overlays,
+    ...createGlances(context, { ...detached, ...envSwitching, ...threadTabs }),
     ...viewState,
     ...createTerminalFoldState(context, viewState),
     ...createProjectSpaces(context),
     ...createProjectActivityIndex(state, selectors),
+    ...createTemplates(context, tabs, store),
     activeSpace,
     visibleTabs,
     tabsOfSpace,

@@ -44,12 +44,36 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       paneOpen: true,
       onSelect: store.newAiPaneInDedicatedTab,
     }),
+    item('new-in-worktree', 'New AI session in new worktree', 'split', {
+      description: 'Let an AI agent work on a branch and in a folder of its own',
+      paneOpen: true,
+      onSelect: store.newAiWorktreePaneInActiveTab,
+    }),
   ]
   const history = item('open-history', 'Open AI sessions history', 'history', {
     description: 'Switch the project explorer to the AI panel',
     kbds: kbds('focusExplorerAiTree'),
     onSelect: () => store.setExplorerActivePanel('ai'),
   })
+  const { threadId: railThread, view } = store.state.aiRail
+  const rail = [
+    item('rail-new', 'New thread in Orvo AI pane', 'messages-square', {
+      kbds: kbds('aiRailNewThread'),
+      onSelect: () => store.startRailThread(),
+    }),
+    item('rail-list', 'Show Orvo AI threads', 'messages-square', {
+      kbds: kbds('aiRailThreadList'),
+      onSelect: () => store.showRailList(),
+    }),
+    ...(view === 'thread' && railThread && store.getAiThreadSummary(railThread)
+      ? [
+          item('rail-open-in-pane', 'Open Orvo AI thread in workspace pane', 'panel-right', {
+            kbds: kbds('aiRailOpenInPane'),
+            onSelect: () => store.openRailThreadInPane(railThread),
+          }),
+        ]
+      : []),
+  ]
   function selectionItems(): CommandPaletteItem[] {
     const source = useContextProviders().getActive(store.activePaneId.value ?? '')
     if (!source?.selection.value) return []
@@ -96,5 +120,5 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
         })
       : [],
   )
-  return [...(canStart ? starts : []), history, ...threads, ...selectionItems(), ...archives]
+  return [...(canStart ? starts : []), history, ...rail, ...threads, ...selectionItems(), ...archives]
 }

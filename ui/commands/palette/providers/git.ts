@@ -1,169 +1,128 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { describeGitOperation, isGitSequenceOperation } from '@/model/git/operation-texts.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
-import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
-import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
+import { findWorkspaceRepository, getGitPaneProjectId } from '../../shortcuts/git-target.ts'
+import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
+import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
+import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
 import { listPaletteProjects } from './projects.ts'
 
-interface GitItem extends Pick<CommandPaletteItem, 'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen'> {
-  /** The first word is the item's own, the project's id follows. */
+interface GitItem extends Pick<
+  CommandPaletteItem,
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'onSelect'
+> {
+  /** The item's own part of the id. */
   key: string
   icon: string
-  /** Further words under which it is found. */
-  context?: string
-  onSelect: () => unknown
+  fields?: Partial<Record<PaletteFieldKey, string | readonly string[]>>
+}
+const PANE_ROWS = ['commit-pane', 'commit-graph']
+
+function buildItem({ key, icon, fields, ...shown }: GitItem, project?: Project): CommandPaletteItem {
+  return {
+    ...shown,
+    id: `git:${key}`,
+    kind: 'git',
+    icon: `i-lucide-${icon}`,
+    search: {
+      ...(project && { projectId: project.id }),
+      fields: { ...(project && { project: project.name, cwd: project.path }), ...fields },
+    },
+  }
 }
 
 /** What can be done with the repositories of all projects. */
 export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
-  const actions = useGitActions()
-  const operations = useGitCommitActions()
-
-  const pickFor = (mode: 'merge' | 'rebase' | 'compare') => (id: string) =>
-    store.openGitBranchPicker(id, { mode })
-  const pathFor = (mode: 'history' | 'blame') => (id: string) => store.openGitPathPalette(id, mode)
-  function openGraph(id: string): unknown {
-    const { name, path } = store.getProjectById(id)!
-    return store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`)
+  const { initRepository } = useGitActions()
+  const listCommands = useGitCommandRows(store)
+  const target = createShortcutTarget(store)
+  // Keys are taught only beside what they would do now.
+  const scopes = {
+    workspace: findWorkspaceRepository(store, target)?.id,
+    gitPane: getGitPaneProjectId(target),
   }
 
-  function listOf(project: Project, snapshot: GitRepoSnapshot): GitItem[] {
+  function itemsOf(project: Project, { summary, recentCommits }: GitRepoSnapshot, rows: GitCommandRow[]) {
     const { id, name, path } = project
-    const { operation, rootPath } = snapshot.summary
-    const steps = (['continue', 'skip', 'abort'] as const).filter(
-      step => operation && (step !== 'skip' || isGitSequenceOperation(operation)),
-    )
-    const icons = { continue: 'play', skip: 'skip-forward', abort: 'x' }
-    const titles = { continue: 'Continue: ', skip: 'Skip step: ', abort: 'Abort: ' }
-    const command = (
-      key: string,
-      label: string,
-      description: string,
-      icon: string,
-      run: (id: string) => unknown,
-    ) => ({
-      key,
-      label,
-      description,
-      icon,
-      suffix: name,
-      context: `git ${key.replace('-', ' ')} remote commit ${name}`,
-      onSelect: () => run(id),
-    })
-    return [
-      {
-        key: 'commit-pane',
-        label: 'Open commit pane',
-        description: `Stage and commit changes in ${name}`,
-        icon: 'git-commit-vertical',
-        suffix: name,
-        kbds: kbds('openGitCommitPane'),
-        paneOpen: true,
-        onSelect: () => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
-      },
-      ...steps.map(step => ({
-        key: `operation-${step}`,
-        label: `${titles[step]}${describeGitOperation(operation!)}`,
-        icon: icons[step],
-        suffix: name,
-        onSelect: () => operations[`${step}Operation`](id, rootPath),
-      })),
-      ...(
-        [
-          ['commit-graph', 'Open commit tree', `Browse commit history for ${name}`, 'git-graph', openGraph],
-          [
-            'branch-picker',
-            'Open branch picker',
-            `Switch branches in ${name}`,
-            'split',
-            store.openGitBranchPicker,
-          ],
-          ['merge-branch', 'Merge branch…', `Merge another branch in ${name}`, 'git-merge', pickFor('merge')],
-          [
-            'rebase-branch',
-            'Rebase onto…',
-            'Replay the branch on top of another one',
-            'git-pull-request-arrow',
-            pickFor('rebase'),
-          ],
-          [
-            'compare-branch',
-            'Compare branch…',
-            'Diff another branch against the current one',
-            'git-compare',
-            pickFor('compare'),
-          ],
-          [
-            'file-history',
-            'File history…',
-            `Commits that touched one file in ${name}`,
-            'history',
-            pathFor('history'),
-          ],
-          [
-            'blame-file',
-            'Blame file…',
-            `Who wrote each line of one file in ${name}`,
-            'user-search',
-            pathFor('blame'),
-          ],
-          [
-            'stashes',
-            'Manage stashes…',
-            `Apply or drop stashes of ${name}`,
-            'layers',
-            store.openGitStashPalette,
-          ],
-        ] as const
-      ).map(([key, label, description, icon, run]) => command(key, label, description, icon, run)),
-      command('sync', 'Sync repository', `Pull then push ${name}`, 'refresh-cw', actions.sync),
-      command('pull', 'Pull repository', `Pull remote changes into ${name}`, 'download', actions.pull),
-      command(
-        'pull-rebase',
-        'Pull repository (rebase)',
-        `Pull remote changes into ${name} with --rebase`,
-        'git-pull-request-arrow',
-        actions.pullWithRebase,
-      ),
-      command('push', 'Push repository', `Push local commits from ${name}`, 'upload', actions.push),
-      command('fetch', 'Fetch repository', `Fetch remotes for ${name}`, 'download', actions.fetch),
-      ...snapshot.recentCommits.map(({ sha, shortSha, subject, author }) => ({
-        key: `commit-diff:${id}:${sha}`,
-        label: subject,
-        description: `Open commit diff for ${shortSha} by ${author}`,
-        icon: 'git-commit-vertical',
-        suffix: `${name} · ${shortSha}`,
-        paneOpen: true,
-        context: 'git commit diff history',
-        onSelect: () =>
-          store.openGitCommitDiffPaneInDedicatedTab(id, path, `Commit · ${name} · ${shortSha}`, sha),
-      })),
-    ]
-  }
-  const projects = listPaletteProjects(store)
-  return projects.flatMap(project => {
-    const snapshot = store.getGitRepoSnapshot(project.id)
-    const init: GitItem = {
-      key: 'init',
-      label: 'Initialize git repository',
-      description: `Set up Git in ${project.name}`,
-      icon: 'git-branch',
-      suffix: project.name,
-      onSelect: () => actions.initRepository(project.id),
-    }
-    const own = snapshot
-      ? listOf(project, snapshot)
-      : canInitGitRepository(store.state, project.id)
-        ? [init]
-        : []
-    return own.map(({ key, icon, context, ...shown }): CommandPaletteItem => ({
+    const branch = summary.branch ?? ''
+    const commands = rows.map(({ keys, key, path: file, run, words, ...shown }): GitItem => ({
       ...shown,
-      id: key.includes(':') ? `git:${key}` : `git:${key}:${project.id}`,
-      kind: 'git',
-      icon: `i-lucide-${icon}`,
-      search: { projectId: project.id, fields: { context } },
+      key: key.includes(':') ? key : `${key}:${id}`,
+      suffix: [name, branch].filter(Boolean).join(' · '),
+      paneOpen: PANE_ROWS.includes(key),
+      ...(keys && scopes[keys.scope] === id && { kbds: kbds(keys.command) }),
+      fields: { context: `git repository repo ${words} ${name} ${branch}`, ...(file && { path: file }) },
+      onSelect: run,
     }))
+    const worktrees = store.getGitLinkedWorktrees(id).map((worktree): GitItem => {
+      const label = worktree.branch ?? worktree.path
+      const title = `Worktree · ${name} · ${worktree.branch ?? 'detached'}`
+      return {
+        key: `worktree:${id}:${worktree.path}`,
+        label,
+        description: `Open worktree for ${name}`,
+        icon: 'split',
+        suffix: name,
+        paneOpen: true,
+        fields: { path: worktree.path, context: `git worktree linked ${name} ${label}` },
+        onSelect: () => store.openGitWorktreePaneInDedicatedTab(id, path, worktree.path, title),
+      }
+    })
+    const commits = recentCommits.map(({ sha, shortSha, subject, author }): GitItem => ({
+      key: `commit-diff:${id}:${sha}`,
+      label: subject,
+      description: `Open commit diff for ${shortSha} by ${author}`,
+      icon: 'git-commit-vertical',
+      suffix: `${name} · ${shortSha}`,
+      paneOpen: true,
+      fields: {
+        description: author,
+        suffix: name,
+        path: `sha${shortSha} fullsha${sha}`,
+        context: `git commit diff history ${name} ${subject} ${author}`,
+      },
+      onSelect: () =>
+        store.openGitCommitDiffPaneInDedicatedTab(id, path, `Commit · ${name} · ${shortSha}`, sha),
+    }))
+    return [...commands, ...worktrees, ...commits]
+  }
+
+  const panel: GitItem = {
+    key: 'open-panel',
+    label: 'Open Git panel',
+    description: 'Switch the project explorer to the Git panel',
+    icon: 'git-branch',
+    kbds: kbds('focusExplorerGitTree'),
+    onSelect: () => store.setExplorerActivePanel('git'),
+  }
+  const ofProjects = listPaletteProjects(store).flatMap(project => {
+    const { id, name, path } = project
+    const snapshot = store.getGitRepoSnapshot(id)
+    if (!snapshot) {
+      if (!canInitGitRepository(store.state, id)) return []
+      const init: GitItem = {
+        key: `init:${id}`,
+        label: 'Initialize git repository',
+        description: `Set up Git in ${name}`,
+        icon: 'git-branch',
+        suffix: name,
+        fields: { context: `git init initialize repository ${name}` },
+        onSelect: () => initRepository(id),
+      }
+      return [buildItem(init, project)]
+    }
+    const pane: GitCommandRow = {
+      key: 'commit-pane',
+      label: 'Open commit pane',
+      description: `Stage and commit changes in ${name}`,
+      icon: 'git-commit-vertical',
+      words: '',
+      keys: { command: 'openGitCommitPane', scope: 'workspace' },
+      run: () => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
+    }
+    const rows = [pane, ...listCommands(project, snapshot)]
+    return itemsOf(project, snapshot, rows).map(item => buildItem(item, project))
   })
+  return [buildItem(panel), ...ofProjects]
 }

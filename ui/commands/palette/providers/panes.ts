@@ -5,14 +5,20 @@ import {
   createGitCommitBinding,
   createGitCommitDiffBinding,
   createGitCommitGraphBinding,
+  createGitWorktreeBinding,
   createPackageShellBinding,
   createProjectShellBinding,
   createShellBindingInstance,
+  createTaskBinding,
+  createTaskBoardBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
 import { scriptGroupIcon } from '@/model/explorer/script-group-order.ts'
+import { formatTaskLabel } from '@/model/tasks/task-display.ts'
+import { canReadTasks } from '@/store/tasks/task-access.ts'
 import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
-import { buildGroupScripts, listPresentProjects, listScriptGroups } from './projects.ts'
+import { buildGroupScripts, listPaletteProjects, listPresentProjects, listScriptGroups } from './projects.ts'
+import { listProjectTaskEntries } from './tasks.ts'
 
 /** What fills one pane, or what it shows instead. */
 export interface PanePaletteSource extends PaletteSource {
@@ -36,6 +42,7 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       description: `Open a shell in ${project.name}`,
       suffix: project.name,
       icon: 'i-lucide-terminal',
+      paneOpen: true,
       search: searchProject(project, 'terminal shell project cwd'),
       onSelect: () => show(source, createShellBindingInstance(createProjectShellBinding(project))),
     },
@@ -46,6 +53,7 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       description: `Start an AI agent in ${project.name}`,
       suffix: project.name,
       icon: 'i-lucide-sparkles',
+      paneOpen: true,
       search: searchProject(project, 'ai agent assistant'),
       onSelect: () =>
         show(source, createAiBinding(store.getPreferredAiPaneAgent(), project.path, `AI · ${project.name}`)),
@@ -108,17 +116,38 @@ export function buildPanePackageItems(source: PanePaletteSource): CommandPalette
         description: group.path,
         suffix: project.name,
         icon: scriptGroupIcon(group.sourceType),
+        paneOpen: true,
         pinned: store.state.explorer.pinnedGroupIds.includes(group.id),
         search: searchProject(project, `package terminal shell ${group.label}`),
         onSelect: () => show(source, createShellBindingInstance(createPackageShellBinding(project, group))),
       })),
   )
 }
-/** The latest commits, whose changes a pane can show. */
+/** The linked worktrees and the latest commits, whose changes a pane can show. */
 export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem[] {
   const { store } = source
-  return listPresentProjects(store).flatMap(project =>
-    (store.state.git.repoSnapshots[project.id]?.recentCommits ?? []).map(
+  return listPresentProjects(store).flatMap(project => [
+    ...(store.state.git.linkedWorktrees[project.id] ?? []).map(({ branch, path }): CommandPaletteItem => ({
+      id: `empty-pane:git:worktree:${project.id}:${path}`,
+      kind: 'git',
+      label: branch || path,
+      description: `Open worktree for ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-split',
+      paneOpen: true,
+      search: searchProject(project, `git worktree linked ${branch ?? ''} ${path}`),
+      onSelect: () =>
+        show(
+          source,
+          createGitWorktreeBinding(
+            project.id,
+            project.path,
+            path,
+            `Worktree · ${project.name} · ${branch || 'detached'}`,
+          ),
+        ),
+    })),
+    ...(store.state.git.repoSnapshots[project.id]?.recentCommits ?? []).map(
       ({ sha, shortSha, subject, author }): CommandPaletteItem => ({
         id: `empty-pane:git:commit-diff:${project.id}:${sha}`,
         kind: 'git',
@@ -140,5 +169,38 @@ export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem
           ),
       }),
     ),
-  )
+  ])
+}
+/** The boards, and every task of all projects. */
+export function buildPaneTaskItems(source: PanePaletteSource): CommandPaletteItem[] {
+  const { store } = source
+  const { settings, tasks } = store.state
+  if (!canReadTasks(settings)) return []
+  const projects = listPaletteProjects(store)
+  const boards = projects.map((project): CommandPaletteItem => ({
+    id: `empty-pane:task-board:${project.id}`,
+    kind: 'task',
+    label: `Tasks · ${project.name}`,
+    description: 'Task board',
+    suffix: project.name,
+    icon: 'i-lucide-square-kanban',
+    paneOpen: true,
+    search: searchProject(project, 'task board kanban tracker'),
+    onSelect: () => show(source, createTaskBoardBinding(project.id, project.name)),
+  }))
+  const all = listProjectTaskEntries(store, projects).map(({ project, task }): CommandPaletteItem => ({
+    id: `empty-pane:task:${task.id}`,
+    kind: 'task',
+    label: formatTaskLabel(task),
+    description: tasks.statuses.find(({ id }) => id === task.status)?.label ?? task.status,
+    suffix: project.name,
+    icon: 'i-lucide-circle-dot',
+    paneOpen: true,
+    search: {
+      projectId: project.id,
+      fields: { context: `task#${task.number} ${task.number} task ${project.name}` },
+    },
+    onSelect: () => show(source, createTaskBinding(project.id, task.id, formatTaskLabel(task))),
+  }))
+  return [...boards, ...all]
 }

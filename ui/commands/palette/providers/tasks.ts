@@ -8,7 +8,7 @@ import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { listPaletteProjects } from './projects.ts'
 
 /** The newest change first. */
-function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: readonly Project[]) {
+export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: readonly Project[]) {
   return projects
     .flatMap(project => {
       const { [project.id]: loaded } = tasks.byProject

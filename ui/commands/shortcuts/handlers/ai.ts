@@ -1,11 +1,12 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { AI_PANE_COMMANDS, aiPaneHandles } from '../ai-pane-handles.ts'
-import type { ShortcutHandlerGroup } from './types.ts'
+import { handled, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread in the active pane can do, and what is selected in any pane. */
-export const aiHandlers: ShortcutHandlerGroup = (_store, target) => {
+export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
   const withSelection = (act: (context: PaneContext) => unknown) => () =>
     target.withActivePane(paneId => {
       const context = useContextProviders().getActive(paneId)?.capture()
@@ -13,12 +14,45 @@ export const aiHandlers: ShortcutHandlerGroup = (_store, target) => {
       return !!context
     })
   return {
+    openAppAiPrompt() {
+      store.toggleRailView('ai')
+      store.railComposerFocusPending.value = store.isRailViewShown('ai')
+      return true
+    },
+    aiRailNewThread() {
+      store.startRailThread()
+      store.railComposerFocusPending.value = true
+      return true
+    },
+    aiRailThreadList() {
+      store.showRailList()
+      return true
+    },
+    aiRailOpenInPane() {
+      const { threadId, view } = store.state.aiRail
+      if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
+      return handled(store, () => store.openRailThreadInPane(threadId))()
+    },
     ...Object.fromEntries(
       AI_PANE_COMMANDS.map(command => [
         command,
         () => target.withActivePane(paneId => aiPaneHandles.get(paneId)?.[command]() ?? false),
       ]),
     ),
+    nextAiThreadTab: () => store.cycleAiThreadTab('next'),
+    previousAiThreadTab: () => store.cycleAiThreadTab('previous'),
+    newAiThreadInPlace() {
+      const pane = target.getVisiblePane()
+      return (
+        target.getActiveBinding()?.kind === 'ai' &&
+        handled(store, () => store.newAiThreadInPane(pane!.tab.id, pane!.paneId))()
+      )
+    },
+    createTaskFromSelection: () =>
+      target.withActivePane(paneId => {
+        const context = useContextProviders().getActive(paneId)?.capture()
+        return !!context && openTaskDraftFromContext(store, context)
+      }),
     sendSelectionToAiPrompt: withSelection(context => useContextRouting().routeContext(context)),
     openSelectionSinkPicker: withSelection(context => useContextRouting().openSinkPicker(context)),
   }

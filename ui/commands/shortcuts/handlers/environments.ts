@@ -1,5 +1,6 @@
 import { envsShowInSidePane } from '@shared/project-envs.ts'
 import { isGlanceTabId } from '@/model/workspace/tab-lookup.ts'
+import { paneEnvPickers } from '../pane-env-pickers.ts'
 import { handled, type ShortcutHandlerGroup } from './types.ts'
 
 export const environmentHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -10,6 +11,7 @@ export const environmentHandlers: ShortcutHandlerGroup = (store, target) => {
       state.envSidePane = { ...state.envSidePane, collapsed: !state.envSidePane.collapsed }
       return true
     },
+    openPaneEnvPicker: () => target.withActivePane(paneId => paneEnvPickers.get(paneId)?.open() ?? false),
     /** Makes a worktree of the project in the active pane, in which the tab then works. */
     createWorktreeEnv() {
       const tab = target.getShortcutTargetTab()

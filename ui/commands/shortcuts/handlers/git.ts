@@ -11,6 +11,7 @@ import {
   type GitHistoryPaneHandle,
   gitHistoryPaneHandles,
 } from '../git-handles.ts'
+import { findWorkspaceRepository, getGitPaneProjectId } from '../git-target.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What can be done to the repository of the active pane, and to what the pane shows of it. */
@@ -20,19 +21,16 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
   const operations = useGitCommitActions()
   const stashes = useGitStashActions()
 
-  /** The repository of where the person is, or else the only one that there is. */
   const onRepository = (act: (project: Project) => unknown) => () => {
-    const known = store.state.data.projects.filter(({ id }) => git.repoSnapshots[id])
-    const projectId = target.getActivePaneProjectId() ?? store.activeSpace.value
-    const project = known.find(({ id }) => id === projectId) ?? (known.length === 1 ? known[0] : null)
+    const project = findWorkspaceRepository(store, target)
     if (!project) return false
     void act(project)
     return true
   }
   const inProject = (act: (projectId: string) => unknown) => () => {
-    const binding = target.getActiveBinding()
-    if (binding?.kind !== 'gitCommit' && binding?.kind !== 'gitCommitGraph') return false
-    void act(binding.projectId)
+    const projectId = getGitPaneProjectId(target)
+    if (!projectId) return false
+    void act(projectId)
     return true
   }
   const withRemote = (act: (projectId: string) => unknown) => () => {
@@ -79,6 +77,8 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     pushGitRepository: withRemote(actions.push),
     undoLastGitCommit: inProject(actions.undoLastCommit),
     amendLastGitCommit: inProject(actions.amendLastCommit),
+    amendLastGitCommitMessage: inProject(actions.openAmendMessageDialog),
+    openGitStashDialog: inProject(store.openGitStashDialog),
     popLatestGitStash: inProject(stashes.popLatestStash),
     continueGitOperation: onOperation('continueOperation'),
     abortGitOperation: onOperation('abortOperation'),

@@ -1,4 +1,6 @@
 import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
+import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { tabRenameHandles } from '../registries.ts'
 import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './types.ts'
 
@@ -46,6 +48,11 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     renameWorkspaceTab: () => tabRenameHandles.get('workspace')?.rename(state.activeTabId) ?? false,
     duplicateWorkspaceTab: () =>
       !!tabs.value[activeIndex()]?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
+    saveWorkspaceAsTemplate: () =>
+      !!store.activeTab.value?.root && handled(store, () => store.promptSaveTemplate())(),
+    applyWorkspaceTemplate: () =>
+      listAvailableWorkspaceTemplates(state, isRemoteControlClient()).length > 0 &&
+      handled(store, () => store.promptApplyTemplate())(),
     closeOtherWorkspaceTabs: () =>
       otherTabIds(tabs.value, state.activeTabId).length > 0 &&
       handled(store, () => store.closeOtherTabs(state.activeTabId))(),

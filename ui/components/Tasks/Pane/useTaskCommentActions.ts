@@ -1,9 +1,12 @@
-import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import type { Task } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/useWorkspaceDraft.ts'
 import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { requestTaskCommentReply } from '@/store/tasks/comment-replies.ts'
+import { resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -13,20 +16,17 @@ export interface TaskWriteActions {
   pending: ComputedRef<boolean>
   /** Fails with the backend's error. */
   rename: (title: string) => Done
-  saveBody: (body: string) => Done
+  saveBody: (body: string, attachments: string[]) => Done
   savePlan: (markdown: string) => Done
   setSize: (size: string | null) => Done
   move: (status: string) => Done
   advance: (action: TaskAdvanceAction) => Done
-  comment: (body: string) => Done
-  editComment: (entryId: string, body: string) => Done
+  comment: (body: string, attachments: string[]) => Done
+  editComment: (entryId: string, body: string, attachments: string[]) => Done
   deleteComment: (entryId: string) => Done
 }
 
-export function useTaskCommentActions(
-  task: () => Task | null,
-  onCommented?: (entry: TaskTimelineEntry) => void,
-): TaskWriteActions {
+export function useTaskCommentActions(task: () => Task | null): TaskWriteActions {
   const store = useVelmora()
   /** Shared by all that write the same task in this pane. */
   const gate = useWorkspaceDraft<boolean>(
@@ -59,17 +59,21 @@ export function useTaskCommentActions(
   return {
     pending: computed(() => gate.value.value),
     rename: title => write(({ id }) => store.updateTask(id, { title })),
-    saveBody: body => attempt(({ id }) => store.updateTask(id, { body })),
+    saveBody: (body, attachments) => attempt(({ id }) => store.updateTask(id, { body, attachments })),
     savePlan: markdown => attempt(({ id }) => store.updateTaskPlan(id, markdown)),
     setSize: size => attempt(({ id }) => store.updateTask(id, { size })),
     move: status => attempt(({ id }) => store.moveTaskWithConfirmation(id, status)),
     advance: action => attempt(({ id }) => runTaskAdvance(store, id, action)),
-    comment: body =>
-      attempt(async ({ id }) => {
-        const entry = await store.addTaskComment(id, body)
-        onCommented?.(entry)
+    comment: (body, attachments) =>
+      attempt(async task => {
+        const entry = await store.addTaskComment(task.id, body, attachments)
+        const { settings, tasks } = store.state
+        const context = { statuses: tasks.statuses, task }
+        if (isTaskActionAllowed('discuss', resolveTaskAccess(settings), context))
+          void requestTaskCommentReply(store.state, task.id, entry.id)
       }),
-    editComment: (entryId, body) => attempt(() => store.editTaskComment(entryId, body)),
+    editComment: (entryId, body, attachments) =>
+      attempt(() => store.editTaskComment(entryId, body, attachments)),
     async deleteComment(entryId) {
       const isConfirmed = await askConfirmation({
         title: 'Delete comment?',

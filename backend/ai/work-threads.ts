@@ -1,0 +1,167 @@
+import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { TurnSource } from '@shared/ai/turn-origins.ts'
+import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { checkBudget } from '../ai-usage/budgets.ts'
+import type { Database } from '../storage/database.ts'
+import { readPart } from '../workspace/app-data.ts'
+import { outcomeOf } from './agent-runs.ts'
+import type { AgentDefinitions } from '../agents/agent-definitions.ts'
+import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
+import { turnText } from './build-prompt.ts'
+import type { PageSessions } from './page-sessions.ts'
+import type { PermissionRequest } from './thread.ts'
+import type { Threads } from './threads.ts'
+import type { AgentTool, ToolServer } from './tools/tool-server.ts'
+
+/** Work that is given to an agent by the program itself. */
+export interface ThreadWork {
+  /** Begins with "task-", or the name of whatever else gives work. */
+  threadId: string
+  title: string
+  cwd: string
+  projectRootPath: string
+  /** What is null is as the person usually has it. */
+  agent: { agentId: string | null; model: string | null; effort: string | null; speed: string | null }
+  /** Looks around, and changes nothing. */
+  readOnly: boolean
+  permissionMode: string | null
+  link: NonNullable<AiSessionView['link']>
+  source: TurnSource
+  /** Pictures of the library that belong to it. */
+  pictureIds?: readonly string[]
+}
+export interface WorkEnd {
+  outcome: 'done' | 'failed' | 'stopped'
+  /** What the agent said at last. */
+  answer: string
+  /** The plan that it wanted approved. */
+  plan: string | null
+  error: string | null
+}
+/** What tasks need of the agents. */
+export interface AgentWork {
+  /** Settles when the agent has nothing more to do in the thread. */
+  run(work: ThreadWork, prompt: string): Promise<WorkEnd>
+  stop(threadId: string): void
+  archive(threadId: string): void
+  /** Paths that were changed in the thread. */
+  changedFiles(threadId: string): string[]
+  /** One answer to one question, from an agent without a thread. */
+  ask(question: { agentId: string; model: string | null; cwd: string; prompt: string }): Promise<string>
+  /** Tools for the agents of threads whose id begins so; they may be used without asking the person. */
+  offerTools(threadPrefix: string, tools: readonly AgentTool[]): void
+  /** Called whenever it changes what a thread waits for. */
+  onWaiting(listener: (threadId: string, isWaiting: boolean) => void): void
+}
+
+const ANSWER_MS = 5 * 60_000
+/** Settings name the person's own agents so. */
+const PERSONA = 'agent:'
+
+/** Threads in which agents work without a person at the prompt. The person can read and steer them like any other. */
+export class WorkThreads implements AgentWork {
+  private readonly plans = new Map<string, string>()
+  private readonly free = new Map<string, ReadonlySet<string>>()
+  private readonly waiting = new Set<string>()
+  private readonly listeners: ((threadId: string, isWaiting: boolean) => void)[] = []
+
+  constructor(
+    private readonly threads: Threads,
+    private readonly definitions: AgentDefinitions,
+    private readonly sessions: PageSessions,
+    private readonly tools: ToolServer,
+    private readonly database: () => Database,
+    private readonly settings: () => Partial<AppSettings>,
+  ) {}
+
+  async run(work: ThreadWork, prompt: string): Promise<WorkEnd> {
+    const { threadId, cwd, projectRootPath, title, link, source, permissionMode } = work
+    const { choice, persona } = this.resolveAgent(work)
+    checkBudget(this.database().documents, this.settings(), choice.agentId, Date.now())
+    const mode = work.readOnly ? 'plan' : 'agent'
+    const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
+    const thread = await this.threads.ensure(spec, false)
+    if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
+    await thread.changeSettings({ mode, permissionMode })
+    if (!thread.record.view.turns.length) thread.record.details.generatedTitle = title
+    thread.record.change(view => Object.assign(view, { link, archived: false }))
+    this.plans.delete(threadId)
+    const isFirst = !thread.record.view.turns.length
+    const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
+    thread.send({ prompt, attachments, recordHistory: false }, { source })
+    // What the person adds meanwhile belongs to it.
+    while (thread.isWorking) await thread.whenIdle()
+    const { view } = thread.record
+    const outcome = outcomeOf(thread)
+    const last = view.turns.findLast(({ role }) => role === 'assistant')
+    return {
+      outcome: outcome === 'timedOut' ? 'failed' : outcome,
+      answer: last ? turnText(last) : '',
+      plan: this.plans.get(threadId) ?? null,
+      error: outcome === 'failed' ? (view.error ?? 'The agent failed.') : null,
+    }
+  }
+  /** An agent program with the chosen model, or one of the person's own agents. */
+  private resolveAgent({ agent: { agentId, ...choice }, projectRootPath }: ThreadWork) {
+    const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
+    if (!agentId?.startsWith(PERSONA))
+      return { choice: { ...choice, agentId: agentId || usual.agentId }, persona: null }
+    const persona = this.definitions.find(agentId.slice(PERSONA.length))
+    const { permissionMode: _own, ...own } = specOfDefinition(persona, usual, projectRootPath)
+    return { choice: own, persona }
+  }
+  private findPictures(ids: readonly string[]): AttachmentPayload[] {
+    return readPart(this.database().documents, 'libraryItems').flatMap(({ id, name = 'Image', path }) => {
+      const file = { kind: 'image', name, mimeType: 'image/png', size: 0, dataBase64: null } as const
+      return path && ids.includes(id) ? [{ ...file, path }] : []
+    })
+  }
+  stop(threadId: string): void {
+    this.threads.find(threadId)?.stop(true)
+  }
+  archive(threadId: string): void {
+    const thread = this.threads.find(threadId)
+    if (!thread || thread.isWorking || thread.record.view.archived) return
+    thread.record.change(view => Object.assign(view, { archived: true, unreadBadge: null }))
+    thread.record.answer()
+    thread.record.tellSummary()
+  }
+  changedFiles(threadId: string): string[] {
+    const turns = this.threads.find(threadId)?.record.view.turns ?? []
+    return [...new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))]
+  }
+  ask({ agentId, model, cwd, prompt }: Parameters<AgentWork['ask']>[0]): Promise<string> {
+    const key = `ask-${Date.now()}-${Math.random()}`
+    const spec = { agentId, model, cwd, threadId: key, label: 'Question', purpose: 'ephemeral' } as const
+    return this.sessions.runOnce(key, spec, prompt, ANSWER_MS, null)
+  }
+
+  offerTools(threadPrefix: string, tools: readonly AgentTool[]): void {
+    this.free.set(threadPrefix, new Set(tools.map(({ name }) => name)))
+    this.tools.add(tools.map(tool => ({ ...tool, isOffered: callerId => callerId.startsWith(threadPrefix) })))
+  }
+  /** What such a thread's agent may do without the person; null for what is decided as in any other thread. */
+  judge({ threadId, mode }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
+    const prefix = [...this.free.keys()].find(known => threadId.startsWith(known))
+    if (prefix === undefined) return null
+    if (request.planApproval && mode === 'plan') {
+      // It was asked for a plan only: whoever gave the work decides what follows.
+      this.plans.set(threadId, request.toolContent ?? '')
+      return 'off'
+    }
+    const [, name] = /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(request.toolTitle) ?? []
+    return name && this.free.get(prefix)!.has(name) ? 'allow' : null
+  }
+
+  onWaiting(listener: (threadId: string, isWaiting: boolean) => void): void {
+    this.listeners.push(listener)
+  }
+  noteSummary(threadId: string, isWaiting: boolean): void {
+    if (this.waiting.has(threadId) === isWaiting) return
+    this.waiting[isWaiting ? 'add' : 'delete'](threadId)
+    for (const listener of this.listeners) listener(threadId, isWaiting)
+  }
+}

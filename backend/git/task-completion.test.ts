@@ -1,0 +1,77 @@
+import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { branchFromFolder, branchFromWorktree, migrateWorktree, readTaskWork } from './task-completion.ts'
+import { TestRepository } from './test-repository.ts'
+import { addWorktree } from './worktrees.ts'
+
+let repo: TestRepository
+let cwd: string
+let tree: string
+beforeEach(async () => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+  repo.write('file', 'a\n')
+  repo.write('other', 'a\n')
+  repo.commit('first')
+  tree = (await addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: '1-fix', start: null })).path
+  writeFileSync(join(tree, 'file'), 'b\n')
+  writeFileSync(join(tree, 'new'), 'n\n')
+})
+afterEach(() => repo.remove())
+
+const work = () => readTaskWork({ projectCwd: cwd, worktreePath: tree, paths: [] })
+const branches = () => repo.git('branch', '--format=%(refname:short)').split('\n').filter(Boolean)
+const status = () => repo.git('status', '--porcelain')
+const branch = { branch: 'task/1-fix', message: 'Fix it', push: false }
+
+test('moves a worktree onto a branch of its own, which later fixes go on with', async () => {
+  expect(await work()).toMatchObject({ files: 2, commits: 1, targetBranch: 'main', othersChanged: false })
+  await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch })
+  expect(branches()).toEqual(['main', 'task/1-fix'])
+  writeFileSync(join(tree, 'new'), 'more\n')
+  const again = await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch, push: true })
+  expect(again).toMatchObject({
+    branch: 'task/1-fix',
+    pushed: false,
+    failure: expect.stringMatching(/remote/),
+  })
+  expect(repo.git('show', 'task/1-fix:new')).toBe('more\n')
+})
+
+test('brings the changes into the project folder, but never over those of the person', async () => {
+  const bring = (mode: 'merge' | 'uncommittedChanges') =>
+    migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode, message: 'Fix it' })
+  repo.write('file', 'mine\n')
+  await expect(bring('merge')).rejects.toThrow('uncommitted changes')
+  await expect(bring('uncommittedChanges')).rejects.toThrow('uncommitted changes in file')
+  repo.git('checkout', 'file')
+  repo.write('other', 'mine\n')
+  await bring('uncommittedChanges')
+  expect(status()).toBe(' M file\n M other\n?? new\n')
+})
+
+test("commits only the agents' files from the project folder, and gives the folder back as it was", async () => {
+  repo.write('file', 'b\n')
+  repo.write('made', 'm\n')
+  const request = { projectCwd: cwd, paths: [join(cwd, 'file'), join(cwd, 'made')], stays: false, ...branch }
+  repo.write('other', 'mine\n')
+  await expect(branchFromFolder(request)).rejects.toThrow('other uncommitted changes, as in other')
+  repo.git('checkout', 'other')
+  repo.write('.git/hooks/pre-commit', '#!/bin/sh\necho no; exit 1\n')
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  await expect(branchFromFolder(request)).rejects.toThrow('no')
+  expect([branches(), status()]).toEqual([['main', 'velmora/1-fix'], ' M file\n?? made\n'])
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o644)
+  expect(await branchFromFolder(request)).toMatchObject({
+    branch: 'task/1-fix',
+    files: 2,
+    targetBranch: 'main',
+  })
+  expect([status(), existsSync(join(cwd, 'made')), repo.git('show', 'task/1-fix:made')]).toEqual([
+    '',
+    false,
+    'm\n',
+  ])
+})

@@ -1,0 +1,212 @@
+import { rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { randomUUID } from 'node:crypto'
+import { commitChanges } from './changes.ts'
+import { publish } from './remotes.ts'
+import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+import { readGitStatus } from './worktree-changes.ts'
+import { OWN_BRANCHES } from './worktrees.ts'
+import { captureState, mergeWorktree } from './worktree-merge.ts'
+
+const MAX_PATHS = 100
+
+export interface TaskWork {
+  projectCwd: string
+  /** The worktree in which the work was done; null for the project's own folder. */
+  worktreePath: string | null
+  /** What the agents changed in the project's own folder. */
+  paths: readonly string[]
+}
+export interface FinishedWork {
+  files: number
+  commits: number
+  /** The first of the changed files. */
+  paths: string[]
+  /** What is checked out in the project's folder. */
+  targetBranch: string | null
+  /** Changes in the project's folder that aren't the agents'. */
+  othersChanged: boolean
+}
+
+async function currentBranch(cwd: string): Promise<string | null> {
+  const branch = await runGit(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
+  return branch.trim() || null
+}
+interface FolderChanges {
+  /** Those of the given files that differ from the last commit. */
+  own: string[]
+  others: string[]
+}
+async function findFolderChanges(root: string, paths: readonly string[]): Promise<FolderChanges> {
+  const wanted = new Set(paths)
+  const { entries } = await readGitStatus({ root }, 'all')
+  const isOwn = (path: string) => wanted.has(join(root, path)) || wanted.has(path)
+  const changed = entries.flatMap(({ path, previousPath }) => {
+    const own = isOwn(path) || (previousPath !== null && isOwn(previousPath))
+    return (previousPath ? [previousPath, path] : [path]).map(name => ({ name, own }))
+  })
+  const names = (own: boolean) => changed.filter(change => change.own === own).map(({ name }) => name)
+  return { own: names(true), others: names(false) }
+}
+
+/** What there is of a task's work, and where it would go. */
+export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork): Promise<FinishedWork> {
+  const targetBranch = await currentBranch(projectCwd)
+  if (!worktreePath) {
+    const { root } = await requireRepository(projectCwd)
+    const { own, others } = await findFolderChanges(root, paths)
+    const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
+    return { ...found, targetBranch, othersChanged: others.length > 0 }
+  }
+  const [target, head, state] = await Promise.all([
+    requireCommit(projectCwd, 'HEAD'),
+    requireCommit(worktreePath, 'HEAD'),
+    captureState(worktreePath),
+  ])
+  const base = (await runGit(projectCwd, ['merge-base', target, state])).trim()
+  const names = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
+  const files = names.split('\0').filter(Boolean)
+  const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
+  // What isn't committed yet will be one more.
+  const total = commits + (state === head ? 0 : 1)
+  const othersChanged = (await readGitStatus({ root: projectCwd }, 'normal')).entries.length > 0
+  const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS) }
+  return { ...found, targetBranch, othersChanged }
+}
+
+async function commitRest(worktreePath: string, message: string): Promise<void> {
+  const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
+  if (!entries.length) return
+  await runGit(worktreePath, ['add', '--all', '--', ':/'])
+  await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll: true })
+}
+/** The name itself, or with a number when there is such a branch. */
+async function findFreeBranch(cwd: string, name: string): Promise<string> {
+  await runGit(cwd, ['check-ref-format', `refs/heads/${name}`]).catch(() => {
+    throw new GitError(`“${name}” can't be the name of a branch. Check the branch prefix in the settings.`)
+  })
+  let free = name
+  for (let n = 2; await findCommit(cwd, `refs/heads/${free}`); n++) free = `${name}-${n}`
+  return free
+}
+
+export interface BranchWork {
+  projectCwd: string
+  branch: string
+  message: string
+  push: boolean
+}
+export interface MadeBranch {
+  branch: string
+  pushed: boolean
+  /** Why it couldn't be pushed; the branch stands all the same. */
+  failure: string | null
+}
+async function pushBranch(cwd: string, branch: string, push: boolean): Promise<MadeBranch> {
+  if (!push) return { branch, pushed: false, failure: null }
+  return await publish(cwd, branch).then(
+    () => ({ branch, pushed: true, failure: null }),
+    (error: unknown) => ({ branch, pushed: false, failure: (error as Error).message }),
+  )
+}
+
+/** Moves a worktree onto a branch that stays when the worktree goes. */
+export async function branchFromWorktree(
+  request: BranchWork & { worktreePath: string },
+): Promise<MadeBranch> {
+  const { worktreePath, message, push } = request
+  await commitRest(worktreePath, message)
+  const before = await currentBranch(worktreePath)
+  // It has one from an earlier completion, or chosen by the person.
+  if (before && !before.startsWith(OWN_BRANCHES)) return await pushBranch(worktreePath, before, push)
+  const branch = await findFreeBranch(worktreePath, request.branch)
+  await runGit(worktreePath, ['switch', '--quiet', '--create', branch])
+  if (before) await runGit(worktreePath, ['branch', '-D', '--', before])
+  return await pushBranch(worktreePath, branch, push)
+}
+
+export interface MigrateWork {
+  projectCwd: string
+  worktreePath: string
+  mode: 'merge' | 'uncommittedChanges'
+  message: string
+}
+/** Brings the work of a worktree into the project's folder. Where it doesn't fit, both stay as they are. */
+export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
+  const { projectCwd, worktreePath, mode, message } = request
+  const targetBranch = await currentBranch(projectCwd)
+  if (mode === 'merge') {
+    if (!targetBranch)
+      throw new GitError('No branch is checked out in the project folder. Check one out first.')
+    if ((await readGitStatus({ root: projectCwd }, 'normal')).entries.length)
+      throw new GitError('The project folder has uncommitted changes. Commit or stash them first.')
+    await mergeWorktree({ projectCwd, worktreePath, targetBranch, message, autoStageAll: true })
+    return { targetBranch }
+  }
+  const { root } = await requireRepository(projectCwd)
+  const state = await captureState(worktreePath)
+  const base = (await runGit(projectCwd, ['merge-base', 'HEAD', state])).trim()
+  const touched = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
+  const { own } = await findFolderChanges(root, touched.split('\0').filter(Boolean))
+  if (own.length) throw new GitError(`The project folder has uncommitted changes in ${own[0]} already.`)
+  const patch = await runGit(projectCwd, ['diff', '--binary', '--full-index', '--no-renames', base, state])
+  if (patch)
+    await runGit(root, ['apply', '--whitespace=nowarn', '-'], { input: patch }).catch((error: unknown) => {
+      throw new GitError(`The changes don't fit the files of the project folder: ${(error as Error).message}`)
+    })
+  return { targetBranch }
+}
+
+/** Commits what agents changed in the project's folder to a branch of its own. */
+export async function branchFromFolder(
+  request: BranchWork & { paths: readonly string[]; stays: boolean },
+): Promise<MadeBranch & { files: number; targetBranch: string | null }> {
+  const { root } = await requireRepository(request.projectCwd)
+  const before = await currentBranch(root)
+  const head = await requireCommit(root, 'HEAD')
+  const { own, others } = await findFolderChanges(root, request.paths)
+  if (!own.length) throw new GitError("None of the agents' changes are left to commit.")
+  if (others.length)
+    throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
+  const branch = await findFreeBranch(root, request.branch)
+  const goBack = () => runGit(root, ['switch', '--quiet', ...(before ? [before] : ['--detach', head])])
+  await runGit(root, ['switch', '--quiet', '--create', branch])
+  try {
+    await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
+  } catch (error) {
+    await goBack()
+    await runGit(root, ['branch', '-D', '--', branch])
+    throw error
+  }
+  if (!request.stays) await goBack()
+  return { ...(await pushBranch(root, branch, request.push)), files: own.length, targetBranch: before }
+}
+
+export interface CommitFiles {
+  cwd: string
+  paths: readonly string[]
+  message: string
+}
+/** Commits some files where they are, whatever else is staged. */
+export async function commitFiles(
+  request: CommitFiles,
+): Promise<{ files: number; sha: string; branch: string }> {
+  const { root } = await requireRepository(request.cwd)
+  const { own: paths } = await findFolderChanges(root, request.paths)
+  if (!paths.length) throw new GitError("None of the agents' changes are left to commit.")
+  const listed = ['--pathspec-from-file=-', '--pathspec-file-nul']
+  const list = { input: paths.map(path => exactPath(path)).join('\0') }
+  await runGit(root, ['add', '--all', ...listed], list)
+  const message = join(tmpdir(), `orvo-message-${randomUUID()}`)
+  await writeFile(message, request.message)
+  try {
+    const options = { ...list, env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
+    await runGit(root, ['commit', '--quiet', `--file=${message}`, '--only', ...listed], options)
+  } finally {
+    await rm(message, { force: true })
+  }
+  const sha = await requireCommit(root, 'HEAD')
+  return { files: paths.length, sha, branch: (await currentBranch(root)) ?? '' }
+}

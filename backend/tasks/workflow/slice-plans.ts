@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto'
+import type { ProposedSlice, Task, TaskSliceProposal } from '@shared/contract/task-records.ts'
+import type { TaskSliceEdit } from '@shared/contract/tasks.ts'
+import { isDoneStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { putInStatus } from '../move-task.ts'
+import { newTask, requireTitle } from '../new-task.ts'
+import type { TaskEdit, TaskRecords } from '../task-records.ts'
+import { setParent } from '../task-relations.ts'
+import { TASK_STATUSES } from '../task-statuses.ts'
+import { isAtWork } from './task-workflow.ts'
+
+const statusFor = (role: 'todo' | 'planned' | 'implementing') => statusOfRole(TASK_STATUSES, role)!.id
+
+/** What the person, or the settings, decide about slice plans. */
+export class SlicePlans {
+  constructor(private readonly records: TaskRecords) {}
+
+  private find(proposalId: string): { task: Task; proposal: TaskSliceProposal } {
+    const found = this.records.store.findPart('proposal', proposalId)
+    const task = found && this.records.find(found.taskId)
+    if (!task || found.part.state !== 'pending' || task.workflow.pendingProposalId !== proposalId)
+      throw new Error('This slice plan has been decided already.')
+    return { task, proposal: found.part }
+  }
+
+  /** Makes the slices sub-tasks. Those of an earlier plan that nobody has begun give way to them. */
+  accept(proposalId: string, edits: readonly TaskSliceEdit[]): Task {
+    const { task, proposal } = this.find(proposalId)
+    const slices = proposal.slices.map((slice): ProposedSlice => {
+      const edit = edits.find(({ key }) => key === slice.key)
+      if (!edit) return slice
+      return { ...slice, title: requireTitle(edit.title), size: edit.size, plan: edit.plan }
+    })
+    this.records.edit(task.projectId, edit => {
+      const former = [...edit.tasks.values()].filter(
+        other => other.parentId === task.id && other.slice && !other.slice.released && isUntouched(other),
+      )
+      const kept: Task[] = []
+      const ids = new Map<string, string>()
+      for (const [order, slice] of slices.entries()) {
+        const old = former.find(other => !kept.includes(other) && other.title === slice.title)
+        if (old) kept.push(old)
+        const content = {
+          title: slice.title,
+          body: slice.body ?? '',
+          size: slice.size,
+          plan: slice.plan.trim() ? { markdown: slice.plan, workstreams: [] } : null,
+          slice: { proposalId, order },
+        }
+        const id = old?.id ?? randomUUID()
+        if (old) edit.update(id, content)
+        else {
+          const status = statusFor('planned')
+          edit.put({
+            ...newTask(edit, this.records.store.takeNumber(task.projectId), task.projectId, id, status),
+            ...content,
+          })
+          setParent(edit, id, task.id, 'ai')
+        }
+        ids.set(slice.key, id)
+        edit.update(id, { blockedBy: slice.dependsOn.flatMap(key => ids.get(key) ?? []) })
+      }
+      const gone = former.filter(other => !kept.includes(other))
+      for (const { id } of gone) edit.remove(id)
+      const deletionBatchId = gone.length
+        ? this.records.store.deleteBatch({ taskIds: gone.map(({ id }) => id), entryIds: [], orphans: [] })
+        : undefined
+      edit.putProposal(task.id, { ...proposal, slices, state: 'accepted' })
+      const rest = { state: 'idle', step: null, reason: null } as const
+      const workflow = { ...edit.get(task.id).workflow, ...rest, pendingProposalId: null }
+      edit.update(task.id, { workflow: { ...workflow, acceptedProposalId: proposalId } })
+      edit.event(task.id, 'user', {
+        kind: 'slicePlanResolved',
+        state: 'accepted',
+        created: slices.length - kept.length,
+        updated: kept.length,
+        deleted: gone.length,
+        ...(deletionBatchId && { deletionBatchId }),
+      })
+      putInStatus(edit, task.id, statusFor('implementing'), 'user')
+    })
+    return this.records.get(task.id)
+  }
+
+  /** Lets the task be split anew, with what the person wants different. */
+  reject(proposalId: string, comment: string): Task {
+    const { task, proposal } = this.find(proposalId)
+    this.records.edit(task.projectId, edit => {
+      edit.putProposal(task.id, { ...proposal, state: 'rejected' })
+      edit.entry(task.id, 'user', { kind: 'comment', body: comment, attachments: [] })
+      const resolved = { created: 0, updated: 0, deleted: 0 }
+      edit.event(task.id, 'user', { kind: 'slicePlanResolved', state: 'rejected', ...resolved })
+      const rest = { state: 'idle', reason: null, pendingProposalId: null, wishes: comment } as const
+      edit.update(task.id, { workflow: { ...edit.get(task.id).workflow, ...rest } })
+      putInStatus(edit, task.id, statusFor('todo'), 'user')
+    })
+    return this.records.get(task.id)
+  }
+}
+
+const isUntouched = (task: Task): boolean =>
+  !isAtWork(task) && !task.workflow.threads.implementation.length && !isDoneStatus(TASK_STATUSES, task.status)
+
+/** A slice that the person changes is theirs from then on. */
+export function releaseSlice(edit: TaskEdit, taskId: string): void {
+  const { slice } = edit.get(taskId)
+  if (!slice || slice.released) return
+  edit.update(taskId, { slice: { ...slice, released: true } })
+  edit.event(taskId, 'user', { kind: 'managedReleased' })
+}

@@ -1,0 +1,43 @@
+import type { Task, TaskWorkflow } from '@shared/contract/task-records.ts'
+import {
+  type EffectiveTaskSettings,
+  flattenEffectiveTaskSettings,
+  inheritedTaskSettings,
+  resolveTaskSize,
+  usesTaskSlices,
+} from '@shared/tasks/effective-settings.ts'
+import { roleOfStatus, taskStepEffect, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
+import type { EffectiveSizeValues } from '@shared/tasks/effective-settings.ts'
+import { TASK_STATUSES } from '../task-statuses.ts'
+
+/** What the task's size says about its steps; null for one that no workflow of ours handles. */
+export function sizeValuesOf(task: Task, settings: EffectiveTaskSettings): EffectiveSizeValues | null {
+  const size = resolveTaskSize(task, flattenEffectiveTaskSettings(settings))
+  return (size && settings.sizes[size]?.effective) || null
+}
+
+export type Standing = Pick<TaskWorkflow, 'state' | 'step' | 'reason'>
+const IDLE: Standing = { state: 'idle', step: null, reason: null }
+
+/** What a task that no agent works on waits for in its column. */
+export function standingOf(task: Task, settings: EffectiveTaskSettings): Standing {
+  const project = inheritedTaskSettings(settings)
+  const role = roleOfStatus(TASK_STATUSES, task.status)
+  const step = workflowStepForRole(role)
+  const { workflow, facts } = task
+  const isPlanRead = role !== 'planned' || workflow.step !== 'planning' || workflow.state !== 'idle'
+  if (!isPlanRead && settings.effective.reviewPlans.value && !usesTaskSlices(task, project))
+    return { state: 'idle', step: 'planning', reason: null }
+
+  switch (taskStepEffect({ statuses: TASK_STATUSES, project }, task, facts)) {
+    case 'none':
+      return IDLE
+    case 'held':
+      return { state: 'idle', step, reason: step === 'planning' ? 'proposalPending' : 'proposalRequired' }
+    case 'wait':
+      return { state: 'waitingOnChildren', step, reason: facts.childFailed ? 'childFailed' : null }
+    case 'step':
+      if (!sizeValuesOf(task, settings)?.shape) return { state: 'idle', step, reason: 'noWorkflow' }
+      return { state: 'queued', step, reason: workflow.state === 'queued' ? workflow.reason : null }
+  }
+}

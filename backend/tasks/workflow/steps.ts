@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  ProposedSlice,
+  ReviewFinding,
+  TaskSliceProposal,
+  TaskWorkflowStep,
+} from '@shared/contract/task-records.ts'
+import type { TaskRecords } from '../task-records.ts'
+import {
+  fixPrompt,
+  implementPrompt,
+  planPrompt,
+  reviewPrompt,
+  slicePrompt,
+  splitPrompt,
+  verifyPrompt,
+  workstreamPrompt,
+} from './step-prompts.ts'
+import { parseReview, parseSlices, parseVerification } from './step-reports.ts'
+import { forEachOf, type StepRun } from './step-run.ts'
+
+/** How a step ended well. */
+export type StepEnd =
+  | { kind: 'done' }
+  | { kind: 'proposed'; proposalId: string }
+  | { kind: 'reviewed'; approved: boolean }
+
+/** One agent does all steps of a small task, in one thread. */
+const ownThread = ({ size, task }: StepRun): string | null => {
+  if (size.shape !== 'singleThread') return null
+  const { planning, implementation, review } = task.workflow.threads
+  return [...planning, ...implementation, ...review].at(-1) ?? null
+}
+
+async function plan(run: StepRun, records: TaskRecords): Promise<StepEnd> {
+  const { size, brief } = run
+  if (size.shape === 'slices') return await proposeSlices(run, records)
+  const range =
+    size.shape === 'workstreams' ? ([size.minWorkstreams.value, size.maxWorkstreams.value] as const) : null
+  const question = { prompt: planPrompt(brief, range), readOnly: true, threadId: ownThread(run) }
+  const { report } = await run.askForPlan(question)
+  records.edit(run.projectId, edit => {
+    edit.update(run.taskId, { plan: report })
+    edit.event(run.taskId, 'ai', { kind: 'planWritten', workstreams: report.workstreams.length })
+  })
+  return { kind: 'done' }
+}
+
+/** One agent splits the task, then others plan the parts. */
+async function proposeSlices(run: StepRun, records: TaskRecords): Promise<StepEnd> {
+  const { size, settings, task, brief } = run
+  const range = [size.minSlices.value, size.maxSlices.value] as const
+  const sizes = size.childSizes.value
+  const prompt = splitPrompt(brief, range, sizes, task.workflow.wishes ?? null)
+  const { report } = await run.askFor({ prompt, readOnly: true }, 'slices', 'propose_task_slices', record =>
+    parseSlices(record, sizes),
+  )
+  let proposal: TaskSliceProposal = { id: randomUUID(), state: 'drafting', slices: report }
+  const put = (next: TaskSliceProposal) => {
+    proposal = next
+    records.edit(run.projectId, edit => edit.putProposal(run.taskId, next))
+  }
+  records.edit(run.projectId, edit => {
+    for (const old of records.store.listParts('proposal', run.taskId))
+      if (old.state === 'drafting' || old.state === 'pending')
+        edit.putProposal(run.taskId, { ...old, state: 'superseded' })
+    edit.putProposal(run.taskId, proposal)
+    edit.event(run.taskId, 'ai', {
+      kind: 'slicePlanProposed',
+      slices: report.length,
+      proposalId: proposal.id,
+    })
+  })
+  const change = (key: string, patch: Partial<ProposedSlice>) =>
+    put({
+      ...proposal,
+      slices: proposal.slices.map(slice => (slice.key === key ? { ...slice, ...patch } : slice)),
+    })
+  await forEachOf(report, settings.maxAgentsPerStep.value, async slice => {
+    change(slice.key, { status: 'planning' })
+    const question = { prompt: slicePrompt(brief, slice, report), readOnly: true, label: slice.title }
+    const { report: written, threadId } = await run.askForPlan(question).catch((error: unknown) => {
+      change(slice.key, { status: 'failed' })
+      throw error
+    })
+    change(slice.key, { plan: written.markdown, threadId, status: 'written' })
+  })
+  put({ ...proposal, state: 'pending' })
+  return { kind: 'proposed', proposalId: proposal.id }
+}
+
+/** What the last review, or the person, wants mended. */
+function findFixes({ task }: StepRun, records: TaskRecords): ReviewFinding[] {
+  if (task.workflow.fixes) return task.workflow.fixes
+  if (!task.workflow.fixRounds) return []
+  const reviews = records.store.listParts('review', task.id)
+  const round = reviews.at(-1)?.runId
+  return reviews.filter(({ runId }) => runId === round).flatMap(({ data }) => data.findings)
+}
+
+async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
+  const { size, task, brief } = run
+  const setProgress = (workstreamProgress: number | null) =>
+    records.edit(run.projectId, edit =>
+      edit.update(run.taskId, { workflow: { ...edit.get(run.taskId).workflow, workstreamProgress } }),
+    )
+  const fixes = findFixes(run, records)
+  if (fixes.length) {
+    // Who did the work knows it best.
+    const threadId = task.workflow.threads.implementation.at(-1) ?? null
+    await run.ask({ prompt: fixPrompt(brief, fixes), readOnly: false, threadId, label: 'Fix' })
+    return { kind: 'done' }
+  }
+  const workstreams = task.plan?.workstreams ?? []
+  if (size.shape !== 'workstreams' || !workstreams.length) {
+    await run.ask({ prompt: implementPrompt(brief), readOnly: false, threadId: ownThread(run) })
+    return { kind: 'done' }
+  }
+  const first = Math.min(task.workflow.workstreamProgress ?? 0, workstreams.length)
+  for (let index = first; index < workstreams.length; index++) {
+    setProgress(index)
+    const workstream = workstreams[index]!
+    const prompt = workstreamPrompt(brief, workstream, index, workstreams.length)
+    await run.ask({ prompt, readOnly: false, label: workstream.title, workstream: index })
+  }
+  setProgress(workstreams.length)
+  const question = { prompt: verifyPrompt(brief), readOnly: false, label: 'Verify' }
+  const { report } = await run.askFor(question, 'verification', 'report_task_verification', parseVerification)
+  records.edit(run.projectId, edit =>
+    edit.event(run.taskId, 'ai', { kind: 'verificationRecorded', passed: report.passed }),
+  )
+  if (!report.passed) throw new Error(`The finished work doesn't pass its checks. ${report.notes}`.trim())
+  return { kind: 'done' }
+}
+
+async function review(run: StepRun, records: TaskRecords): Promise<StepEnd> {
+  const { size, settings, brief } = run
+  const sharesWork = size.shape === 'workstreams' || size.shape === 'slices'
+  const focuses = sharesWork ? size.reviewFocuses.value : ['']
+  const threadOf = ownThread(run)
+  let approved = true
+  await forEachOf(focuses, settings.maxAgentsPerStep.value, async focus => {
+    const question = {
+      prompt: reviewPrompt(brief, focus),
+      readOnly: true,
+      threadId: threadOf,
+      label: 'Review',
+    }
+    const { report, threadId } = await run.askFor(question, 'review', 'report_task_review', parseReview)
+    approved &&= report.verdict === 'approve'
+    records.edit(run.projectId, edit => {
+      edit.putReview(run.taskId, {
+        id: randomUUID(),
+        runId: run.runId,
+        threadId,
+        focus,
+        createdAt: Date.now(),
+        data: report,
+      })
+      const { verdict, findings } = report
+      edit.event(run.taskId, 'ai', { kind: 'reviewVerdict', verdict, findings: findings.length, focus })
+    })
+  })
+  return { kind: 'reviewed', approved }
+}
+
+export const STEPS: Record<TaskWorkflowStep, (run: StepRun, records: TaskRecords) => Promise<StepEnd>> = {
+  planning: plan,
+  implementation: implement,
+  review,
+}

@@ -1,0 +1,182 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import type { Task } from '@shared/contract/task-records.ts'
+import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
+import type { AgentTool } from '../../ai/tools/tool-server.ts'
+import { gitClient } from '../../git/git-client.ts'
+import { openBackend, type RunningBackend } from '../../service.ts'
+import { createTasksService } from '../tasks-service.ts'
+
+interface Asked {
+  work: ThreadWork
+  prompt: string
+  use: (tool: string, args: object) => void
+  end: (end?: Partial<WorkEnd>) => void
+}
+
+let folder: string
+let backend: RunningBackend
+let service: ReturnType<typeof createTasksService>
+let asked: Asked[]
+const projectId = 'p'
+
+/** Agents that do what the test says. */
+function puppets(): AgentWork {
+  let tools: readonly AgentTool[] = []
+  const end = (more: Partial<WorkEnd> = {}): WorkEnd => ({
+    outcome: 'done',
+    answer: '',
+    plan: null,
+    error: null,
+    ...more,
+  })
+  return {
+    run: (work, prompt) =>
+      new Promise(done => {
+        asked.push({
+          work,
+          prompt,
+          use: (name, args) =>
+            void tools.find(tool => tool.name === name)!.run(work.threadId, args as Record<string, unknown>),
+          end: more => done(end(more)),
+        })
+      }),
+    stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
+    archive() {},
+    changedFiles: () => [],
+    ask: () => Promise.resolve(''),
+    offerTools: (_prefix, list) => void (tools = list),
+    onWaiting() {},
+  }
+}
+function start(): void {
+  asked = []
+  backend = openBackend(() => {})
+  service = createTasksService(backend, puppets())
+  run('list_task_statuses', null)
+}
+function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
+  return service.handlers[name]!(payload) as CommandResult<N>
+}
+const move = (task: Task, status: string, more = {}) =>
+  Promise.resolve(
+    run('move_task', { taskId: task.id, status, beforeTaskId: null, afterTaskId: null, ...more }),
+  )
+const add = (title: string, status = 'todo', size = 'm') =>
+  run('create_task', {
+    projectId,
+    draft: { title, body: '', status, size, parentId: null, attachments: [] },
+  })
+const get = (task: Task) => run('get_task', { taskId: task.id })!.task
+const stands = (task: Task) => {
+  const { status, workflow } = get(task)
+  return [status, workflow.state, workflow.step, workflow.reason].filter(Boolean).join(' ')
+}
+const next = async (count = 1): Promise<Asked> => {
+  await expect.poll(() => asked.length).toBe(count)
+  return asked[count - 1]!
+}
+function set(tasks: object): void {
+  backend.database.documents.put('settings', 'app', { tasks: { generateReviewRecap: false, ...tasks } })
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-steps-'))
+  process.env.ORVO_DATA = join(folder, 'data')
+  mkdirSync(join(folder, 'shop'))
+  // The project is in no repository.
+  vi.spyOn(gitClient, 'run').mockResolvedValue(null as never)
+  start()
+  backend.database.documents.put('project', projectId, { id: projectId, path: join(folder, 'shop') })
+  set({})
+})
+afterEach(() => {
+  backend.close()
+  delete process.env.ORVO_DATA
+  rmSync(folder, { recursive: true, force: true })
+})
+
+it('carries a task through plan, work, review and fixes, and stops where a person decides', async () => {
+  const task = add('Notes')
+  const planner = await next()
+  expect(stands(task)).toBe('todo running planning')
+  expect(planner.work.readOnly).toBe(true)
+  planner.use('write_task_plan', { markdown: 'Write them.' })
+  planner.end()
+  await expect.poll(() => stands(task)).toBe('planned idle planning')
+  expect(get(task).plan?.markdown).toBe('Write them.')
+
+  await move(task, 'implementing')
+  const builder = await next(2)
+  expect(builder.prompt).toContain('Write them.')
+  builder.end()
+  const reviewer = await next(3)
+  const finding = { severity: 'major', body: 'Sign them.' }
+  reviewer.use('report_task_review', { verdict: 'changesRequested', findings: [finding] })
+  reviewer.end()
+  const fixer = await next(4)
+  expect(fixer.work.threadId).toBe(builder.work.threadId)
+  expect(fixer.prompt).toContain('Sign them.')
+  fixer.end()
+  // An agent without tools answers in words.
+  ;(await next(5)).end({ answer: 'Good.\n```json\n{"verdict":"approve"}\n```' })
+  await expect.poll(() => stands(task)).toBe('humanReview idle')
+
+  run('request_task_fixes', { taskId: task.id, findings: [{ body: 'Shorter, please.' }] })
+  expect((await next(6)).prompt).toContain('Shorter, please.')
+})
+
+it('keeps to the limits, and goes on when there is room', async () => {
+  set({ maxParallel: { planning: 1, implementation: 1, review: 1 } })
+  const [one, two] = [add('one'), add('two')]
+  const first = await next()
+  await expect.poll(() => stands(two)).toBe('todo queued planning capacity')
+  first.use('write_task_plan', { markdown: 'x' })
+  first.end()
+  expect((await next(2)).work.title).toContain('two')
+  expect(stands(one)).toBe('planned idle planning')
+})
+
+it('asks before a working agent is stopped, and never runs a step twice', async () => {
+  const task = add('Notes')
+  await next()
+  await expect(move(task, 'backlog')).rejects.toThrow(/^stepRunning:/)
+  await move(task, 'backlog', { cancelRunningStep: true })
+  expect(stands(task)).toBe('backlog idle')
+
+  await move(task, 'todo')
+  await next(2)
+  backend.close()
+  start()
+  await expect.poll(() => stands(task)).toBe('todo stopped planning')
+  run('retry_task_step', { taskId: task.id })
+  await next()
+  run('delete_task', { taskId: task.id, deleteChildren: false })
+  await new Promise(done => setTimeout(done, 50))
+  expect(asked).toHaveLength(1)
+})
+
+it('makes sub-tasks of an accepted slice plan, in their order, and reviews the whole at the end', async () => {
+  const task = add('Large', 'todo', 'xl')
+  const splitter = await next()
+  splitter.use('propose_task_slices', {
+    slices: [
+      { key: 'a', title: 'First', size: 's' },
+      { key: 'b', title: 'Second', size: 's', dependsOn: ['a', 'nowhere'] },
+    ],
+  })
+  splitter.end()
+  ;(await next(3)).end({ answer: 'Plan of it' })
+  asked[1]!.end({ answer: 'Plan of it' })
+  await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
+  run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
+  await expect.poll(() => stands(task)).toBe('implementing waitingOnChildren implementation')
+  const children = run('list_tasks', { projectId }).filter(({ parentId }) => parentId === task.id)
+  expect(children.map(({ facts }) => facts.blocked)).toEqual([false, true])
+  expect((await next(4)).prompt).toContain('Plan of it')
+  for (const child of children) await move(child, 'done', { cancelRunningStep: true })
+  await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
+})

@@ -1,0 +1,357 @@
+import type { Task, TaskStatusRole, TaskWorkflow, TaskWorkflowStep } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
+import {
+  countRunningStepsByStep,
+  effectivePostCompletionAction,
+  roleOfStatus,
+  statusOfRole,
+  stepModeOf,
+} from '@shared/tasks/workflow-rules.ts'
+import type { AgentWork } from '../../ai/work-threads.ts'
+import { gitClient } from '../../git/git-client.ts'
+import { putInStatus } from '../move-task.ts'
+import type { TaskEdit, TaskRecords } from '../task-records.ts'
+import { TASK_STATUSES } from '../task-statuses.ts'
+import { sizeValuesOf, type Standing, standingOf } from './standing.ts'
+import { recapPrompt } from './step-prompts.ts'
+import { StepRun, StepStopped } from './step-run.ts'
+import { createStepTools, type StepDesk, TASK_THREAD } from './step-tools.ts'
+import { type StepEnd, STEPS } from './steps.ts'
+import type { TaskPlaces } from './task-places.ts'
+
+/** A folder with uncommitted changes is looked at again after this time. */
+const DIRTY_MS = 10_000
+/** So long is waited for an agent that was told to stop. */
+const STOP_MS = 5000
+
+const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.id
+export const isAtWork = ({ workflow: { state } }: Task) => state === 'running' || state === 'awaitingInput'
+
+/**
+ * Lets agents carry out the tasks that stand in a column of theirs. What a task waits for follows from its record alone,
+ * so after a change, or a restart, it is enough to look again.
+ */
+export class TaskEngine {
+  private readonly runs = new Map<string, StepRun>()
+  private readonly desks = new Map<string, StepDesk>()
+  private readonly lowDiskAllowed = new Set<string>()
+  private readonly dirtyUntil = new Map<string, number>()
+  private readonly toLookAt = new Set<string>()
+  private isAwake = false
+
+  constructor(
+    private readonly records: TaskRecords,
+    private readonly work: AgentWork,
+    private readonly places: TaskPlaces,
+    private readonly settingsOf: (task: Task) => EffectiveTaskSettings,
+  ) {
+    work.offerTools(
+      TASK_THREAD,
+      createStepTools(threadId => this.desks.get(threadId)),
+    )
+    work.onWaiting((threadId, isWaiting) => this.noteWaiting(threadId, isWaiting))
+    records.onChange(projectId => this.look(projectId))
+  }
+
+  /** Goes on with what was waiting when the program ended. */
+  wake(): void {
+    if (this.isAwake) return
+    this.isAwake = true
+    for (const projectId of this.records.store.listProjects()) this.look(projectId)
+  }
+  /** Once for all changes of this moment. */
+  look(projectId: string): void {
+    if (!this.isAwake) return
+    if (!this.toLookAt.size)
+      setImmediate(() => {
+        const projects = [...this.toLookAt]
+        this.toLookAt.clear()
+        try {
+          for (const id of projects) this.settle(id)
+          this.startNext()
+        } catch (error) {
+          console.error('[tasks] the workflow could not go on:', error)
+        }
+      })
+    this.toLookAt.add(projectId)
+  }
+
+  private setWorkflow(edit: TaskEdit, taskId: string, patch: Partial<TaskWorkflow>): void {
+    edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, ...patch } })
+  }
+  private change(task: Task, patch: Partial<TaskWorkflow>, more?: (edit: TaskEdit) => void): void {
+    this.records.edit(task.projectId, edit => {
+      this.setWorkflow(edit, task.id, patch)
+      more?.(edit)
+    })
+  }
+
+  /** Brings what the records say in line with where the tasks stand. */
+  private settle(projectId: string): void {
+    const tasks = this.records.tasksOf(projectId)
+    for (const run of this.runs.values())
+      if (run.projectId === projectId && !tasks.has(run.taskId) && !run.isStopped) run.stop()
+    for (const task of tasks.values()) {
+      if (this.runs.has(task.id)) continue
+      const { state, step } = task.workflow
+      if (isAtWork(task)) {
+        // Its agent went with the program, or with a deletion that was undone.
+        this.change(task, { state: 'stopped', reason: null }, edit =>
+          edit.event(task.id, 'system', { kind: 'stepInterrupted', step: step! }),
+        )
+        continue
+      }
+      if (state === 'stopped' || state === 'error') continue
+      const { childDone, childTotal } = task.facts
+      if (state === 'waitingOnChildren' && childTotal > 0 && childDone === childTotal) {
+        this.records.edit(projectId, edit => this.toReview(edit, task.id))
+        continue
+      }
+      const standing = standingOf(task, this.settingsOf(task))
+      const { workflow } = task
+      const isSame = (Object.keys(standing) as (keyof Standing)[]).every(
+        key => workflow[key] === standing[key],
+      )
+      if (!isSame)
+        this.change(task, { ...standing, ...(standing.state === 'queued' && { queuedAt: Date.now() }) })
+    }
+  }
+
+  // Starting
+
+  private startNext(): void {
+    const queued = this.records.store
+      .listProjects()
+      .flatMap(id => [...this.records.tasksOf(id).values()])
+      .filter(({ id, workflow }) => workflow.state === 'queued' && !this.runs.has(id))
+      .toSorted((one, other) => (one.workflow.queuedAt ?? 0) - (other.workflow.queuedAt ?? 0))
+    for (const task of queued) {
+      const reason = this.whyNot(task)
+      if (reason === null) void this.start(task)
+      else if (reason !== task.workflow.reason) this.change(task, { reason })
+    }
+  }
+  private whyNot(task: Task): TaskWorkflow['reason'] {
+    const step = task.workflow.step!
+    const { effective } = this.settingsOf(task)
+    const running = [...this.runs.values()]
+    const sameStep = running.filter(run => run.projectId === task.projectId && run.step === step).length
+    const recorded = countRunningStepsByStep(this.records.tasksOf(task.projectId).values())[step]
+    if (Math.max(sameStep, recorded) >= effective.maxParallel[step].value) return 'capacity'
+    const agents = running.reduce((sum, run) => sum + Math.max(1, run.threads.size), 0)
+    if (agents >= effective.maxConcurrentAgents.value) return 'agentLimit'
+    // A task that gets a folder of its own is in nobody's way.
+    const isOwn = effective.autoCreateEnv.value && !this.places.hasPlace(task)
+    const folder = this.places.folderOf(task)
+    const writes = step === 'implementation'
+    const isBusy = running.some(run => {
+      const other = this.records.find(run.taskId)
+      return other && (writes || run.step === 'implementation') && this.places.folderOf(other) === folder
+    })
+    if (isBusy && !isOwn) return 'envBusy'
+    return (this.dirtyUntil.get(task.id) ?? 0) > performance.now() ? 'envDirty' : null
+  }
+
+  private async start(task: Task): Promise<void> {
+    const step = task.workflow.step!
+    const settings = this.settingsOf(task)
+    const size = sizeValuesOf(task, settings)!
+    const { records, work, desks } = this
+    const run = new StepRun(task.id, task.projectId, step, records, work, desks, settings.effective, size)
+    this.runs.set(task.id, run)
+    run.ended = this.carryOut(run, settings).finally(() => {
+      if (this.runs.get(task.id) === run) this.runs.delete(task.id)
+      this.look(task.projectId)
+    })
+    await run.ended
+  }
+  private async carryOut(run: StepRun, settings: EffectiveTaskSettings): Promise<void> {
+    const { taskId, projectId, step, runId } = run
+    const { effective } = settings
+    try {
+      if (step === 'implementation' && (await this.wouldMix(run.task, settings))) {
+        this.dirtyUntil.set(taskId, performance.now() + DIRTY_MS)
+        setTimeout(() => this.look(projectId), DIRTY_MS).unref()
+        return
+      }
+      const isResumed = run.task.workflow.threads[step].length > 0 && !run.task.workflow.fixRounds
+      const begun = { state: 'running', reason: null, error: null, runId } as const
+      this.change(run.task, begun, edit => {
+        edit.event(taskId, 'ai', { kind: 'stepStarted', step, resume: isResumed })
+        if (roleOfStatus(TASK_STATUSES, edit.get(taskId).status) === 'planned')
+          putInStatus(edit, taskId, statusFor('implementing'), 'ai')
+      })
+      if (effective.autoArchivePreviousStepThreads.value && run.size.shape !== 'singleThread')
+        this.archiveEarlier(run)
+      const makesOwn = effective.autoCreateEnv.value && step !== 'review'
+      run.place = await this.places.prepare(taskId, makesOwn, this.lowDiskAllowed.delete(taskId))
+      const base = step === 'implementation' ? await this.baseOf(run) : null
+      const end = await STEPS[step](run, this.records)
+      this.finish(run, end, base)
+    } catch (error) {
+      if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
+      else this.fail(run, toErrorMessage(error))
+    }
+  }
+  /** In the project's folder lies work that must not get mixed with this task's. */
+  private async wouldMix(task: Task, settings: EffectiveTaskSettings): Promise<boolean> {
+    const getsOwn = settings.effective.autoCreateEnv.value && !this.places.hasPlace(task)
+    if (getsOwn || this.places.worktreeOf(task) || task.workflow.threads.implementation.length) return false
+    const isCommitted =
+      effectivePostCompletionAction(task, inheritedTaskSettings(settings)) === 'commitToBranch'
+    const isLeftThere = [...this.records.tasksOf(task.projectId).values()].some(
+      ({ workflow: { postCompletion } }) =>
+        postCompletion?.outcome === 'succeeded' && postCompletion.migrateMode === 'uncommittedChanges',
+    )
+    if (!isCommitted && !isLeftThere) return false
+    return await gitClient.run('isDirty', { cwd: this.places.rootOf(task.projectId) }).catch(() => false)
+  }
+  /** The commit on which work in the project's own folder stands. */
+  private async baseOf({ task }: StepRun): Promise<string | null> {
+    if (this.places.worktreeOf(task)) return null
+    const cwd = this.places.rootOf(task.projectId)
+    return await gitClient.run('readHead', { cwd }).catch(() => null)
+  }
+  private archiveEarlier({ task, step }: StepRun): void {
+    const { threads } = task.workflow
+    const order: TaskWorkflowStep[] = ['planning', 'implementation', 'review']
+    // Fixing goes on in the thread that did the work.
+    const earlier =
+      step === 'implementation'
+        ? ['planning' as const, 'review' as const]
+        : order.slice(0, order.indexOf(step))
+    const kept = new Set(threads[step])
+    for (const id of earlier.flatMap(other => threads[other])) if (!kept.has(id)) this.work.archive(id)
+  }
+
+  // Ending
+
+  private finish(run: StepRun, end: StepEnd, base: string | null): void {
+    const { task, projectId, taskId, step } = run
+    const settings = this.settingsOf(task)
+    const outcome = end.kind === 'reviewed' && !end.approved ? 'changesRequested' : 'success'
+    const idle = { state: 'idle', reason: null, error: null } as const
+    let isForPerson = false
+    this.records.edit(projectId, edit => {
+      edit.event(taskId, 'ai', { kind: 'stepFinished', step, outcome })
+      if (step === 'planning') {
+        if (end.kind === 'proposed')
+          this.setWorkflow(edit, taskId, {
+            ...idle,
+            reason: 'proposalPending',
+            pendingProposalId: end.proposalId,
+            wishes: null,
+          })
+        else {
+          // Without this mark the implementation begins at once.
+          this.setWorkflow(edit, taskId, { ...idle, step: 'planning' })
+          putInStatus(edit, taskId, statusFor('planned'), 'ai')
+        }
+      } else if (step === 'implementation') {
+        const changes = base ? { changes: { localBaseSha: task.workflow.changes?.localBaseSha ?? base } } : {}
+        this.setWorkflow(edit, taskId, { ...idle, step: null, fixes: null, ...changes })
+        isForPerson = this.toReview(edit, taskId)
+      } else {
+        const rounds = task.workflow.fixRounds ?? 0
+        const limit = run.size.maxReviewIterations.value
+        const isBack = outcome === 'changesRequested' && rounds < limit
+        this.setWorkflow(edit, taskId, { ...idle, step: null, fixRounds: isBack ? rounds + 1 : 0 })
+        if (isBack) return putInStatus(edit, taskId, statusFor('implementing'), 'ai')
+        if (outcome === 'changesRequested') edit.event(taskId, 'ai', { kind: 'reviewLimitReached', rounds })
+        isForPerson = this.toPerson(edit, taskId, settings)
+      }
+    })
+    if (isForPerson && settings.effective.generateReviewRecap.value) void this.recap(run)
+    if (end.kind === 'proposed' && settings.effective.autoAcceptSlicePlans.value)
+      this.onProposal?.(end.proposalId)
+  }
+  /** Called with a slice plan that nobody has to look at. */
+  onProposal: ((proposalId: string) => void) | undefined
+
+  /** After the work: to the reviewing agents, or to the person; true when it is the person's turn. */
+  private toReview(edit: TaskEdit, taskId: string): boolean {
+    const task = edit.get(taskId)
+    const settings = this.settingsOf(task)
+    const isHuman = stepModeOf(inheritedTaskSettings(settings)!, task, 'review') === 'human'
+    this.setWorkflow(edit, taskId, { state: 'idle', step: null, reason: null })
+    if (isHuman) return this.toPerson(edit, taskId, settings)
+    putInStatus(edit, taskId, statusFor('aiReviewing'), 'ai')
+    return false
+  }
+  private toPerson(edit: TaskEdit, taskId: string, settings: EffectiveTaskSettings): boolean {
+    // The whole is looked at with the task that the slices belong to.
+    const isDone = Boolean(edit.get(taskId).slice) && !settings.effective.sliceHumanReview.value
+    putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
+    return !isDone
+  }
+  /** Tells the person what was done, in a comment of the task. */
+  private async recap(run: StepRun): Promise<void> {
+    const threadId = run.task.workflow.threads.implementation.at(-1)
+    if (!threadId || !run.place) return
+    try {
+      const { answer } = await run.ask({
+        prompt: recapPrompt(run.brief),
+        readOnly: true,
+        threadId,
+        step: 'implementation',
+      })
+      if (!answer.trim()) return
+      this.records.edit(run.projectId, edit =>
+        edit.entry(run.taskId, 'ai', { kind: 'comment', body: answer.trim(), attachments: [], recap: true }),
+      )
+    } catch (error) {
+      if (!(error instanceof StepStopped)) console.error('[tasks] no recap could be written:', error)
+    }
+  }
+
+  private fail({ taskId, step }: StepRun, message: string): void {
+    const task = this.records.find(taskId)
+    if (!task) return
+    this.change(task, { state: 'error', reason: null, error: message }, edit =>
+      edit.event(taskId, 'system', { kind: 'workflowError', step, message }),
+    )
+  }
+  private noteStopped({ taskId, step }: StepRun): void {
+    const task = this.records.find(taskId)
+    if (!task || !isAtWork(task)) return
+    this.change(task, { state: 'stopped', reason: null }, edit =>
+      edit.event(taskId, 'user', { kind: 'stepStopped', step }),
+    )
+  }
+  private noteWaiting(threadId: string, isWaiting: boolean): void {
+    const run = [...this.runs.values()].find(({ threads }) => threads.has(threadId))
+    const task = run && this.records.find(run.taskId)
+    if (task && isAtWork(task)) this.change(task, { state: isWaiting ? 'awaitingInput' : 'running' })
+  }
+
+  // What the person decides
+
+  isRunning(taskId: string): boolean {
+    return this.runs.has(taskId)
+  }
+  async stop(taskId: string): Promise<void> {
+    const run = this.runs.get(taskId)
+    const task = this.records.get(taskId)
+    if (!run) {
+      if (task.workflow.state === 'queued') this.change(task, { state: 'stopped', reason: null })
+      return
+    }
+    run.stop()
+    this.noteStopped(run)
+    const late = new Promise(done => setTimeout(done, STOP_MS).unref())
+    await Promise.race([run.ended, late])
+  }
+  retry(taskId: string, allowLowDisk: boolean): void {
+    const task = this.records.get(taskId)
+    if (allowLowDisk) this.allowLowDisk(taskId)
+    this.change(task, { state: 'idle', reason: null, error: null })
+  }
+  allowLowDisk(taskId: string): void {
+    this.lowDiskAllowed.add(taskId)
+  }
+  /** The program ends: nothing begins any more, and what runs is found interrupted at the next start. */
+  close(): void {
+    this.isAwake = false
+  }
+}

@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto'
+import { readdir, readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
+import type { ProjectCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import type { Backend, Handlers } from '../service.ts'
+import { listProjects } from './app-data.ts'
+import { detectLogo } from './logo-files.ts'
+import { scanScripts } from './scripts/scan-scripts.ts'
+
+const MAX_DEPTH = 4
+const MAX_FOLDERS = 20_000
+const AT_ONCE = 16
+/** Where nobody keeps what they work on. */
+const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
+
+async function inBatches<T, R>(items: readonly T[], read: (item: T) => Promise<R>): Promise<R[]> {
+  const results: R[] = []
+  for (let at = 0; at < items.length; at += AT_ONCE)
+    results.push(...(await Promise.all(items.slice(at, at + AT_ONCE).map(read))))
+  return results
+}
+
+/** The folders that are repositories of their own; what lies in one belongs to it. */
+async function findRepositories(root: string): Promise<string[]> {
+  const found: string[] = []
+  let folders = [root]
+  let left = MAX_FOLDERS
+  for (let depth = 0; depth <= MAX_DEPTH && folders.length > 0; depth++) {
+    const looked = folders.slice(0, Math.max(0, left))
+    left -= looked.length
+    const inner = await inBatches(looked, async folder => {
+      const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+      const inside = entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
+      if (!inside.includes('.git'))
+        return inside.filter(name => !FOREIGN.test(name)).map(name => join(folder, name))
+      found.push(folder)
+      return []
+    })
+    folders = inner.flat()
+  }
+  return found
+}
+
+async function describe(path: string, added: ReadonlySet<string>): Promise<ProjectCandidate> {
+  const read = (name: string) => readFile(join(path, '.git', name), 'utf8').catch(() => '')
+  const [head, log] = await Promise.all([read('HEAD'), read('logs/HEAD')])
+  const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
+  const seconds = /> (\d+) [+-]\d{4}\t[^\n]*\n?$/.exec(log)?.[1]
+  return {
+    path,
+    name: basename(path),
+    alreadyAdded: added.has(path),
+    branch,
+    lastCommitAtMs: seconds ? Number(seconds) * 1000 : undefined,
+  }
+}
+
+async function countScripts(path: string): Promise<ProjectCandidateTooling[]> {
+  const counts = new Map<string, number>()
+  for (const { scripts, sourceType } of await scanScripts(path, path))
+    counts.set(sourceType, (counts.get(sourceType) ?? 0) + scripts.length)
+  return [...counts].map(([kind, count]) => ({ kind, count }))
+}
+
+/** Finds what the person works on, so that many projects can be added at once. */
+export function createProjectCandidates(backend: Backend): Handlers {
+  /** What takes longer follows, one repository after another. */
+  async function tellDetails(scanId: string, candidates: readonly ProjectCandidate[]): Promise<void> {
+    for (const { path } of candidates) {
+      const tooling = await countScripts(path).catch(() => [])
+      backend.emit('onboarding:candidate-tooling', { scanId, path, tooling })
+      const logo = await detectLogo(path).catch(() => undefined)
+      const image = logo ? { mime: logo.mimeType, dataBase64: logo.dataBase64 } : null
+      backend.emit('onboarding:candidate-logo', { scanId, path, logo: image })
+    }
+  }
+  return {
+    async discover_project_candidates({ roots = [homedir()] }) {
+      const scanId = randomUUID()
+      const added = new Set(listProjects(backend.database.documents).map(({ path }) => path))
+      const paths = [...new Set((await Promise.all(roots.map(findRepositories))).flat())]
+      const candidates = await inBatches(paths, path => describe(path, added))
+      candidates.sort((a, b) => (b.lastCommitAtMs ?? 0) - (a.lastCommitAtMs ?? 0))
+      // Nothing of a scan is told before its answer.
+      setTimeout(() => void tellDetails(scanId, candidates), 0)
+      return { scanId, roots, candidates }
+    },
+  }
+}

@@ -1,0 +1,106 @@
+import { basename, isAbsolute } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { ProjectLogoChoice, ProjectLogoView } from '@shared/contract/workspace.ts'
+import type { Backend, Handlers } from '../service.ts'
+import { findProject, listProjects } from './app-data.ts'
+import { detectLogo, findLogoFiles, type LogoImage, readLogoImage } from './logo-files.ts'
+
+const KIND = 'project-logo'
+
+interface StoredLogo extends ProjectLogoView {
+  image: LogoImage | null
+}
+const chosenNothing = (projectId: string): StoredLogo => ({
+  projectId,
+  choice: { kind: 'auto' },
+  current: null,
+  image: null,
+})
+
+export interface ProjectLogos {
+  handlers: Handlers
+  /** Looks for the logo of a project that has come, or whose folder has. */
+  detect: (projectId: string) => Promise<void>
+}
+
+/** Finds how projects picture themselves, and keeps what the person chose in place of that. */
+export function createProjectLogos(backend: Backend): ProjectLogos {
+  const documents = () => backend.database.documents
+  const read = (projectId: string) => documents().get<StoredLogo>(KIND, projectId) ?? chosenNothing(projectId)
+  /** What was detected when this program started may have been drawn anew since. */
+  const looked = new Set<string>()
+
+  function change(projectId: string, values: Partial<StoredLogo>): void {
+    documents().put(KIND, projectId, { ...read(projectId), ...values })
+    backend.emit('project-logo:changed', null)
+  }
+  const ofProject = (path: string, { revision, mimeType, dataBase64 }: LogoImage) => ({
+    current: { revision, source: { kind: 'repo' as const, path } },
+    image: { revision, mimeType, dataBase64 },
+  })
+
+  async function detect(projectId: string): Promise<void> {
+    looked.add(projectId)
+    const found = await detectLogo(findProject(documents(), projectId).path)
+    const before = read(projectId)
+    // The person may have chosen something meanwhile, and the project may be gone.
+    if (before.choice.kind !== 'auto' || !listProjects(documents()).some(({ id }) => id === projectId)) return
+    const now = found ? ofProject(found.path, found) : { current: null, image: null }
+    if (!isDeepStrictEqual(now.current, before.current)) change(projectId, now)
+  }
+  async function findImage(projectId: string, choice: ProjectLogoChoice): Promise<Partial<StoredLogo>> {
+    switch (choice.kind) {
+      case 'monogram':
+        return { current: null, image: null }
+      case 'candidate': {
+        const files = await findLogoFiles(findProject(documents(), projectId).path)
+        const file = files.find(({ path }) => path === choice.path)
+        if (!file) throw new Error(`${choice.path} is no picture of this project any more.`)
+        return ofProject(file.path, file)
+      }
+      case 'file': {
+        const image = isAbsolute(choice.path) ? await readLogoImage(choice.path) : null
+        if (!image) throw new Error('Choose a picture of at most 1 MB.')
+        const source = { kind: 'file' as const, name: basename(choice.path) }
+        return { current: { revision: image.revision, source }, image }
+      }
+      case 'forgeAvatar':
+        throw new Error("The picture of the repository's owner can't be read here.")
+      case 'auto':
+        return {}
+    }
+  }
+
+  return {
+    detect,
+    handlers: {
+      list_project_logos() {
+        const ids = listProjects(documents()).map(({ id }) => id)
+        for (const id of ids)
+          if (!looked.has(id) && read(id).choice.kind === 'auto') void detect(id).catch(() => {})
+        return ids.map(id => {
+          const { image: _image, ...view } = read(id)
+          return view
+        })
+      },
+      read_project_logo: ({ projectId }) => read(projectId).image,
+      list_project_logo_candidates: async ({ projectId }) =>
+        (await findLogoFiles(findProject(documents(), projectId).path)).map(
+          ({ path, mimeType, dataBase64 }) => ({ path, source: { kind: 'repo' }, mimeType, dataBase64 }),
+        ),
+      async set_project_logo_choice({ projectId, choice }) {
+        change(projectId, { ...(await findImage(projectId, choice)), choice })
+        if (choice.kind === 'auto') await detect(projectId)
+        return null
+      },
+      set_project_tile_background({ projectId, tileBackground }) {
+        change(projectId, { tileBackground })
+        return null
+      },
+      async redetect_project_logo({ projectId }) {
+        await detect(projectId)
+        return null
+      },
+    },
+  }
+}

@@ -1,0 +1,39 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+
+export function findScriptOwner(projects: readonly Project[], scriptId: string): Project | null {
+  const owns = ({ scriptGroups }: Project) =>
+    scriptGroups.some(({ scripts }) => scripts.some(({ id }) => id === scriptId))
+  return projects.find(owns) ?? null
+}
+
+/** The project that a pane belongs to; by its folder where it names none. */
+export function findBindingProject(projects: readonly Project[], binding: PaneBinding): Project | null {
+  if (binding.kind === 'script') return findScriptOwner(projects, binding.scriptId)
+  const named = 'projectId' in binding && projects.find(({ id }) => id === binding.projectId)
+  if (named) return named
+  const folders = [
+    'projectRootPath' in binding ? binding.projectRootPath : null,
+    'cwd' in binding ? binding.cwd : null,
+  ]
+  for (const folder of folders) {
+    const around = projects.filter(({ path }) => folder && isPathInside(folder, path))
+    const [deepest] = around.toSorted((a, b) => b.path.length - a.path.length)
+    if (deepest) return deepest
+  }
+  return null
+}
+
+/** The project of most panes; of several the one that comes first. */
+export function findLayoutProject(projects: readonly Project[], root: LayoutNode | null): Project | null {
+  const counts = new Map<Project, number>()
+  for (const { binding } of listLayoutPanes(root)) {
+    const project = binding && findBindingProject(projects, binding)
+    if (project) counts.set(project, (counts.get(project) ?? 0) + 1)
+  }
+  const most = Math.max(...counts.values())
+  return [...counts].find(([, count]) => count === most)?.[0] ?? null
+}

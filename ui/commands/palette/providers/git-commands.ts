@@ -1,0 +1,344 @@
+import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { listConflicts } from '@/model/git/change-sections.ts'
+import { describeGitOperation, isGitSequenceOperation } from '@/model/git/operation-texts.ts'
+import { useGitActions } from '@/store/git/useGitActions.ts'
+import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
+import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
+import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+
+/** A command for one repository. The first words are its own part of the id. */
+export interface GitCommandRow {
+  key: string
+  label: string
+  description: string
+  icon: string
+  /** Further words under which it is found. */
+  words: string
+  run: () => unknown
+  /** The command whose keys do the same, and where they do. */
+  keys?: { command: string; scope: 'workspace' | 'gitPane' }
+  path?: string
+}
+type Row = [
+  key: string,
+  label: string,
+  description: string,
+  icon: string,
+  words: string,
+  run: () => unknown,
+  keys?: string,
+]
+const inPane = ([key, label, description, icon, words, run, command]: Row): GitCommandRow => ({
+  key,
+  label,
+  description,
+  icon,
+  words: `git ${words}`,
+  run,
+  ...(command && { keys: { command, scope: 'gitPane' } }),
+})
+
+/** What can be done with a repository, in the order in which it is listed. */
+export function useGitCommandRows(
+  store: Velmora,
+): (project: Project, snapshot: GitRepoSnapshot) => GitCommandRow[] {
+  const actions = useGitActions()
+  const branches = useGitBranchActions()
+  const commits = useGitCommitActions()
+  const stashes = useGitStashActions()
+
+  function operationRows({ id, name, path }: Project, { summary }: GitRepoSnapshot): GitCommandRow[] {
+    const { operation, rootPath } = summary
+    const worktree = store.getGitWorktree(id)
+    const conflicts = worktree ? listConflicts(worktree.staged, worktree.unstaged) : []
+    const resolve = conflicts.map(file => ({
+      ...inPane([
+        `resolve-conflict:${id}:${file.path}`,
+        `Resolve conflict: ${file.path}`,
+        `Open the conflict editor for ${name}`,
+        'git-pull-request-arrow',
+        'conflict resolve merge rebase',
+        () => store.openGitConflictEditor(id, path, file.path),
+      ]),
+      path: file.path,
+    }))
+    if (!operation) return resolve
+    const label = describeGitOperation(operation)
+    const count = operation.conflictedPaths.length
+    const rows: Row[] = [
+      [
+        'operation-continue',
+        `Continue: ${label}`,
+        count
+          ? `${count} conflicted file${count === 1 ? ' remains' : 's remain'}`
+          : 'Finish the current step',
+        'play',
+        'continue operation resume',
+        () => commits.continueOperation(id, rootPath),
+      ],
+      [
+        'operation-skip',
+        `Skip step: ${label}`,
+        'Drop the current step and move to the next one',
+        'skip-forward',
+        'skip operation step',
+        () => commits.skipOperation(id, rootPath),
+      ],
+      [
+        'operation-abort',
+        `Abort: ${label}`,
+        'Undo the operation and restore where it started',
+        'x',
+        'abort operation cancel',
+        () => commits.abortOperation(id, rootPath),
+      ],
+    ]
+    const offered = rows.filter(([key]) => key !== 'operation-skip' || isGitSequenceOperation(operation))
+    return [...offered.map(inPane), ...resolve]
+  }
+
+  function branchRows({ id }: Project, { summary, branches: known }: GitRepoSnapshot): GitCommandRow[] {
+    const { branch, detached, upstream } = summary
+    if (!branch || detached) return []
+    const current = known?.find(one => one.current) ?? null
+    const pick = (mode: 'merge' | 'rebase' | 'compare') => () => store.openGitBranchPicker(id, { mode })
+    const isUnpublished = !upstream || !!current?.gone
+    const named = { name: `refs/heads/${branch}`, shortName: branch, kind: 'local' as const }
+    const rows: Row[] = [
+      [
+        'publish-branch',
+        'Publish branch',
+        `Push ${branch} and set its upstream`,
+        'cloud-upload',
+        'branch publish push upstream',
+        () => branches.publishBranch(id, named),
+      ],
+      [
+        'rename-branch',
+        'Rename branch…',
+        `Rename ${branch}`,
+        'pencil',
+        'branch rename',
+        () => store.openGitBranchRenameDialog(id, named),
+      ],
+      [
+        'merge-branch',
+        'Merge branch…',
+        `Merge another branch into ${branch}`,
+        'git-merge',
+        'branch merge into',
+        pick('merge'),
+      ],
+      [
+        'rebase-branch',
+        'Rebase onto…',
+        `Replay ${branch} on top of another branch`,
+        'git-pull-request-arrow',
+        'branch rebase onto replay',
+        pick('rebase'),
+      ],
+      [
+        'compare-branch',
+        'Compare branch…',
+        `Diff another branch against ${branch}`,
+        'git-compare',
+        'branch compare diff against',
+        pick('compare'),
+      ],
+    ]
+    return rows.filter(([key]) => key !== 'publish-branch' || isUnpublished).map(inPane)
+  }
+
+  return (project, snapshot) => {
+    const { id, name, path } = project
+    const { headSha } = snapshot.summary
+    const shortSha = headSha?.slice(0, 7)
+    /** The list of commits may not have been read yet. */
+    const onHead = (act: (commit: GitRepoSnapshot['recentCommits'][number]) => unknown) => async () => {
+      const commit = (await store.refreshGitProject(id, { force: true }))?.recentCommits[0]
+      if (commit) await act(commit)
+    }
+    const ofHead: Row[] = [
+      [
+        'revert-head',
+        'Revert last commit…',
+        `Create a commit undoing ${shortSha}`,
+        'undo-2',
+        'revert undo commit',
+        onHead(commit => commits.revertCommit(id, commit)),
+      ],
+      [
+        'create-tag',
+        'Create tag…',
+        `Tag ${shortSha} in ${name}`,
+        'tag',
+        'tag create annotate',
+        onHead(commit => store.openGitTagDialog(id, commit)),
+      ],
+    ]
+    const ofRepository: Row[] = [
+      [
+        'manage-tags',
+        'Manage tags…',
+        `Push or delete tags in ${name}`,
+        'tags',
+        'tags manage push delete',
+        () => store.openGitTagPalette(id),
+      ],
+      [
+        'file-history',
+        'File history…',
+        `Commits that touched one file in ${name}`,
+        'history',
+        'file history log follow',
+        () => store.openGitPathPalette(id, 'history'),
+      ],
+      [
+        'blame-file',
+        'Blame file…',
+        `Who wrote each line of one file in ${name}`,
+        'user-round-search',
+        'blame annotate author line',
+        () => store.openGitPathPalette(id, 'blame'),
+      ],
+    ]
+    const withRemote: Row[] = [
+      [
+        'sync',
+        'Sync repository',
+        `Pull then push ${name}`,
+        'refresh-cw',
+        'sync pull push remote',
+        () => actions.sync(id),
+        'syncGitRepository',
+      ],
+      [
+        'pull',
+        'Pull repository',
+        `Pull remote changes into ${name}`,
+        'download',
+        'pull remote download',
+        () => actions.pull(id),
+        'pullGitRepository',
+      ],
+      [
+        'pull-rebase',
+        'Pull repository (rebase)',
+        `Pull remote changes into ${name} with --rebase`,
+        'git-pull-request-arrow',
+        'pull rebase remote download replay',
+        () => actions.pullWithRebase(id),
+        'pullGitProjectRebase',
+      ],
+      [
+        'push',
+        'Push repository',
+        `Push local commits from ${name}`,
+        'upload',
+        'push remote upload',
+        () => actions.push(id),
+        'pushGitRepository',
+      ],
+      [
+        'fetch',
+        'Fetch repository',
+        `Fetch remotes for ${name}`,
+        'download',
+        'fetch remote',
+        () => actions.fetch(id),
+        'fetchGitRepository',
+      ],
+    ]
+    const ofLastCommit: Row[] = [
+      [
+        'undo-last-commit',
+        'Undo last commit (keep staged)',
+        `Reset HEAD~1 in ${name}, keep changes staged`,
+        'undo-2',
+        'undo reset soft HEAD revert last commit',
+        () => actions.undoLastCommit(id),
+        'undoLastGitCommit',
+      ],
+      [
+        'amend-last-commit',
+        'Amend last commit',
+        `Fold staged changes into the last commit in ${name}`,
+        'edit-3',
+        'amend last commit no edit fold staged',
+        () => actions.amendLastCommit(id),
+        'amendLastGitCommit',
+      ],
+      [
+        'amend-commit-message',
+        'Amend commit message…',
+        `Edit the message of the last commit in ${name}`,
+        'message-square-text',
+        'amend message reword commit subject',
+        () => actions.openAmendMessageDialog(id),
+        'amendLastGitCommitMessage',
+      ],
+    ]
+    const ofStashes: Row[] = [
+      [
+        'stash',
+        'Stash changes…',
+        `Save uncommitted changes from ${name}`,
+        'archive',
+        'stash save shelf wip push',
+        () => store.openGitStashDialog(id),
+        'openGitStashDialog',
+      ],
+      [
+        'stash-pop',
+        'Pop latest stash',
+        `Apply and remove the most recent stash on ${name}`,
+        'archive-restore',
+        'stash pop restore latest top',
+        () => stashes.popLatestStash(id),
+        'popLatestGitStash',
+      ],
+      [
+        'stash-apply',
+        'Apply latest stash',
+        `Apply the most recent stash on ${name} without dropping it`,
+        'download',
+        'stash apply restore keep latest top',
+        () => stashes.applyLatestStash(id),
+      ],
+      [
+        'stash-list',
+        'Manage stashes…',
+        `Browse, apply, pop, or drop saved stashes on ${name}`,
+        'layers',
+        'stash list manage view drop apply pop',
+        () => store.openGitStashPalette(id),
+      ],
+    ]
+    return [
+      ...operationRows(project, snapshot),
+      ...(headSha ? ofHead : []).map(inPane),
+      ...ofRepository.map(inPane),
+      ...branchRows(project, snapshot),
+      {
+        key: 'commit-graph',
+        label: 'Open commit tree',
+        description: `Browse commit history for ${name}`,
+        icon: 'git-graph',
+        words: 'git commit tree graph history branches',
+        run: () => store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`),
+      },
+      {
+        key: 'branch-picker',
+        label: 'Open branch picker',
+        description: `Switch branches in ${name}`,
+        icon: 'split',
+        words: 'git branch checkout switch',
+        run: () => store.openGitBranchPicker(id),
+        keys: { command: 'openGitBranchPicker', scope: 'workspace' },
+      },
+      ...[...withRemote, ...(headSha ? ofLastCommit : []), ...ofStashes].map(inPane),
+    ]
+  }
+}

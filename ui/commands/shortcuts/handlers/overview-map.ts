@@ -1,0 +1,19 @@
+import { overviewMap, type OverviewMapCamera, toggleOverviewMap } from '@/store/workspace/overview-map.ts'
+import type { ShortcutHandlerGroup } from './types.ts'
+
+/** What acts on the map of all tabs. */
+export const overviewMapHandlers: ShortcutHandlerGroup = () => {
+  const onCamera = (act: (camera: OverviewMapCamera) => void) => () => {
+    if (overviewMap.camera) act(overviewMap.camera)
+    return overviewMap.camera !== null
+  }
+  return {
+    toggleOverviewMap() {
+      toggleOverviewMap()
+      return true
+    },
+    overviewMapZoomIn: onCamera(camera => camera.zoomIn()),
+    overviewMapZoomOut: onCamera(camera => camera.zoomOut()),
+    overviewMapFitAll: onCamera(camera => camera.fitAll()),
+  }
+}

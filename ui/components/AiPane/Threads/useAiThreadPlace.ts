@@ -1,0 +1,36 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { computed, type ComputedRef } from 'vue'
+import {
+  type ThreadTaskInfo,
+  threadTaskInfo,
+  type ThreadWorkspaceInfo,
+  threadWorkspaceInfo,
+} from '@/model/ai/thread-info.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Where a thread works and for which task, as far as the page has read it. */
+export function useAiThreadPlace(summary: () => AiThreadSummary): {
+  git: ComputedRef<ThreadWorkspaceInfo | null>
+  task: ComputedRef<ThreadTaskInfo | null>
+} {
+  const { getProjectForCwd, state } = useVelmora()
+  const { git, tasks } = state
+  return {
+    git: computed(() =>
+      threadWorkspaceInfo(summary(), {
+        getProjectForCwd,
+        linkedWorktrees: git.linkedWorktrees,
+        checkoutOf: id => git.repoSnapshots[id]?.summary ?? git.checkouts[id],
+      }),
+    ),
+    task: computed(() =>
+      threadTaskInfo(summary().link, taskId => {
+        const task = findTaskById(tasks, taskId)
+        return (
+          task && { ...task, statusLabel: tasks.statuses.find(({ id }) => id === task.status)?.label ?? null }
+        )
+      }),
+    ),
+  }
+}

@@ -1,0 +1,116 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { GitBranch } from '@shared/contract/git.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
+import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
+import { branchGitTreeBinding } from '@/model/git/git-pane-bindings.ts'
+import { writeClipboardText } from '@/platform/clipboard.ts'
+import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+type Place = Pick<Project, 'id' | 'path'>
+
+export interface BranchMenu {
+  /** Shows the history of one branch. */
+  open: (project: Place, branch: GitBranch) => unknown
+  /** With `shownKeys` it teaches the keys, where they work. */
+  itemsOf: (project: Place, branch: GitBranch, options?: { shownKeys?: boolean }) => DropdownMenuItem[][]
+  /** The same for the keys of a row. */
+  verbsOf: (project: Place, branch: GitBranch) => ExplorerRowVerbs
+}
+
+/** What can be done with a branch, wherever it is shown. */
+export function useBranchMenu(): BranchMenu {
+  const store = useVelmora()
+  const actions = useGitBranchActions()
+  const kbdsOf = useShortcutKbds()
+
+  const open = ({ id, path }: Place, branch: GitBranch) => {
+    const { label, branchMode, branchRefs } = branchGitTreeBinding({ id, path, name: '' }, branch)
+    return store.openGitCommitGraphPaneInDedicatedTab(id, path, label, { branchMode, branchRefs })
+  }
+  const currentOf = ({ id }: Place) => {
+    const summary = store.getGitRepoSnapshot(id)?.summary
+    return summary && !summary.detached ? summary.branch : null
+  }
+  function compare({ id, path }: Place, { shortName }: GitBranch, current: string): unknown {
+    const refs = { baseRef: shortName, headRef: current, mergeBase: true }
+    return store.openGitRefDiffPaneInDedicatedTab(id, path, `${shortName}…${current}`, refs)
+  }
+  const copyName = (name: string) =>
+    writeClipboardText(name).catch((error: unknown) =>
+      console.error('[git] failed to copy branch name', error),
+    )
+
+  function verbsOf({ id }: Place, branch: GitBranch): ExplorerRowVerbs {
+    const { current, kind, shortName } = branch
+    const isLocal = kind === 'local'
+    return {
+      ...(!current && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
+      createBranch: () => store.openGitBranchCreateDialog(id, shortName),
+      ...(isLocal && { rename: () => store.openGitBranchRenameDialog(id, branch) }),
+      ...((!isLocal || !current) && {
+        deleteBranch: () => actions[isLocal ? 'deleteBranch' : 'deleteRemoteBranch'](id, branch),
+      }),
+      copyReference: () => copyName(shortName),
+    }
+  }
+
+  return {
+    open,
+    verbsOf,
+    itemsOf(project, branch, { shownKeys = false } = {}) {
+      const { kind, shortName } = branch
+      const verbs = verbsOf(project, branch)
+      const current = currentOf(project)
+      const isLocal = kind === 'local'
+      const item = (
+        label: string,
+        icon: string,
+        run: (() => unknown) | undefined,
+        { command, ...more }: { command?: string } & Partial<DropdownMenuItem> = {},
+      ): DropdownMenuItem => ({
+        label,
+        icon: `i-lucide-${icon}`,
+        disabled: !run,
+        ...(shownKeys && command && { kbds: kbdsOf(command) }),
+        onSelect: () => void run?.(),
+        ...more,
+      })
+      const pane = { class: 'pane-open-target' }
+      return [
+        [
+          item('Checkout', 'check', verbs.checkoutBranch, { command: 'checkoutExplorerGitBranch' }),
+          item('Create branch from…', 'git-branch-plus', verbs.createBranch, {
+            command: 'createGitBranchFromRow',
+          }),
+        ],
+        [
+          ...(isLocal ? [item('Rename…', 'pencil', verbs.rename, { command: 'renameExplorerRow' })] : []),
+          isLocal
+            ? item('Delete…', 'trash-2', verbs.deleteBranch, { command: 'deleteExplorerGitBranch' })
+            : item('Delete on remote…', 'cloud-off', verbs.deleteBranch, {
+                command: 'deleteExplorerGitBranch',
+              }),
+          ...(isBranchWithoutUpstream(branch)
+            ? [item('Publish', 'cloud-upload', () => actions.publishBranch(project.id, branch))]
+            : []),
+        ],
+        current && current !== shortName
+          ? [
+              item(`Merge into ${current}`, 'git-merge', () => actions.mergeBranch(project.id, shortName)),
+              item(`Rebase ${current} onto`, 'git-pull-request-arrow', () =>
+                actions.rebaseBranch(project.id, shortName),
+              ),
+              item(`Compare with ${current}`, 'git-compare', () => compare(project, branch, current), pane),
+            ]
+          : [],
+        [
+          item('Open in commit tree', 'git-commit-vertical', () => open(project, branch), pane),
+          item('Copy name', 'copy', verbs.copyReference, { command: 'copyExplorerRowReference' }),
+        ],
+      ].filter(group => group.length)
+    },
+  }
+}

@@ -1,0 +1,82 @@
+import type { GitHunk } from '@shared/contract/git.ts'
+import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
+import type { DiffFileEntry } from '@/model/git/diff-types.ts'
+import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
+import type { DiffViewerRows } from './useDiffViewerRows.ts'
+
+export interface HunkChange {
+  path: string
+  /** It is staged, and taken back. */
+  staged: boolean
+  hunk: GitHunk
+}
+interface HunkOffer {
+  label: string
+  top: number
+  height: number
+  change: () => HunkChange
+}
+
+/** Offers to stage the one change at the pointer, or the one that a key led to. */
+export function useDiffHunkOffer(options: {
+  viewer: DiffViewerRows
+  anchor: DiffScrollAnchor
+  files: () => readonly DiffFileEntry[]
+  sectionOf: () => ((fileKey: string) => GitChangeSectionId | null) | null
+}): {
+  offer: ComputedRef<HunkOffer | null>
+  showAt: (row: number) => void
+  hide: () => void
+  /** The one that is offered, or else the first in sight. */
+  findChange: () => HunkChange | null
+} {
+  const { viewer, anchor, files, sectionOf } = options
+  const { rows } = viewer
+  const shown = shallowRef<ReturnType<typeof find>>(null)
+  // Rows that moved belong to other changes.
+  watch(rows, () => (shown.value = null), { flush: 'sync' })
+
+  function find(row: number) {
+    const hunk = sectionOf() && rows.value.findHunk(row)
+    if (!hunk) return null
+    const file = files().find(({ key }) => key === hunk.fileKey)?.file
+    const section = sectionOf()!(hunk.fileKey)
+    // New and deleted files are staged as a whole.
+    const isPartial = file && ['modified', 'renamed', 'copied'].includes(file.kind)
+    return isPartial && (section === 'staged' || section === 'unstaged')
+      ? { ...hunk, path: file.path, staged: section === 'staged' }
+      : null
+  }
+  const toChange = ({ path, staged, read }: NonNullable<ReturnType<typeof find>>): HunkChange => ({
+    path,
+    staged,
+    hunk: read(),
+  })
+  return {
+    offer: computed(() => {
+      const hunk = shown.value
+      if (!hunk) return null
+      const { offsets } = rows.value
+      const top = offsets[hunk.firstRow]!
+      return {
+        label: hunk.staged ? 'Unstage change' : 'Stage change',
+        top,
+        height: offsets[hunk.lastRow + 1]! - top,
+        change: () => toChange(hunk),
+      }
+    }),
+    showAt(row) {
+      const { firstRow, lastRow } = shown.value ?? { firstRow: 0, lastRow: -1 }
+      if (row < firstRow || row > lastRow) shown.value = find(row)
+    },
+    hide: () => (shown.value = null),
+    findChange() {
+      if (shown.value) return toChange(shown.value)
+      const top = anchor.topIndex.value
+      const start = rows.value.findHunkStarts().find(({ rowIndex }) => rowIndex >= top)
+      const hunk = find(top) ?? (start ? find(start.rowIndex) : null)
+      return hunk && toChange(hunk)
+    },
+  }
+}

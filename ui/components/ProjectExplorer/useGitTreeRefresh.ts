@@ -1,0 +1,118 @@
+import { onScopeDispose, watch } from 'vue'
+import type { GitExplorerProject } from '@/model/explorer/git-tree.ts'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { registerActiveGitResource } from '@/store/git/active-resources.ts'
+import { type GitWorktreeChangedNotice, subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Each read starts several programs. */
+const READS_AT_ONCE = 4
+
+type Read = () => Promise<unknown>
+
+/** Keeps the repositories fresh of which rows are on screen: their own checkouts and, where they are listed, their worktrees. */
+export function useGitTreeRefresh(options: {
+  projects: () => readonly GitExplorerProject[]
+  isLive: () => boolean
+  isExpanded: (rowId: string) => boolean
+}): { refresh: () => void } {
+  const store = useVelmora()
+
+  /** What is wanted twice before its turn comes is read once. */
+  const waiting = new Map<string, Read>()
+  let running = 0
+  function startNext(): void {
+    for (const [key, read] of waiting) {
+      if (running >= READS_AT_ONCE) return
+      waiting.delete(key)
+      running++
+      void read().finally(() => {
+        running--
+        startNext()
+      })
+    }
+  }
+  function enqueue(key: string, read: Read): void {
+    waiting.set(key, read)
+    startNext()
+  }
+
+  /** Follows a list of places: what is new begins, what is gone ends, all else stays as it is. */
+  function follow<Place extends readonly unknown[]>(
+    places: () => readonly Place[],
+    begin: (...place: Place) => () => void,
+  ): void {
+    const ends = new Map<string, () => void>()
+    const endAll = () => ends.forEach(end => end())
+    watch(
+      () => (options.isLive() ? places().map(place => JSON.stringify(place)) : []).join('\n'),
+      text => {
+        const keys = new Set(text.split('\n').filter(Boolean))
+        for (const [key, end] of ends)
+          if (!keys.has(key)) {
+            end()
+            ends.delete(key)
+          }
+        for (const key of keys) if (!ends.has(key)) ends.set(key, begin(...(JSON.parse(key) as Place)))
+      },
+      { immediate: true },
+    )
+    onScopeDispose(endAll)
+  }
+
+  const refreshes = new Set<() => void>()
+  const refreshAll = () => refreshes.forEach(refresh => refresh())
+  const isListed = (projectId: string, group: string) => options.isExpanded(`${projectId}:${group}`)
+
+  follow(
+    () =>
+      options
+        .projects()
+        .map(
+          ({ project: { id, path } }) =>
+            [
+              id,
+              path,
+              isListed(id, 'commits'),
+              isListed(id, 'branches'),
+              isListed(id, 'worktrees'),
+            ] satisfies [string, string, boolean, boolean, boolean],
+        ),
+    (projectId, path, includeCommits, includeBranches, includeWorktrees) => {
+      const parts = { includeCommits, includeBranches, includeWorktrees }
+      const refresh = () =>
+        enqueue(projectId, () => store.refreshGitProject(projectId, { force: true, ...parts }))
+      const handleChange = ({ refsChanged }: GitWorktreeChangedNotice) =>
+        refsChanged === false
+          ? enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId))
+          : refresh()
+      const ends = [
+        registerActiveGitResource(refresh),
+        subscribeGitWorktreeChanges(path, handleChange),
+        () => refreshes.delete(refresh),
+      ]
+      refreshes.add(refresh)
+      refresh()
+      return () => ends.forEach(end => end())
+    },
+  )
+  follow(
+    () =>
+      options
+        .projects()
+        .filter(({ project }) => isListed(project.id, 'worktrees'))
+        .flatMap(({ project, worktrees }) =>
+          worktrees
+            .filter(({ prunable }) => !prunable)
+            .map(({ path }) => [project.id, path] satisfies [string, string]),
+        ),
+    (projectId, path) =>
+      subscribeGitWorktreeChanges(path, ({ refsChanged }) =>
+        refsChanged === false
+          ? enqueue(path, () => store.refreshGitLinkedWorktreeSummary(projectId, path))
+          : enqueue(`${projectId}:worktrees`, () => store.refreshGitLinkedWorktrees(projectId)),
+      ),
+  )
+  onScopeDispose(getActivePlatformAdapter().window.onFocusChanged(focused => focused && refreshAll()))
+  return { refresh: refreshAll }
+}

@@ -1,0 +1,27 @@
+import { onScopeDispose } from 'vue'
+import { useOpenHandlerRegistry } from '@/store/workspace/open-handler-registry.ts'
+
+/** Lets the tasks of a board open over it: one that exists in place of the board, a new one as a dialog. */
+export function useTaskBoardOpenHost(board: {
+  tabId: () => string
+  paneId: string
+  projectId: () => string | null
+  label: () => string
+  enabled: () => boolean
+}): void {
+  const remove = useOpenHandlerRegistry().registerOpenHost({
+    hostId: 'taskBoard',
+    paneId: board.paneId,
+    get tabId() {
+      return board.tabId()
+    },
+    get label() {
+      return board.label()
+    },
+    canHost({ binding }) {
+      if (!board.enabled() || binding.kind !== 'task' || binding.projectId !== board.projectId()) return null
+      return binding.taskId ? 'cover' : 'modal'
+    },
+  })
+  onScopeDispose(remove)
+}

@@ -1,0 +1,97 @@
+import type { LibraryItemOrigin } from '@shared/contract/library.ts'
+import type { Task } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { getRelativePath } from '@shared/paths.ts'
+import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { useTransientNotice } from '@/components/Common/useTransientNotice.ts'
+import { attachmentKindOf } from '@/model/ai/attachments.ts'
+import { getActivePlatformAdapter, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { savePicture } from '@/store/library/save-picture.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const TASK_IMAGE_LIMIT = 10
+
+/** The pictures of one text about a task, also those that are still being saved. */
+export interface TaskImages {
+  projectId: () => string | null
+  ids: () => readonly string[]
+  pending: ComputedRef<boolean>
+  notice: Readonly<Ref<string | null>>
+  /** Pictures are attached; of other files the text names the path, which is given back. */
+  addFiles: (files: readonly File[]) => Promise<string>
+  attach: (id: string) => void
+  remove: (id: string) => void
+}
+
+export const taskLibraryOrigin = ({ id, number, projectId }: Task): LibraryItemOrigin => ({
+  kind: 'task',
+  projectId,
+  taskId: id,
+  number,
+})
+
+export function useTaskImages(of: {
+  projectId: () => string | null
+  /** Null where no pictures can be attached. */
+  origin: () => LibraryItemOrigin | null
+  ids: () => readonly string[]
+  change: (ids: string[]) => void
+}): TaskImages {
+  const { state, getProjectById } = useVelmora()
+  const { message: notice, flash } = useTransientNotice()
+  const saving = ref(0)
+  /** Whoever the text belonged to when a picture was given, must still own it when it is saved. */
+  let generation = 0
+  watch(
+    () => JSON.stringify([of.projectId(), of.origin()]),
+    () => generation++,
+  )
+  onScopeDispose(() => generation++)
+
+  function attach(id: string): void {
+    if (of.ids().includes(id)) return
+    if (of.ids().length >= TASK_IMAGE_LIMIT) flash('Tasks can have at most 10 images.')
+    else of.change([...of.ids(), id])
+  }
+  async function addImage(file: File, isCurrent: () => boolean): Promise<void> {
+    const origin = of.origin()
+    if (isRemoteControlClient()) return flash('Image attachments are available on desktop only.')
+    if (!origin) return flash('This editor cannot attach images.')
+    if (of.ids().length + saving.value >= TASK_IMAGE_LIMIT) return flash('Tasks can have at most 10 images.')
+    saving.value++
+    try {
+      const item = await savePicture(state, file, { projectId: of.projectId(), origin, isCurrent })
+      if (isCurrent()) attach(item.id)
+    } catch (error) {
+      if (isCurrent()) flash(toErrorMessage(error) || 'Could not attach image.')
+    } finally {
+      saving.value--
+    }
+  }
+
+  return {
+    projectId: of.projectId,
+    ids: of.ids,
+    pending: computed(() => saving.value > 0),
+    notice,
+    async addFiles(files) {
+      const own = generation
+      const isCurrent = () => own === generation
+      const root = getProjectById(of.projectId() ?? '')?.path
+      let text = ''
+      for (const file of files) {
+        if (!isCurrent()) break
+        if (attachmentKindOf(file) === 'image') {
+          await addImage(file, isCurrent)
+          continue
+        }
+        const path = await getActivePlatformAdapter().files.getPathForFile(file)
+        if (path) text += `@${(root && getRelativePath(root, path)) || path} `
+        else flash('Only images can be attached to tasks.')
+      }
+      return isCurrent() ? text : ''
+    },
+    attach,
+    remove: id => of.change(of.ids().filter(other => other !== id)),
+  }
+}

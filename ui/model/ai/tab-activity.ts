@@ -1,0 +1,31 @@
+import type { AiThreadActivity, AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+
+/** What waits for the person comes before what goes on without them. */
+const PRECEDENCE: readonly AiThreadActivity[] = [
+  'planReady',
+  'needsAttention',
+  'streaming',
+  'error',
+  'completion',
+]
+
+/** What the threads of a workspace tab are at, where it is for the tab to say: it holds nothing else, or one of them waits. */
+export function tabAiActivity(
+  root: LayoutNode | null,
+  summaries: Readonly<Record<string, AiThreadSummary | undefined>>,
+): AiThreadActivity | null {
+  const bindings = listLayoutPanes(root).flatMap(({ binding }) => binding ?? [])
+  const found = new Set(
+    bindings.flatMap(binding =>
+      binding.kind === 'ai'
+        ? paneThreadTabs(binding).map(id => (summaries[id]?.archived ? null : summaries[id]?.activity))
+        : [],
+    ),
+  )
+  const first = PRECEDENCE.find(activity => found.has(activity)) ?? null
+  const waits = first === 'planReady' || first === 'needsAttention'
+  return waits || bindings.every(({ kind }) => kind === 'ai') ? first : null
+}

@@ -1,0 +1,117 @@
+import type { GitBranch, GitRepoSummary } from '@shared/contract/git.ts'
+import { describe, expect, it } from 'vitest'
+import { buildGitTreeItems, describeGitSummary, gitRemoteActionOf, type GitTreeItem } from './git-tree.ts'
+
+const summary: GitRepoSummary = {
+  branch: 'main',
+  detached: false,
+  headSha: 'c0ffee1234',
+  upstream: null,
+  ahead: 0,
+  behind: 0,
+  dirty: false,
+  stagedCount: 0,
+  unstagedCount: 0,
+  operation: null,
+  rootPath: '/shop',
+}
+const branch = (shortName: string, more: Partial<GitBranch> = {}): GitBranch => ({
+  name: `refs/${more.kind === 'remote' ? 'remotes' : 'heads'}/${shortName}`,
+  shortName,
+  kind: 'local',
+  current: false,
+  upstream: null,
+  gone: false,
+  ahead: 0,
+  behind: 0,
+  updatedAt: '',
+  shortSha: '',
+  subject: '',
+  author: '',
+  ...more,
+})
+const remote = (shortName: string, name?: string) =>
+  branch(shortName, { kind: 'remote', ...(name && { remote: name }) })
+
+function build(
+  branches: GitBranch[] | undefined,
+  options: Partial<Parameters<typeof buildGitTreeItems>[1]> = {},
+): string[] {
+  const project = { id: 'p', name: 'shop', path: '/shop', scriptGroups: [] }
+  const snapshot = { summary, recentCommits: [], ...(branches && { branches }) }
+  const items = buildGitTreeItems([{ project, snapshot, worktrees: [] }], {
+    limit: 2,
+    commitLimit: 2,
+    expandedListIds: [],
+    hasCommitTreeRow: true,
+    inSpace: false,
+    ...options,
+  })
+  const lines = (list: readonly GitTreeItem[], indent = ''): string[] =>
+    list.flatMap(item => [
+      indent + item.label,
+      ...lines((item.children ?? []) as GitTreeItem[], `${indent}  `),
+    ])
+  return lines(items)
+}
+
+describe('buildGitTreeItems', () => {
+  it('puts the checked out branch first, then the newest, and cuts each list by itself', () => {
+    const branches = [
+      branch('old', { updatedAt: '2020-01-01T00:00:00Z' }),
+      remote('upstream/main', 'upstream'),
+      branch('new', { updatedAt: '2024-01-01T00:00:00Z' }),
+      branch('main', { current: true }),
+      remote('fork/main'),
+      ...['a', 'b', 'c'].map(name => remote(`origin/${name}`)),
+    ]
+    expect(build(branches)).toEqual([
+      'shop',
+      '  Worktrees',
+      '  Branches',
+      '    main',
+      '    new',
+      '    Show 1 more',
+      '    origin',
+      '      origin/a',
+      '      origin/b',
+      '      Show 1 more',
+      '    fork',
+      '      fork/main',
+      '    upstream',
+      '      upstream/main',
+      '  Commits',
+      '    Show more commits',
+    ])
+    expect(build(branches, { expandedListIds: ['p:branches'] }).slice(3, 7)).toEqual([
+      '    main',
+      '    new',
+      '    old',
+      '    Show less',
+    ])
+  })
+  it('shows the groups alone in the space of their project, one branch at least, and none before they were read', () => {
+    expect(build(undefined, { inSpace: true, hasCommitTreeRow: false })).toEqual([
+      'Worktrees',
+      'Branches',
+      'Commits',
+    ])
+    expect(build([branch('a'), branch('b')], { limit: 0 })).toContain('    Show 1 more')
+  })
+})
+
+it.each([
+  { ahead: 2, behind: 0, text: '↑2', hint: '2 ahead', label: 'Push' },
+  { ahead: 0, behind: 1, text: '↓1', hint: '1 behind', label: 'Pull' },
+  { ahead: 1, behind: 3, text: '↑1\u00A0↓3', hint: '1 ahead, 3 behind', label: 'Sync repository' },
+  { ahead: 0, behind: 0, text: '', hint: '', label: 'Fetch' },
+])('offers $label when $ahead ahead and $behind behind', ({ ahead, behind, text, hint, label }) => {
+  expect(describeGitSummary({ ...summary, ahead, behind }).tracking).toEqual({ text, hint })
+  expect(gitRemoteActionOf({ ahead, behind }).label).toBe(label)
+})
+it('names the commit where no branch is checked out', () => {
+  expect(describeGitSummary({ ...summary, branch: null, detached: true }).head).toEqual({
+    text: 'c0ffee1',
+    hint: 'Detached HEAD at c0ffee1',
+  })
+})

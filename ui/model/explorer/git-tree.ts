@@ -1,0 +1,197 @@
+import type {
+  GitBranch,
+  GitLinkedWorktree,
+  GitLogCommit,
+  GitRepoSnapshot,
+  GitRepoSummary,
+} from '@shared/contract/git.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { groupRemoteBranches, sortBranchesCurrentFirst } from '../git/branch-rows.ts'
+import {
+  collapsedListToggle,
+  type ExplorerTreeNode,
+  INNER_CAPTION,
+  type ListToggleNode,
+  PROJECT_CAPTION,
+  unwrapSingleTreeRoot,
+} from './tree-nodes.ts'
+
+/** A project that is a repository. */
+export interface GitExplorerProject {
+  project: Project
+  snapshot: GitRepoSnapshot
+  worktrees: readonly GitLinkedWorktree[]
+}
+
+interface GitItemBase extends ExplorerTreeNode {
+  project: Project
+  projectId: string
+  children?: readonly GitTreeItem[]
+}
+export type GitTreeItem =
+  | (GitItemBase & { kind: 'project'; summary: GitRepoSummary })
+  | (GitItemBase & { kind: 'group'; group: 'worktrees' | 'branches' | 'commits'; count?: number })
+  | (GitItemBase & { kind: 'remoteGroup'; remote: string; count: number })
+  | (GitItemBase & { kind: 'worktree'; worktree: GitLinkedWorktree })
+  | (GitItemBase & { kind: 'branch'; branch: GitBranch })
+  | (GitItemBase & { kind: 'commit'; commit: GitLogCommit })
+  /** Leads from the newest commits to all of them. */
+  | (GitItemBase & { kind: 'showMore' })
+  | ListToggleNode<GitTreeItem>
+
+export const worktreeRowId = (projectId: string, path: string): string => `${projectId}:worktrees:${path}`
+
+interface Options {
+  /** How many worktrees and branches are shown at first. */
+  limit: number
+  commitLimit: number
+  /** The lists that are shown whole. */
+  expandedListIds: readonly string[]
+  /** Ends the commits with a row that opens the commit tree. */
+  hasCommitTreeRow: boolean
+  inSpace: boolean
+}
+
+/** What the Git panel lists. */
+export function buildGitTreeItems(
+  projects: readonly GitExplorerProject[],
+  options: Options,
+): readonly GitTreeItem[] {
+  const { expandedListIds, hasCommitTreeRow, inSpace } = options
+  const limit = Math.max(1, options.limit)
+
+  function projectItem({ project, snapshot, worktrees }: GitExplorerProject): GitTreeItem {
+    const { id: projectId, name } = project
+    const base = { project, projectId }
+    const cut = (listId: string, items: readonly GitTreeItem[]): GitTreeItem[] =>
+      collapsedListToggle(items, { listId, scope: 'git', limit, expandedListIds, projectId })
+    const branchItems = (listId: string, branches: readonly GitBranch[]) =>
+      cut(
+        listId,
+        branches.map(branch => ({
+          ...base,
+          id: `${listId}:${branch.name}`,
+          kind: 'branch',
+          label: branch.shortName,
+          branch,
+        })),
+      )
+    const group = { ...base, kind: 'group', ui: INNER_CAPTION, defaultExpanded: true } as const
+    const [worktreesId, branchesId, commitsId] = ['worktrees', 'branches', 'commits'].map(
+      name => `${projectId}:${name}`,
+    ) as [string, string, string]
+
+    const branches = snapshot.branches ?? []
+    const local = sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local'))
+    const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
+      const id = `${branchesId}:remote:${remote}`
+      return {
+        ...base,
+        id,
+        kind: 'remoteGroup',
+        label: remote,
+        remote,
+        count: own.length,
+        children: branchItems(id, own),
+      }
+    })
+    const commits = snapshot.recentCommits
+      .slice(0, Math.max(1, options.commitLimit))
+      .map((commit): GitTreeItem => ({
+        ...base,
+        id: `${commitsId}:${commit.sha}`,
+        kind: 'commit',
+        label: commit.subject,
+        commit,
+      }))
+    if (hasCommitTreeRow)
+      commits.push({ ...base, id: `${commitsId}:show-more`, kind: 'showMore', label: 'Show more commits' })
+
+    return {
+      ...base,
+      id: projectId,
+      kind: 'project',
+      label: name,
+      summary: snapshot.summary,
+      ui: PROJECT_CAPTION,
+      defaultExpanded: true,
+      children: [
+        {
+          ...group,
+          id: worktreesId,
+          label: 'Worktrees',
+          group: 'worktrees',
+          count: worktrees.length,
+          children: cut(
+            worktreesId,
+            worktrees.map(worktree => ({
+              ...base,
+              id: worktreeRowId(projectId, worktree.path),
+              kind: 'worktree',
+              label: worktree.branch ?? worktree.path,
+              worktree,
+            })),
+          ),
+        },
+        {
+          ...group,
+          id: branchesId,
+          label: 'Branches',
+          group: 'branches',
+          children: [...branchItems(branchesId, local), ...remotes],
+        },
+        { ...group, id: commitsId, label: 'Commits', group: 'commits', children: commits },
+      ],
+    }
+  }
+  const items = projects.map(projectItem)
+  return inSpace ? unwrapSingleTreeRoot(items, ({ kind }) => kind === 'project') : items
+}
+
+export type GitRemoteAction = 'sync' | 'push' | 'pull' | 'fetch'
+
+const REMOTE_ACTIONS: Readonly<Record<GitRemoteAction, { label: string; icon: string }>> = {
+  sync: { label: 'Sync repository', icon: 'i-lucide-refresh-cw' },
+  push: { label: 'Push', icon: 'i-lucide-arrow-up' },
+  pull: { label: 'Pull', icon: 'i-lucide-arrow-down' },
+  fetch: { label: 'Fetch', icon: 'i-lucide-refresh-cw' },
+}
+
+/** What brings a repository and its remote together from where they stand. */
+export function gitRemoteActionOf(summary: Pick<GitRepoSummary, 'ahead' | 'behind'> | null | undefined): {
+  type: GitRemoteAction
+  label: string
+  icon: string
+} {
+  const { ahead = 0, behind = 0 } = summary ?? {}
+  const type = ahead ? (behind ? 'sync' : 'push') : behind ? 'pull' : 'fetch'
+  return { type, ...REMOTE_ACTIONS[type] }
+}
+
+/** What a project's own row tells of its repository, each with the words that say it whole. */
+export function describeGitSummary({
+  branch,
+  detached,
+  headSha,
+  ahead,
+  behind,
+  stagedCount,
+  unstagedCount,
+}: GitRepoSummary): Record<'head' | 'tracking' | 'changes', { text: string; hint: string }> {
+  const head = branch ?? headSha?.slice(0, 7) ?? ''
+  const counts = [
+    { count: ahead, sign: '↑', word: 'ahead' },
+    { count: behind, sign: '↓', word: 'behind' },
+  ].filter(({ count }) => count)
+  return {
+    head: { text: head, hint: detached ? `Detached HEAD at ${head}` : head },
+    tracking: {
+      text: counts.map(({ sign, count }) => `${sign}${count}`).join('\u00A0'),
+      hint: counts.map(({ count, word }) => `${count} ${word}`).join(', '),
+    },
+    changes: {
+      text: `${stagedCount}/${unstagedCount}`,
+      hint: `${stagedCount} staged, ${unstagedCount} unstaged`,
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import type { GitBranch } from '@shared/contract/git.ts'
+
+/** How far a branch and its upstream are apart; empty when they aren't. */
+export function formatBranchTracking({
+  gone,
+  ahead,
+  behind,
+}: Pick<GitBranch, 'gone' | 'ahead' | 'behind'>): string {
+  if (gone) return ''
+  return [ahead && `↑${ahead}`, behind && `↓${behind}`].filter(Boolean).join(' ')
+}
+
+/** Whether the branch exists nowhere else, or no more. */
+export function isBranchWithoutUpstream({
+  kind,
+  upstream,
+  gone,
+}: Pick<GitBranch, 'kind' | 'upstream' | 'gone'>): boolean {
+  return kind === 'local' && (!upstream || gone)
+}
+
+const timeOf = ({ updatedAt }: Pick<GitBranch, 'updatedAt'>) => Date.parse(updatedAt) || 0
+
+/** The one that is checked out, then those with the newest work. */
+export function sortBranchesCurrentFirst<B extends Pick<GitBranch, 'current' | 'updatedAt'>>(
+  branches: readonly B[],
+): B[] {
+  return branches.toSorted((a, b) => Number(b.current) - Number(a.current) || timeOf(b) - timeOf(a))
+}
+
+export interface RemoteBranches<B = GitBranch> {
+  remote: string
+  branches: B[]
+}
+
+/** The branches of each remote; "origin" comes first. */
+export function groupRemoteBranches<B extends Pick<GitBranch, 'kind' | 'remote' | 'shortName'>>(
+  branches: readonly B[],
+): RemoteBranches<B>[] {
+  const groups = new Map<string, B[]>()
+  for (const branch of branches) {
+    const remote = branch.kind === 'remote' && (branch.remote || branch.shortName.split('/')[0])
+    if (!remote) continue
+    const group = groups.get(remote)
+    if (group) group.push(branch)
+    else groups.set(remote, [branch])
+  }
+  return [...groups]
+    .map(([remote, own]) => ({ remote, branches: own }))
+    .toSorted(
+      (a, b) =>
+        Number(b.remote === 'origin') - Number(a.remote === 'origin') || a.remote.localeCompare(b.remote),
+    )
+}

@@ -1,0 +1,45 @@
+import type { GitBranch, GitLinkedWorktree, GitLogCommit } from '@shared/contract/git.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import {
+  createGitCommitBinding,
+  createGitCommitDiffBinding,
+  createGitCommitGraphBinding,
+  createGitWorktreeBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
+import type {
+  GitCommitBinding,
+  GitCommitDiffBinding,
+  GitCommitGraphBinding,
+  GitWorktreeBinding,
+} from '@shared/workspace/pane-binding-types.ts'
+
+// What the rows of the explorer open, and what they put into the workspace when they are dragged there.
+
+type Place = Pick<Project, 'id' | 'name' | 'path'>
+
+export function gitPanelBinding({ id, name, path }: Place): GitCommitBinding {
+  return createGitCommitBinding(id, path, `Git · ${name}`)
+}
+export function commitDiffBinding(
+  { id, name, path }: Place,
+  { sha, shortSha }: Pick<GitLogCommit, 'sha' | 'shortSha'>,
+): GitCommitDiffBinding {
+  return createGitCommitDiffBinding(id, path, `Commit · ${name} · ${shortSha}`, sha)
+}
+export function projectGitTreeBinding({ id, name, path }: Place): GitCommitGraphBinding {
+  return createGitCommitGraphBinding(id, path, `Git Tree · ${name}`)
+}
+export function branchGitTreeBinding(
+  { id, path }: Place,
+  { name, shortName }: Pick<GitBranch, 'name' | 'shortName'>,
+): GitCommitGraphBinding {
+  return createGitCommitGraphBinding(id, path, `Git Tree · ${shortName}`, 'manual', [name])
+}
+export function worktreeBinding(
+  { id, name, path }: Place,
+  worktree: Pick<GitLinkedWorktree, 'path' | 'branch'>,
+  /** What it is called where it is dragged from. */
+  called = worktree.branch ?? 'detached',
+): GitWorktreeBinding {
+  return createGitWorktreeBinding(id, path, worktree.path, `Worktree · ${name} · ${called}`)
+}

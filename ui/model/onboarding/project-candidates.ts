@@ -1,0 +1,24 @@
+import type { ProjectCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+
+const YEAR_MS = 365 * 24 * 60 * 60 * 1000
+
+/** Somebody has worked there within a year, as far as one can tell. */
+export function isFreshCandidate({ alreadyAdded, lastCommitAtMs }: ProjectCandidate, now: number): boolean {
+  return !alreadyAdded && (lastCommitAtMs === undefined || now - lastCommitAtMs <= YEAR_MS)
+}
+
+const KINDS: Readonly<Record<string, string>> = { cargo: 'Cargo', make: 'Makefile' }
+/** What there is to run, such as "Cargo · 4 scripts". */
+export function formatCandidateTooling(tooling: readonly ProjectCandidateTooling[]): string {
+  return tooling
+    .map(({ kind, count }) => {
+      const noun = kind === 'make' ? 'target' : 'script'
+      return `${KINDS[kind] ?? kind} · ${count} ${noun}${count === 1 ? '' : 's'}`
+    })
+    .join(', ')
+}
+
+export function isPathInFolder(path: string, folder: string): boolean {
+  const root = folder.replace(/[/\\]+$/, '')
+  return path === root || (path.startsWith(root) && /[/\\]/.test(path[root.length]!))
+}

@@ -1,0 +1,55 @@
+import type { Task, TaskReviewRecord, TaskStatus } from '@shared/contract/task-records.ts'
+import type { TaskFixFinding } from '@shared/contract/tasks.ts'
+import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { sortFindingsBySeverity } from './review-rounds.ts'
+
+/** The backend takes no more at once, instructions included. */
+export const MAX_FIXES = 60
+
+/** What the person wants done about one finding. */
+export interface FixPick {
+  selected: boolean
+  choice: string | null
+  note: string
+}
+export type FixPicks = Readonly<Record<string, FixPick>>
+export const fixPickKey = (reportId: string, index: number) => `${reportId}:${index}`
+
+export function initialFixPicks(reports: readonly TaskReviewRecord[]): FixPicks {
+  return Object.fromEntries(
+    reports.flatMap(({ id, data }) =>
+      data.findings.map(({ options }, index): [string, FixPick] => [
+        fixPickKey(id, index),
+        { selected: data.verdict === 'changesRequested', choice: options?.[0] ?? null, note: '' },
+      ]),
+    ),
+  )
+}
+
+const BUSY = ['running', 'awaitingInput', 'queued', 'waitingOnChildren']
+export function canRequestTaskFixes({ status, workflow }: Task, statuses: readonly TaskStatus[]): boolean {
+  return (
+    roleOfStatus(statuses, status) === 'humanReview' &&
+    !BUSY.includes(workflow.state) &&
+    workflow.completion?.state !== 'completing'
+  )
+}
+
+/** What goes back to the agents: the picked findings, the worst of each report first, then the person's own words. */
+export function buildFixFindings(
+  reports: readonly TaskReviewRecord[],
+  picks: FixPicks,
+  instructions: string,
+): TaskFixFinding[] {
+  const picked = reports.flatMap(({ id, data }) =>
+    sortFindingsBySeverity(data.findings).flatMap(({ finding, index }) => {
+      const pick = picks[fixPickKey(id, index)]
+      if (!pick?.selected) return []
+      const { options: _options, ...rest } = finding
+      const note = pick.note.trim()
+      return [{ ...rest, ...(pick.choice && { choice: pick.choice }), ...(note && { note }) }]
+    }),
+  )
+  const body = instructions.trim()
+  return body ? [...picked, { body }] : picked
+}

@@ -1,0 +1,102 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { type Ref, ref, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { AiRailState } from '@/model/ai/rail-state.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
+import { isAssistantThreadPurpose } from '@/model/ai/thread-purposes.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import type { Velmora } from '../store-slices.ts'
+import { createRailThreadCreation, type RailThreadCreation } from './rail-thread-creation.ts'
+
+/** The assistant's column: its threads, one of them, or a new one. */
+export interface AiRail extends RailThreadCreation {
+  /** Shows a thread of the assistant in the column; any other opens in a pane. */
+  openRailThread: (threadId: string) => void
+  showRailList: () => void
+  startRailThread: () => void
+  /** Null when nothing is known of the thread. */
+  openRailThreadInPane: (threadId: string) => Promise<PaneAddress | null>
+  /** The person wants to write there as soon as it is shown. */
+  railComposerFocusPending: Ref<boolean>
+}
+
+export function createAiRail(
+  state: AppState,
+  store: Pick<
+    Velmora,
+    | 'ensureAiSession'
+    | 'handleAiSessionViewChanged'
+    | 'isRailViewShown'
+    | 'openAiThreadFromHistory'
+    | 'sendAiPrompt'
+    | 'setSidebarView'
+    | 'startAiThreadGoal'
+    | 'updateAiSessionComposer'
+  >,
+): AiRail {
+  const show = (next: AiRailState) => {
+    state.aiRail = next
+    store.setSidebarView('ai')
+  }
+  /** Undefined while nobody has told of the thread. */
+  function isForeign(threadId: string): boolean | undefined {
+    const known = state.aiThreadSummaries[threadId] ?? state.aiSessions[aiThreadSessionKey(threadId)]
+    return known && !isAssistantThreadPurpose(known.purpose)
+  }
+  async function openRailThreadInPane(threadId: string): Promise<PaneAddress | null> {
+    const entry = resolveAiThreadEntry(state, threadId)
+    return entry && store.openAiThreadFromHistory(entry)
+  }
+  const openPane = (threadId: string) =>
+    void openRailThreadInPane(threadId).catch((error: unknown) => (state.error = toErrorMessage(error)))
+
+  /** What was shown before a thread of which nothing was known yet. */
+  let asked: { threadId: string; before: AiRailState } | null = null
+  function openRailThread(threadId: string): void {
+    const foreign = isForeign(threadId)
+    asked = foreign === undefined ? { threadId, before: state.aiRail } : null
+    if (foreign) openPane(threadId)
+    else show({ view: 'thread', threadId })
+  }
+  const shownId = () => (state.aiRail.view === 'thread' ? state.aiRail.threadId : null)
+  watch(
+    () => {
+      const id = shownId()
+      return id && isForeign(id) ? id : null
+    },
+    threadId => {
+      if (!threadId) return
+      const request = asked?.threadId === threadId ? asked : null
+      asked = null
+      const before = request?.before
+      const isSound = before && !(before.view === 'thread' && before.threadId && isForeign(before.threadId))
+      state.aiRail = isSound ? before : { view: 'new', threadId: null }
+      if (request) openPane(threadId)
+    },
+    { immediate: true },
+  )
+
+  // The thread is there as soon as it can be seen.
+  watch(
+    () => {
+      const id = shownId()
+      if (!id || !store.isRailViewShown('ai') || state.aiSessions[aiThreadSessionKey(id)]) return null
+      return resolveAiThreadEntry(state, id)
+    },
+    entry => {
+      if (!entry) return
+      const { cwd, id, label, mode, projectRootPath, provider } = entry
+      store.ensureAiSession(aiThreadSessionKey(id), provider, cwd, label, id, { projectRootPath, mode })
+    },
+  )
+
+  return {
+    ...createRailThreadCreation(state, store, openRailThread),
+    openRailThread,
+    openRailThreadInPane,
+    showRailList: () => show({ ...state.aiRail, view: 'list' }),
+    startRailThread: () => show({ ...state.aiRail, view: 'new' }),
+    railComposerFocusPending: ref(false),
+  }
+}

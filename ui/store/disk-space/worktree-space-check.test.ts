@@ -1,0 +1,62 @@
+import type { DiskPreflight } from '@shared/contract/disk-space.ts'
+import { expect, test, vi } from 'vitest'
+import { createAppState } from '../app/state.ts'
+import { plainDecision, runWithWorktreeSpaceCheck, worktreeSpaceCheckFor } from './worktree-space-check.ts'
+
+const disk = (tier: DiskPreflight['tier']): DiskPreflight => ({
+  tier,
+  belowWarn: tier !== 'ok',
+  freeBytes: 1,
+  reclaimableBytes: 0,
+  runningTasks: 0,
+  cargoProject: false,
+  itemIds: [],
+})
+function setup(tier: DiskPreflight['tier']) {
+  const state = createAppState()
+  state.ready = state.settings.diskSpaceUi = true
+  const check = worktreeSpaceCheckFor(state, async () => disk(tier))
+  const create = vi.fn(async (_allowance: { allowLowDisk?: true }) => 'made')
+  return { state, check, create, run: () => runWithWorktreeSpaceCheck(state, 'shop', create) }
+}
+const startAnyway = { ...plainDecision(true), allowLowDisk: true }
+
+test('with room a worktree is made at once; on a full disk only when the person accepts that', async () => {
+  const roomy = setup('ok')
+  await expect(roomy.run()).resolves.toBe('made')
+
+  const full = setup('hard')
+  const made = full.run()
+  await vi.waitUntil(() => full.check.pending.value)
+  expect(full.create).not.toHaveBeenCalled()
+  full.check.respond(startAnyway)
+  await expect(made).resolves.toBe('made')
+  expect(full.create).toHaveBeenCalledWith({ allowLowDisk: true })
+
+  const refused = full.run()
+  await vi.waitUntil(() => full.check.pending.value)
+  full.check.respond(plainDecision(false))
+  await expect(refused).rejects.toThrow('Worktree creation cancelled')
+  expect(full.create).toHaveBeenCalledTimes(1)
+})
+
+test('a disk that fills up meanwhile is asked about once, and a second refusal is told', async () => {
+  const { check, create, run } = setup('ok')
+  create.mockRejectedValue(new Error('disk-space-hard:Only 1 GB is free.'))
+  const made = run()
+  await vi.waitUntil(() => check.pending.value)
+  check.respond(startAnyway)
+  await expect(made).rejects.toThrow(/^Only 1 GB is free/)
+  expect(create).toHaveBeenCalledTimes(2)
+})
+
+test('nobody waits for an answer that can no longer be given', async () => {
+  const { check, create, run, state } = setup('soft')
+  const made = [run(), run()]
+  await vi.waitUntil(() => check.pending.value)
+  state.settings.diskSpaceUi = false
+  for (const one of made) await expect(one).rejects.toThrow('Worktree creation cancelled')
+  expect(check.pending.value).toBeNull()
+  await expect(run()).resolves.toBe('made')
+  expect(create).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,146 @@
+import type { DiskPreflight } from '@shared/contract/disk-space.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { computed, type ComputedRef, effectScope, shallowRef, toRaw, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { withTimeLimit } from '@/model/app/time-limit.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+
+// A worktree takes room: before one is made on a disk that is nearly full, the person is asked.
+
+const PREFLIGHT_MS = 15_000
+/** Begins the backend's refusal of a worktree for which there is no room. */
+const HARD_REFUSAL = 'disk-space-hard:'
+
+export interface WorktreeSpaceDecision {
+  proceed: boolean
+  allowLowDisk: boolean
+  cleanFirst: boolean
+  useSharedTarget: boolean
+}
+export const plainDecision = (proceed: boolean): WorktreeSpaceDecision => ({
+  proceed,
+  allowLowDisk: false,
+  cleanFirst: false,
+  useSharedTarget: false,
+})
+
+export interface WorktreeSpaceWarning {
+  projectId: string
+  title: string
+  preflight: DiskPreflight
+}
+type Preflight = (projectId: string) => Promise<DiskPreflight>
+
+export interface WorktreeSpaceCheck {
+  /** What the person is asked now; others wait behind it. */
+  pending: ComputedRef<WorktreeSpaceWarning | null>
+  confirmWorktreeSpace: (
+    projectId: string,
+    title?: string,
+    /** Asks whatever the disk looks like. */
+    force?: boolean,
+  ) => Promise<WorktreeSpaceDecision>
+  /** Answers what is asked now. */
+  respond: (decision: WorktreeSpaceDecision) => void
+  /** Refuses all that is asked. */
+  cancelAll: () => void
+}
+
+const isOffered = ({ settings }: AppState) => settings.diskSpaceUi && !isRemoteControlClient()
+
+function createWorktreeSpaceCheck(state: AppState, readPreflight: Preflight): WorktreeSpaceCheck {
+  const queue = shallowRef<
+    readonly { warning: WorktreeSpaceWarning; answer: (decision: WorktreeSpaceDecision) => void }[]
+  >([])
+  let generation = 0
+  const isEnabled = () => state.ready && isOffered(state)
+
+  function cancelAll(): void {
+    generation++
+    const asked = queue.value
+    queue.value = []
+    for (const { answer } of asked) answer(plainDecision(false))
+  }
+  watch(isEnabled, cancelAll, { flush: 'sync' })
+
+  return {
+    pending: computed(() => queue.value[0]?.warning ?? null),
+    async confirmWorktreeSpace(projectId, title = 'Start in a new worktree?', force = false) {
+      if (!isEnabled()) return plainDecision(true)
+      const before = generation
+      const isCurrent = () => isEnabled() && generation === before
+      const preflight = await withTimeLimit(
+        readPreflight(projectId),
+        PREFLIGHT_MS,
+        'Timed out checking disk space.',
+      )
+      if (!isCurrent()) return plainDecision(false)
+      if (!force && !preflight.belowWarn && preflight.tier !== 'hard') return plainDecision(true)
+      const decision = await new Promise<WorktreeSpaceDecision>(answer => {
+        queue.value = [...queue.value, { warning: { projectId, title, preflight }, answer }]
+      })
+      return isCurrent() ? decision : plainDecision(false)
+    },
+    respond(decision) {
+      const [asked, ...others] = queue.value
+      if (!asked) return
+      queue.value = others
+      const { cleanFirst, proceed } = decision
+      const allowLowDisk =
+        decision.allowLowDisk && proceed && !cleanFirst && asked.warning.preflight.tier === 'hard'
+      asked.answer(isEnabled() ? { ...decision, allowLowDisk } : plainDecision(false))
+    },
+    cancelAll,
+  }
+}
+
+const checks = new WeakMap<object, WorktreeSpaceCheck>()
+/** The one check of the page, whoever asks for it first. */
+export function worktreeSpaceCheckFor(
+  state: AppState,
+  readPreflight: Preflight = projectId => invokeBackend('get_disk_preflight', { projectId }),
+): WorktreeSpaceCheck {
+  const owner = toRaw(state)
+  const known = checks.get(owner)
+  if (known) return known
+  // It outlives the component that happens to need it first.
+  const check = effectScope(true).run(() => createWorktreeSpaceCheck(state, readPreflight))!
+  checks.set(owner, check)
+  return check
+}
+
+export const isHardDiskRefusal = (error: unknown): boolean => toErrorMessage(error).includes(HARD_REFUSAL)
+
+/**
+ * Runs what makes a worktree once there is room for it or the person accepts that there is little. The backend may still
+ * refuse, as the disk fills meanwhile: then the person is asked, once.
+ */
+export async function runWithWorktreeSpaceCheck<Reply>(
+  state: AppState,
+  projectId: string,
+  create: (allowance: { allowLowDisk?: true }) => Promise<Reply>,
+  { force = false, title }: { force?: boolean; title?: string } = {},
+): Promise<Reply> {
+  let isLowAccepted = false
+  async function attempt(asks: boolean): Promise<Reply> {
+    const { allowLowDisk, proceed } = await worktreeSpaceCheckFor(state).confirmWorktreeSpace(
+      projectId,
+      title,
+      asks,
+    )
+    if (!proceed) throw new Error('Worktree creation cancelled')
+    isLowAccepted = allowLowDisk
+    return create(allowLowDisk ? { allowLowDisk: true } : {})
+  }
+  try {
+    return await attempt(force).catch((error: unknown) => {
+      if (!isHardDiskRefusal(error) || isLowAccepted || !isOffered(state)) throw error
+      return attempt(true)
+    })
+  } catch (error) {
+    // The mark is meant for this program, not for the person.
+    throw isHardDiskRefusal(error)
+      ? new Error(toErrorMessage(error).replace(HARD_REFUSAL, ''), { cause: error })
+      : error
+  }
+}

@@ -1,0 +1,42 @@
+import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
+import type { GitActionOptions } from './git-mutations.ts'
+
+export const counted = (count: number, word: string, words = `${word}s`): string =>
+  `${count} ${count === 1 ? word : words}`
+
+interface GitOutcomeToasts {
+  tell: (
+    color: Toast['color'],
+    icon: string,
+    title: string,
+    description?: string,
+    actions?: Toast['actions'],
+  ) => void
+  /** Runs a command, and tells why it failed if it did: then it gives null or false. */
+  attempt: <T>(
+    run: (options: Required<GitActionOptions>) => Promise<T>,
+    failure: { title: string; fallback: string; icon?: string },
+  ) => Promise<T>
+}
+
+/** One toast tells how a command of a person ended. */
+export function useGitOutcomeToasts(): GitOutcomeToasts {
+  const toasts = useToastQueue()
+  const tell: GitOutcomeToasts['tell'] = (color, icon, title, description, actions) =>
+    void toasts.add({
+      color,
+      icon: `i-lucide-${icon}`,
+      title,
+      ...(description && { description }),
+      ...(actions && { actions }),
+    })
+  return {
+    tell,
+    async attempt(run, { title, fallback, icon = 'git-branch' }) {
+      let reason = ''
+      const result = await run({ onFailure: message => (reason ||= message) })
+      if (result === null || result === false) tell('error', icon, title, reason || fallback)
+      return result
+    },
+  }
+}

@@ -1,0 +1,33 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { reactive } from 'vue'
+import { applyTaskTimelineChanges } from '@/model/tasks/task-changes.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+
+/** An answer that an agent writes to a comment. */
+export interface TaskCommentReply {
+  entryId: string
+  pending: boolean
+  error: string | null
+}
+/** By task. One stands here until the answer has come, whoever still looks at the task. */
+export const taskCommentReplies = reactive(new Map<string, TaskCommentReply>())
+
+export async function requestTaskCommentReply(
+  state: AppState,
+  taskId: string,
+  entryId: string,
+): Promise<void> {
+  if (taskCommentReplies.get(taskId)?.pending) return
+  taskCommentReplies.set(taskId, { entryId, pending: true, error: null })
+  const reply = taskCommentReplies.get(taskId)!
+  try {
+    const entry = await invokeBackend('reply_to_task_comment', { entryId })
+    applyTaskTimelineChanges(state.tasks, { taskId, upserted: [entry], removedIds: [] })
+    taskCommentReplies.delete(taskId)
+  } catch (error) {
+    reply.error = toErrorMessage(error)
+  } finally {
+    reply.pending = false
+  }
+}

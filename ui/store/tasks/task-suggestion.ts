@@ -1,0 +1,16 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { runEphemeralAiRequest } from '../ai/one-shot-requests.ts'
+
+export function canSuggestTaskTitle({ taskPlanningProvider, defaultAiProvider }: AppSettings): boolean {
+  return Boolean(taskPlanningProvider?.trim() || defaultAiProvider.trim())
+}
+/** What an agent would call a task that is described so, and how large it takes it to be. */
+export async function suggestTaskTitleAndSize(
+  projectId: string,
+  body: string,
+): Promise<{ title?: string; size?: string } | null> {
+  const prepared = await invokeBackend('prepare_task_suggestion', { projectId, body })
+  if (!prepared) return null
+  return invokeBackend('normalize_task_suggestion', { raw: await runEphemeralAiRequest(prepared) })
+}

@@ -1,0 +1,74 @@
+import { type CSSProperties, reactive } from 'vue'
+
+/** What the open map offers to keys and gestures. */
+export interface OverviewMapCamera {
+  zoomIn: () => void
+  zoomOut: () => void
+  fitAll: () => void
+  /** Goes to the tab whose tile this is in; false when there is none. */
+  enterTileAt: (element: Element | null) => boolean
+  /** Until the map has faded. */
+  leave: () => Promise<void>
+}
+/** How the page moves while the map opens or closes over it. */
+export interface ShellMotion {
+  transform: string | null
+  armed: boolean
+  faded: boolean
+  duration: number
+}
+const STILL: ShellMotion = { transform: null, armed: false, faded: false, duration: 0 }
+
+let isClosing = false
+
+/** The map of all tabs: whether it is open, and what the page behind it does. */
+export const overviewMap = reactive({
+  open: false,
+  camera: null as OverviewMapCamera | null,
+  shell: { ...STILL },
+  /** It led to a pane, which gets the keyboard. */
+  closedByJump: false,
+})
+
+export function openOverviewMap(): void {
+  overviewMap.open = true
+}
+export async function closeOverviewMap(): Promise<void> {
+  if (!overviewMap.open || isClosing) return
+  isClosing = true
+  try {
+    await overviewMap.camera?.leave()
+  } finally {
+    isClosing = false
+    overviewMap.open = false
+  }
+}
+export function closeOverviewMapAfterJump(): void {
+  overviewMap.closedByJump = true
+  overviewMap.open = false
+}
+export function consumeClosedByJump(): boolean {
+  const wasJump = overviewMap.closedByJump
+  overviewMap.closedByJump = false
+  return wasJump
+}
+export function toggleOverviewMap(): void {
+  if (overviewMap.open) void closeOverviewMap()
+  else openOverviewMap()
+}
+export function moveShell(motion: Partial<ShellMotion>): void {
+  overviewMap.shell = { ...STILL, ...motion }
+}
+export function overviewShellStyle(): CSSProperties | undefined {
+  const { open, shell } = overviewMap
+  if (!open && !shell.transform && !shell.armed) return undefined
+  return {
+    transform: shell.transform ?? 'none',
+    transformOrigin: '0 0',
+    opacity: shell.faded ? 0 : 1,
+    transition: shell.armed
+      ? `transform ${shell.duration}ms cubic-bezier(0.33, 1, 0.68, 1), opacity ${shell.duration}ms cubic-bezier(0.33, 1, 0.68, 1)`
+      : undefined,
+    willChange: 'transform',
+  }
+}
