@@ -1,11 +1,11 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
-import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { readDiffContextTarget } from './diff-context-target.ts'
 import type { GitFileContext } from './git-repository.ts'
 import type { DiffSections } from './useDiffSections.ts'
 import { useGitFileActions } from './useGitFileActions.ts'
+import { useOpenFileItems } from './useOpenFileItems.ts'
 import { type WorktreeAction, worktreeFileActionItems } from './worktree-file-items.ts'
 
 type Items = DropdownMenuItem[][]
@@ -27,6 +27,7 @@ export function useDiffTargetItems(options: {
 }): (element: Element) => Items {
   const { repository, sections, fileKeys } = options
   const { fileLink, openHistory, openBlame, copyText } = useGitFileActions(repository)
+  const openItems = useOpenFileItems()
   const kbdsOf = useShortcutKbds()
   const item = (label: string, icon: string, onSelect: () => void, more: DropdownMenuItem = {}) => ({
     label,
@@ -37,15 +38,6 @@ export function useDiffTargetItems(options: {
   const blame = (path: string) =>
     item('Blame', 'user-search', () => openBlame(path), { class: 'pane-open-target' })
 
-  function openItems(path: string, line: number | null): DropdownMenuItem[] {
-    const file = fileLink(path, line)
-    if (!file || !isLocalDesktopHost()) return []
-    const folder = file.path.slice(0, file.path.lastIndexOf('/'))
-    return [
-      item('Open in editor', 'square-pen', () => void openFileInEditor(file)),
-      item('Open containing folder', 'folder-open', () => void openPathInFileManager(folder)),
-    ]
-  }
   function collapseItems(fileKey: string): DropdownMenuItem[] {
     const collapsed = sections.collapsedKeys.value
     const isCollapsed = collapsed.has(fileKey)
@@ -74,7 +66,7 @@ export function useDiffTargetItems(options: {
     const isKnown = repository() !== null
     const groups: Items = []
     if (target.kind === 'fileHeader') {
-      groups.push(collapseItems(fileKey), openItems(path, null), [
+      groups.push(collapseItems(fileKey), ...openItems(path, fileLink(path)), [
         ...(isKnown
           ? [
               item('File history', 'history', () => openHistory(path), { class: 'pane-open-target' }),
@@ -86,7 +78,7 @@ export function useDiffTargetItems(options: {
     } else {
       const { line, side, text } = target
       const isNew = side === 'new'
-      groups.push(openItems(path, isNew ? line : null), [
+      groups.push(...openItems(path, fileLink(path, isNew ? line : null)), [
         ...(isKnown ? [blame(path)] : []),
         item('Copy line', 'text-cursor', () => copyText(text)),
         item(isNew ? 'Copy path:line' : 'Copy path', 'copy', () =>

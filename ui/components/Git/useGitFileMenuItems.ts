@@ -1,12 +1,14 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { GitFileContext } from './git-repository.ts'
 import { useGitFileActions } from './useGitFileActions.ts'
+import { useOpenFileItems } from './useOpenFileItems.ts'
 
 /** What the menu of a changed file or folder offers. */
 export function useGitFileMenuItems(
   repository: () => GitFileContext | null,
 ): (path: string, isFolder?: boolean) => DropdownMenuItem[][] {
-  const { openHistory, openBlame, copyText } = useGitFileActions(repository)
+  const { fileLink, openHistory, openBlame, copyText } = useGitFileActions(repository)
+  const openItems = useOpenFileItems()
   const paneItem = (label: string, icon: string, onSelect: () => void): DropdownMenuItem => ({
     label,
     icon,
@@ -20,6 +22,6 @@ export function useGitFileMenuItems(
       paneItem('Blame', 'i-lucide-user-search', () => openBlame(path)),
     ]
     const copy = { label: 'Copy path', icon: 'i-lucide-copy', onSelect: () => copyText(path) }
-    return [[...(isFolder ? [] : views), copy]]
+    return isFolder ? [[copy]] : [...openItems(path, fileLink(path)), [...views, copy]]
   }
 }

@@ -1,0 +1,21 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { shallowRef } from 'vue'
+import { useOpenFileMenuItems } from '@/components/Common/useOpenFileMenuItems.ts'
+import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import type { FileLinkTarget } from '@/model/workspace/open-intents.ts'
+import type { FilePlace } from '@/store/app/open-local.ts'
+
+/** The ways to open a file, for menus that are built when they are asked for. */
+export function useOpenFileItems(): (name: string, place: FilePlace | null) => DropdownMenuItem[][] {
+  const scope = usePaneScope()
+  const link = shallowRef<FileLinkTarget | null>(null)
+  const items = useOpenFileMenuItems(
+    () => link.value,
+    () => scope && { tabId: scope.tabId, paneId: scope.paneId },
+    { includeCopyPath: false },
+  )
+  return (text, place) => {
+    link.value = place && { kind: 'file', text, path: place.path, line: place.line ?? null, column: null }
+    return items.value
+  }
+}
