@@ -132,6 +132,8 @@ export function createTasksService(backend: Backend, work: AgentWork): Service {
       async move_task({ cancelRunningStep, allowLowDisk, ...request }) {
         const { taskId, status } = request
         const task = records.get(taskId)
+        if (task.workflow.completion?.state === 'completing' && task.status !== status)
+          throw new Error('This task is being completed.')
         if (isAtWork(task) && task.status !== status) {
           if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
           await engine.stop(taskId)
@@ -184,6 +186,8 @@ export function createTasksService(backend: Backend, work: AgentWork): Service {
           throw new Error(`Pick between 1 and ${MAX_FIXES} things to fix.`)
         return change(taskId, edit => {
           const { workflow } = edit.get(taskId)
+          if (isAtWork(edit.get(taskId))) throw new Error('An agent works on this task. Stop it first.')
+          if (workflow.completion?.state === 'completing') throw new Error('This task is being completed.')
           const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
           edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
           putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')

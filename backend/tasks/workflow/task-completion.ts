@@ -105,6 +105,7 @@ export class TaskCompletion {
   }
   withdraw(taskId: string): Task {
     const task = this.records.get(taskId)
+    if (task.workflow.completion?.state === 'completing') throw new Error('This task is being completed.')
     this.change(task, null, edit => edit.event(taskId, 'user', { kind: 'approvalWithdrawn' }))
     return this.records.get(taskId)
   }
@@ -163,7 +164,11 @@ export class TaskCompletion {
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
       await gitClient.run('migrateWorktree', { projectCwd, worktreePath: worktreePath!, mode, message })
-      if (mode === 'merge') await this.places.remove(task, 'merged')
+      // The work has arrived, also when its old folder can't be removed.
+      if (mode === 'merge')
+        await this.places.remove(task, 'merged').catch((error: unknown) => {
+          console.error('[tasks] the merged worktree stays:', error)
+        })
       return { action, outcome: 'succeeded', migrateMode: mode, ...(targetBranch && { targetBranch }) }
     }
     if (action === 'createBranch') {

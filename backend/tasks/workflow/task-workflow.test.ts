@@ -154,6 +154,8 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   await expect.poll(() => stands(task)).toBe('todo stopped planning')
   run('retry_task_step', { taskId: task.id })
   await next()
+  run('retry_task_step', { taskId: task.id })
+  expect(stands(task)).toBe('todo running planning')
   run('delete_task', { taskId: task.id, deleteChildren: false })
   await new Promise(done => setTimeout(done, 50))
   expect(asked).toHaveLength(1)

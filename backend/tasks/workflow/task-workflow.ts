@@ -344,6 +344,8 @@ export class TaskEngine {
   }
   retry(taskId: string, allowLowDisk: boolean): void {
     const task = this.records.get(taskId)
+    // Somebody pressed twice: its agent is at work again already.
+    if (task.workflow.state !== 'stopped' && task.workflow.state !== 'error') return
     if (allowLowDisk) this.allowLowDisk(taskId)
     this.change(task, { state: 'idle', reason: null, error: null })
   }

@@ -21,6 +21,7 @@ import {
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
 import type { Velmora } from '../store-slices.ts'
+import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 
 type Changed = Promise<Task>
 export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
@@ -110,20 +111,17 @@ export function createTaskCommands(
     async moveTask(taskId, status, { beforeTaskId = null, afterTaskId = null, cancelRunningStep } = {}) {
       const takeBack = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
       try {
-        return await runTaskMutation('move_task', {
-          taskId,
-          status,
-          beforeTaskId,
-          afterTaskId,
-          ...(cancelRunningStep && { cancelRunningStep }),
-        })
+        const place = { taskId, status, beforeTaskId, afterTaskId }
+        const payload = { ...place, ...(cancelRunningStep && { cancelRunningStep: true as const }) }
+        return take(await runTaskCommandWithEnvCheck(state, 'move_task', payload))
       } catch (error) {
         takeBack?.()
         throw error
       }
     },
     stopTaskStep: taskId => runTaskMutation('stop_task_step', { taskId }),
-    retryTaskStep: taskId => runTaskMutation('retry_task_step', { taskId }),
+    retryTaskStep: async taskId =>
+      take(await runTaskCommandWithEnvCheck(state, 'retry_task_step', { taskId })),
     approveTaskReview: taskId => runTaskMutation('approve_task_review', { taskId }),
     withdrawTaskApproval: taskId => runTaskMutation('withdraw_task_approval', { taskId }),
     requestTaskFixes: (taskId, findings) => runTaskMutation('request_task_fixes', { taskId, findings }),
@@ -147,7 +145,7 @@ export function createTaskCommands(
       invokeBackend('get_effective_project_task_settings', { projectId }),
     setTaskEnv: (taskId, envId) => runTaskMutation('set_task_env', { taskId, envId }),
     async createTaskEnv(taskId) {
-      const reply = await invokeBackend('create_task_env', { taskId })
+      const reply = await runTaskCommandWithEnvCheck(state, 'create_task_env', { taskId })
       take(reply.task)
       return reply
     },
