@@ -34,7 +34,7 @@ it.each(['item.constructor', 'item.__proto__', 'text.constructor', 'constructor'
 it.each(['text.constructor("return 1")()', 'fetch("x")', 'text.at(', 'a b', '"open', '('.repeat(100)])(
   'refuses %s',
   source => {
-    expect(() => evaluateExpression(source, scope)).toThrow()
+    expect(() => evaluateExpression(source, scope)).toThrow(/./)
   },
 )
 

@@ -1,6 +1,7 @@
 import type { App } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
+import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
 import { installColors } from './settings-effects.ts'
 import { installStorageNotices } from './storage-notices.ts'
@@ -12,6 +13,7 @@ const plugins: ((app: App) => void)[] = [
   installToastQueue,
   installColors,
   installAppLinks,
+  installPaletteCommands,
   installStorageNotices,
   installUpdateNotices,
 ]

@@ -2,7 +2,6 @@ import { stripVTControlCharacters } from 'node:util'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createCustomScriptBinding, createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { isPlainRecord } from '@shared/value-coercers.ts'
 import { keep, type NodeContext, type NodeResult, numberField, type RunNode } from '../run-context.ts'
 
 const MAX_LOG = 100_000
@@ -79,9 +78,9 @@ const runScript: RunNode = context => {
   const { customScript, targetKind } = context.node.data
   if (targetKind !== 'customScript')
     return runInTerminal(context, scriptBinding(context), 'start_terminal_panes')
-  const { command, cwd, name } = isPlainRecord(customScript) ? customScript : {}
+  const { command, cwd, name } = customScript as Record<'command' | 'cwd' | 'name', string>
   if (!command || !cwd) throw new Error('The custom script has no command or no folder.')
-  const fields = { label: String(name || command), command: String(command), cwd: String(cwd) }
+  const fields = { label: name || command, command, cwd }
   const binding = createCustomScriptBinding(fields)
   return runInTerminal(context, binding, 'start_terminal_panes')
 }

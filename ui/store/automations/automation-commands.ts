@@ -86,7 +86,7 @@ export function createAutomationCommands(
         icon: 'lucide:trash-2',
         undo: () => change(() => invokeBackend('add_automation', { automation })),
         finalize() {
-          for (const { tabId, paneId } of panes) void store.closeTabPane(tabId, paneId, { undoToast: false })
+          for (const { tabId, paneId } of panes) store.closeTabPane(tabId, paneId, { undoToast: false })
         },
       })
     },

@@ -14,7 +14,11 @@ export interface AutomationRuns {
   isAutomationRunning: (automationId: string) => boolean
 }
 
-export function createAutomationRuns(state: AppState) {
+export function createAutomationRuns(state: AppState): {
+  operations: AutomationRuns
+  /** Takes over what is newer than what is known. */
+  accept: (run: AutomationDebugRun) => void
+} {
   function accept(run: AutomationDebugRun): void {
     const { byAutomation, whole } = state.automationRuns
     if (isStaleRun(whole[run.executionId], run)) return

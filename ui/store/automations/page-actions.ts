@@ -20,8 +20,9 @@ async function act(
     return null
   }
   const { command, cwd, focus, name } = payload
-  if (!command || !cwd) throw new Error('Shell pane action requires a command and cwd.')
-  const fields = { name: String(name || 'Shell command'), command: String(command), cwd: String(cwd) }
+  if (typeof command !== 'string' || typeof cwd !== 'string' || !command || !cwd)
+    throw new Error('Shell pane action requires a command and cwd.')
+  const fields = { name: typeof name === 'string' && name ? name : 'Shell command', command, cwd }
   const pane = await store.openAutomationShellPane({ ...fields, focus: focus !== false })
   const { paneId, key, sessionId, status, exitCode, lastExitSuccess: success } = pane
   return { paneId, key, sessionId, status, exitCode, success }

@@ -1,0 +1,10 @@
+import { setPaletteCommandRunner } from '@/store/automations/page-actions.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** Lets automations run what the command palette offers. */
+export function installPaletteCommands(): void {
+  setPaletteCommandRunner(async commandId => {
+    const { runPaletteCommand } = await import('@/commands/palette/palette-groups.ts')
+    await runPaletteCommand(useVelmora(), commandId)
+  })
+}
