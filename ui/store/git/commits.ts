@@ -55,8 +55,9 @@ export function createGitCommits(
   ): Promise<boolean> {
     if (!hasBackend()) return false
     const refresh = async () => {
-      await reads.refreshGitLinkedWorktree(projectId, cwd)
+      // This ends all reads of the project that are running, so what is read next has to follow it.
       await reads.refreshGitStatusAfterMutation(projectId)
+      await reads.refreshGitLinkedWorktree(projectId, cwd)
     }
     try {
       await send()

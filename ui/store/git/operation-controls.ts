@@ -47,8 +47,8 @@ export function createGitOperationControls(
       await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
       return
     }
-    await reads.refreshGitLinkedWorktree(projectId, cwd)
     await reads.refreshGitStatusAfterMutation(projectId)
+    await reads.refreshGitLinkedWorktree(projectId, cwd)
     await reads.refreshGitLinkedWorktrees(projectId)
   }
   const control =
