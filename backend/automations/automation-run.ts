@@ -201,7 +201,7 @@ export class AutomationRun {
     let failure: Error | null = null
     const turn = async (index: number): Promise<void> => {
       const own: Variables = { [String(itemVariable)]: items[index] }
-      if (indexVariable) own[String(indexVariable)] = index
+      if (typeof indexVariable === 'string' && indexVariable) own[indexVariable] = index
       const variables = { ...place.variables, ...own }
       const path = place.path ? `${place.path}.${index}` : String(index)
       try {

@@ -121,7 +121,9 @@ export class Triggers {
     const task = await this.known.task(taskId)
     if (!task) return
     const isOne = (wanted: unknown, status: string) =>
-      !wanted || String(wanted).toLowerCase().replaceAll(' ', '') === status.toLowerCase()
+      typeof wanted !== 'string' ||
+      !wanted ||
+      wanted.toLowerCase().replaceAll(' ', '') === status.toLowerCase()
     this.each('taskStatusTrigger', ({ data }, automation) => {
       const isIt = automation.projectId === task.projectId && isOne(data.from, from) && isOne(data.to, to)
       return isIt ? { task, change: { from, to } } : null

@@ -188,7 +188,7 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
 
 it('works on all parts of a task in one worktree, which belongs to the whole', async () => {
   set({ autoCreateEnv: true })
-  vi.mocked(gitClient.run).mockResolvedValue(true as never)
+  vi.spyOn(gitClient, 'run').mockResolvedValue(true as never)
   const path = join(folder, 'shop')
   const create = vi.spyOn(LinkedWorktrees.prototype, 'create').mockResolvedValue({ path } as never)
   vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])

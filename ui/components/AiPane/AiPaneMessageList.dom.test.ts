@@ -9,6 +9,7 @@ import recorded from './recorded-turns.json'
 
 const turns = recorded as unknown as AiTurn[]
 let list: VueWrapper
+// Most of this is reading the sources of the pane.
 beforeEach(async () => {
   await new FakeBackend().openPage()
   const { installToastQueue } = await import('@/platform/toast-queue.ts')
@@ -27,7 +28,7 @@ beforeEach(async () => {
     attachTo: document.body,
   })
   await flushPromises()
-})
+}, 90_000)
 afterEach(() => list.unmount())
 
 test('a thread is read as prompts, steps and answers', async () => {
