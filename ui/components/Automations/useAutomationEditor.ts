@@ -95,6 +95,7 @@ export function useAutomationEditor(automation: () => Automation | null) {
   }
 
   return {
+    save,
     graph,
     selectedId,
     selectedNode: computed(() => graph.value.nodes.find(({ id }) => id === selectedId.value) ?? null),
