@@ -80,12 +80,3 @@ export function checkUnusedOutputVariable(
   for (const { nodeId } of writers)
     issues.push({ nodeId, severity: 'warning', code: 'unusedOutputVariable', message, variableName })
 }
-export function checkAiPromptAction(
-  data: GraphNode['data'],
-  report: (field: string, message: string) => void,
-): void {
-  if (!textOf(data.agentId)) report('agentId', 'AI prompt action has no agent selected.')
-  if (!textOf(data.prompt)) report('prompt', 'AI prompt action has an empty prompt.')
-  if (data.target === 'path' && !textOf(data.cwd))
-    report('cwd', 'AI prompt action targets a directory but has no directory.')
-}

@@ -1,0 +1,87 @@
+import {
+  groupEdgesBySource,
+  isTriggerNode,
+  needsTaskContext,
+  reachableFrom,
+  taskTriggerKinds,
+} from '@shared/automations/graph.ts'
+import type { AutomationGraph } from '@shared/automations/records.ts'
+import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import {
+  type AutomationIssue,
+  checkCronTrigger,
+  checkReservedOutputVariables,
+  checkStructuredOutputSchema,
+  missingFieldIssue,
+} from './issues.ts'
+import { findMissingFields } from './required-fields.ts'
+import { checkVariables } from './variable-references.ts'
+
+interface Known {
+  projects: readonly Project[]
+  globalVariables: readonly Pick<GlobalVariable, 'name'>[]
+}
+
+/** What would go wrong when the automation runs. */
+export function validateAutomationGraph(graph: AutomationGraph, known: Known): AutomationIssue[] {
+  const { nodes } = graph
+  const issues: AutomationIssue[] = []
+  const triggers = nodes.filter(isTriggerNode)
+  const report = (code: AutomationIssue['code'], nodeId: string | null, message: string, field?: string) =>
+    issues.push({
+      nodeId,
+      severity: code === 'unreachableNode' ? 'warning' : 'error',
+      code,
+      message,
+      ...(field && { field }),
+    })
+
+  if (nodes.length && !triggers.length)
+    report('noTriggers', null, 'Graph contains action nodes but no trigger — nothing will ever fire.')
+  const projectIds = new Set(known.projects.map(({ id }) => id))
+  const scriptIds = new Set(
+    known.projects.flatMap(({ scriptGroups }) =>
+      scriptGroups.flatMap(({ scripts }) => scripts.map(({ id }) => id)),
+    ),
+  )
+  for (const node of nodes) {
+    const { data, id, type } = node
+    for (const { field, message } of findMissingFields(type, data))
+      issues.push(missingFieldIssue(node, field, message))
+    checkReservedOutputVariables(node, issues)
+    const { projectId, scriptId } = data
+    if (
+      typeof scriptId === 'string' &&
+      scriptId &&
+      data.targetKind !== 'customScript' &&
+      !scriptIds.has(scriptId)
+    )
+      report('unknownScriptRef', id, `Script "${scriptId}" no longer exists.`, 'scriptId')
+    const namesProject = typeof projectId === 'string' && projectId && !projectId.includes('{{')
+    if (namesProject && !projectIds.has(projectId))
+      report('unknownProjectRef', id, `Project "${projectId}" no longer exists.`, 'projectId')
+    checkCronTrigger(node, issues)
+    checkStructuredOutputSchema(node, issues)
+  }
+  const given = taskTriggerKinds(graph)
+  if (!given.length)
+    for (const node of nodes.filter(needsTaskContext))
+      report(
+        'taskNodeWithoutTaskTrigger',
+        node.id,
+        `"${node.data.label}" acts on the workflow's task, but no task trigger starts this automation.`,
+      )
+  const edges = groupEdgesBySource(graph.edges)
+  const reached = reachableFrom(
+    triggers.map(({ id }) => id),
+    edges,
+  )
+  for (const { data, id } of nodes)
+    if (!reached.has(id))
+      report('unreachableNode', id, `Action "${data.label}" is not reachable from any trigger.`)
+  const hasThread = triggers.some(({ type }) => type === 'aiThreadTrigger')
+  const names = [...known.globalVariables.map(({ name }) => name), ...given, ...(hasThread ? ['thread'] : [])]
+  checkVariables(nodes, edges, new Set(names), issues)
+  return issues
+}

@@ -1,0 +1,94 @@
+import {
+  expressionIdentifiers,
+  isReservedVariableName,
+  isValidVariablePath,
+  templateSpans,
+} from '@shared/automation-templates.ts'
+import { descendantsOf, type EdgesBySource } from '@shared/automations/graph.ts'
+import type { AutomationNode } from '@shared/automations/records.ts'
+import { type AutomationIssue, checkUnusedOutputVariable } from './issues.ts'
+
+interface Producer {
+  node: AutomationNode
+  reaches: ReadonlySet<string>
+}
+interface Reference {
+  node: AutomationNode
+  field: string
+  variableName: string
+  /** One that stands in an expression may also be a function or a name of the expression's own. */
+  soft: boolean
+}
+const OUTPUTS = [
+  'outputVariable',
+  'responseVariable',
+  'sessionVariable',
+  'itemVariable',
+  'indexVariable',
+  'resultVariable',
+]
+const READS_SESSION = ['waitForAiSessionAction', 'continueAiThreadAction', 'stopAiSessionAction']
+/** Texts that a node keeps as they are. */
+const PLAIN = ['label', 'schema', 'icon', 'cron']
+
+function producedBy({ data, type }: AutomationNode): string[] {
+  const keys = type === 'setVariableAction' ? ['name'] : OUTPUTS
+  const own = keys
+    .filter(key => key !== 'sessionVariable' || !READS_SESSION.includes(type))
+    .map(key => data[key])
+  return own.filter((name): name is string => typeof name === 'string' && name !== '')
+}
+function referencesOf(node: AutomationNode): Reference[] {
+  const { data, type } = node
+  const found: Reference[] = []
+  const add = (field: string, source: string) => {
+    if (isValidVariablePath(source))
+      found.push({ node, field, variableName: source.split('.')[0]!, soft: false })
+    else
+      for (const variableName of expressionIdentifiers(source))
+        found.push({ node, field, variableName, soft: true })
+  }
+  for (const [field, value] of Object.entries(data))
+    if (typeof value === 'string' && !PLAIN.includes(field))
+      for (const { source } of templateSpans(value)) add(field, source)
+  const { conditionLeft, conditionOp, sessionVariable } = data
+  if (conditionOp === 'expression' && typeof conditionLeft === 'string' && !conditionLeft.includes('{{'))
+    for (const variableName of expressionIdentifiers(conditionLeft))
+      found.push({ node, field: 'conditionLeft', variableName, soft: true })
+  if (READS_SESSION.includes(type) && typeof sessionVariable === 'string' && sessionVariable)
+    add('sessionVariable', sessionVariable)
+  return found
+}
+
+/** Variables that are read where nothing has written them, and those that nobody reads. */
+export function checkVariables(
+  nodes: readonly AutomationNode[],
+  edges: EdgesBySource,
+  given: ReadonlySet<string>,
+  issues: AutomationIssue[],
+): void {
+  const producers = new Map<string, Producer[]>()
+  for (const node of nodes)
+    for (const name of producedBy(node)) {
+      const reaches = descendantsOf(node.id, edges)
+      producers.set(name, [...(producers.get(name) ?? []), { node, reaches }])
+    }
+  const references = nodes.flatMap(referencesOf)
+  for (const { field, node, soft, variableName } of references) {
+    if (soft || given.has(variableName) || isReservedVariableName(variableName)) continue
+    const known = producers.get(variableName) ?? []
+    if (known.some(({ reaches }) => reaches.has(node.id))) continue
+    const [first] = known
+    const message = first
+      ? `Variable "${variableName}" is produced by "${first.node.data.label}" but not on this branch.`
+      : `Variable "${variableName}" is not produced anywhere in the graph.`
+    issues.push({ nodeId: node.id, severity: 'error', code: 'unknownVariable', message, field, variableName })
+  }
+  for (const [name, writers] of producers)
+    checkUnusedOutputVariable(
+      name,
+      writers.map(({ node }) => ({ nodeId: node.id })),
+      references,
+      issues,
+    )
+}
