@@ -90,7 +90,8 @@ const REQUIRED: Partial<Record<AutomationNodeType, readonly Requirement[]>> = {
     need(
       'filter',
       'A delete needs a filter naming at least one field (a filter is required).',
-      data => data.operation === 'delete' && /^\s*(?:\{\s*\})?\s*$/.test(String(data.filter ?? '')),
+      ({ filter, operation }) =>
+        operation === 'delete' && (isBlank(filter) || /^\s*\{\s*\}\s*$/.test(filter as string)),
     ),
     output('User-database action'),
   ],
