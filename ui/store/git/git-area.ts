@@ -50,11 +50,13 @@ export function createGitArea(
     | 'addProjectPaths'
     | 'closeAddProject'
     | 'closeDeletedGitWorktreeTabs'
+    | 'createPendingProject'
+    | 'discardPendingProject'
     | 'getProjectById'
     | 'getProjectEnvs'
     | 'leaveRemovedEnvs'
-    | 'openSpace'
     | 'queueProjectSetupPrompt'
+    | 'resolvePendingProject'
   >,
 ): StoreArea<GitOperations> {
   const { publishLinkedWorktrees, ...worktrees } = createWorktreeEnvsSlice(state, store)

@@ -1,3 +1,4 @@
+import { cloneFolderName } from '@shared/clone-url.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -15,7 +16,15 @@ export interface RepositoryClone {
 
 export function createRepositoryClone(
   state: AppState,
-  store: Pick<Velmora, 'addProjectPaths' | 'closeAddProject' | 'openSpace' | 'queueProjectSetupPrompt'>,
+  store: Pick<
+    Velmora,
+    | 'addProjectPaths'
+    | 'closeAddProject'
+    | 'createPendingProject'
+    | 'discardPendingProject'
+    | 'queueProjectSetupPrompt'
+    | 'resolvePendingProject'
+  >,
 ): RepositoryClone {
   const { git } = state
   const isShown = () => state.addProject.open && state.addProject.step === 'clone'
@@ -36,10 +45,19 @@ export function createRepositoryClone(
     return folder || null
   }
   async function cloneInto(parentDir: string, url: string): Promise<string> {
-    const path = await invokeBackend('clone_git_repository', { url, parentDir })
-    const { added, failed } = await store.addProjectPaths([path])
-    if (!added[0]) throw new Error(failed[0]?.message ?? 'Cloned repository was not registered as a project')
-    return added[0]
+    const key = store.createPendingProject(cloneFolderName(url), url)
+    try {
+      const path = await invokeBackend('clone_git_repository', { url, parentDir })
+      const { added, failed } = await store.addProjectPaths([path])
+      const [projectId] = added
+      if (!projectId)
+        throw new Error(failed[0]?.message ?? 'Cloned repository was not registered as a project')
+      store.resolvePendingProject(key, projectId)
+      return projectId
+    } catch (error) {
+      store.discardPendingProject(key)
+      throw error
+    }
   }
 
   return {
@@ -54,10 +72,7 @@ export function createRepositoryClone(
         const parentDir = state.settingsDraft.gitCloneParentDirectory?.trim() || (await pickParent())
         if (!parentDir) return
         const projectId = await cloneInto(parentDir, url)
-        if (isAwaited()) {
-          store.openSpace(projectId)
-          store.closeAddProject()
-        }
+        if (isAwaited()) store.closeAddProject()
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {
         if (isAwaited()) git.clonePicker.cloneError = toErrorMessage(error)
