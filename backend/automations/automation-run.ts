@@ -25,6 +25,8 @@ interface Place {
 }
 export interface RunRequest {
   automation: Automation
+  /** Where whoever starts it has named it already. */
+  executionId?: string
   triggerNodeId: string
   /** What the trigger tells the nodes. */
   seeds: Variables
@@ -47,10 +49,10 @@ export class AutomationRun {
     private readonly surroundings: Surroundings,
     private readonly changed: (run: AutomationDebugRun) => void,
   ) {
-    const { automation, globals, triggerNodeId } = request
+    const { automation, executionId = randomUUID(), globals, triggerNodeId } = request
     this.show = createDebugValues(Object.values(globals).map(formatValue))
     this.record = {
-      executionId: randomUUID(),
+      executionId,
       automationId: automation.id,
       triggerNodeId,
       startedAtMs: Date.now(),

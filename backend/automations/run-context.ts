@@ -1,3 +1,4 @@
+import type { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from '@shared/automations/expressions.ts'
 import { templateSpans } from '@shared/automation-templates.ts'
@@ -11,6 +12,17 @@ import { quoteForShell } from './shell.ts'
 /** What the areas of the backend answer, called as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
 
+/** How a run ended the step of a task that it was started for. */
+export interface TaskStepResult {
+  outcome: (typeof TASK_STEP_OUTCOMES)[number]
+  message: string
+}
+/** The step of a task that a run carries out. */
+export interface TaskStepDesk {
+  complete: (result: TaskStepResult) => void
+  /** So many parts of the plan are finished. */
+  setProgress: (count: number) => void
+}
 /** What nodes need of the program around them. */
 export interface Surroundings {
   backend: Backend
@@ -19,6 +31,7 @@ export interface Surroundings {
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
+  taskStep?: TaskStepDesk
 }
 
 /** A node at work: its fields with the run's values in them, and what it can reach. */
