@@ -75,7 +75,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['default-models.task-automation-modify'],
     commands: ['modifyAutomationGraphWithAi'],
   },
-  globalVariables: { pages: ['global-variables'] },
   diskSpace: { pages: ['disk-space'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { pages: ['extensions'] },
