@@ -28,7 +28,7 @@ function createAreas(backend: Backend): Service[] {
     createTerminalsService(backend),
     createAgentsService(backend),
     ai,
-    createGitService(backend),
+    createGitService(backend, ai.endWorktree),
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),
@@ -40,7 +40,9 @@ function createAreas(backend: Backend): Service[] {
     return await handler(payload)
   }
   const around = { work: ai.work, invoke, commentOnTask: tasks.comment }
-  return [...areas, createAutomationsService(backend, around)]
+  const automations = createAutomationsService(backend, around)
+  tasks.useAutomations(automations.workflows)
+  return [...areas, automations]
 }
 
 if (process.argv[2] === GIT_PROCESS) serveGit()

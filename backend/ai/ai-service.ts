@@ -37,7 +37,10 @@ const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
 /** Conversations with agents. */
-export function createAiService(backend: Backend): Service & { work: AgentWork } {
+export function createAiService(backend: Backend): Service & {
+  work: AgentWork
+  endWorktree: AgentRuns['endWorktree']
+} {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
   const threads = new Threads(backend, definitions)
@@ -175,6 +178,10 @@ export function createAiService(backend: Backend): Service & { work: AgentWork }
     },
     stop_agent_run({ threadId, runId }) {
       runs.stop(threadId, runId)
+      return null
+    },
+    async discard_agent_run_worktree({ threadId, runId }) {
+      await runs.discardWorktree(threadId, runId)
       return null
     },
     stop_ai_subagent_thread({ threadId, subagentSessionId }) {
@@ -316,6 +323,7 @@ export function createAiService(backend: Backend): Service & { work: AgentWork }
 
   return {
     work,
+    endWorktree: (threadId, end) => runs.endWorktree(threadId, end),
     handlers: {
       ...createDefinitionHandlers(backend, definitions, runs, monitors),
       ...threadHandlers,

@@ -16,6 +16,9 @@ import type { PermissionRequest } from './thread.ts'
 import type { Threads } from './threads.ts'
 import type { AgentTool, ToolServer } from './tools/tool-server.ts'
 
+/** Threads of tasks begin so; only their agents have the tools with which results are handed in. */
+export const TASK_THREAD = 'task-'
+
 /** Work that is given to an agent by the program itself. */
 export interface ThreadWork {
   /** Begins with "task-", or the name of whatever else gives work. */
@@ -32,6 +35,8 @@ export interface ThreadWork {
   source: TurnSource
   /** Pictures of the library that belong to it. */
   pictureIds?: readonly string[]
+  /** The part of a task's plan that it is about. */
+  workstream?: number
 }
 export interface WorkEnd {
   outcome: 'done' | 'failed' | 'stopped'

@@ -25,6 +25,8 @@ interface Place {
 }
 export interface RunRequest {
   automation: Automation
+  /** Where whoever starts it has named it already. */
+  executionId?: string
   triggerNodeId: string
   /** What the trigger tells the nodes. */
   seeds: Variables
@@ -47,10 +49,10 @@ export class AutomationRun {
     private readonly surroundings: Surroundings,
     private readonly changed: (run: AutomationDebugRun) => void,
   ) {
-    const { automation, globals, triggerNodeId } = request
+    const { automation, executionId = randomUUID(), globals, triggerNodeId } = request
     this.show = createDebugValues(Object.values(globals).map(formatValue))
     this.record = {
-      executionId: randomUUID(),
+      executionId,
       automationId: automation.id,
       triggerNodeId,
       startedAtMs: Date.now(),
@@ -155,6 +157,7 @@ export class AutomationRun {
       run: { id: this.record.executionId, startedAt: new Date(this.record.startedAtMs).toISOString() },
     })
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
+    const { label: _label, ...inputs } = node.data as Record<string, unknown>
     const context: NodeContext = {
       ...this.surroundings,
       automation,
@@ -167,6 +170,12 @@ export class AutomationRun {
         if (isValidVariableName(name)) place.variables[name.trim()] = value
       },
       projects: () => projects,
+      noteInput: (field, value) => {
+        // What comes from the environment may be secret.
+        if (/\benv\b/.test(String(node.data[field]))) return
+        inputs[field] = value
+        step.inputs = this.show(inputs)
+      },
       onKill: kill => void this.kills.set(step.stepId, kill),
     }
     return await runNode(context)

@@ -1,3 +1,4 @@
+import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
 import { compileExpression } from '@shared/automations/expressions.ts'
 import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
 import { normalizeAutomation, normalizeAutomationGraph } from '@shared/automations/normalize.ts'
@@ -10,12 +11,13 @@ import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
-import { AutomationRun } from './automation-run.ts'
+import { AutomationRun, type RunRequest } from './automation-run.ts'
 import { PageActions } from './page-actions.ts'
-import type { Invoke } from './run-context.ts'
+import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { RunRecords } from './run-records.ts'
 import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
+import type { WorkflowAutomations } from './workflow-automations.ts'
 
 /** A run in steps of milliseconds needn't be told step by step. */
 const TELL_MS = 100
@@ -28,9 +30,15 @@ interface Around {
 }
 
 /** What runs by itself in the projects: its records, what starts it, and its runs. */
-export function createAutomationsService(backend: Backend, around: Around): Service {
+export function createAutomationsService(
+  backend: Backend,
+  around: Around,
+): Service & { workflows: WorkflowAutomations } {
   const running = new Map<string, AutomationRun>()
-  const records = new RunRecords(backend, id => running.has(id))
+  /** Steps of tasks that run without an automation, shown as if they had one. */
+  const shown = new Map<string, { run: AutomationDebugRun; cancel: () => void }>()
+  const listeners: (() => void)[] = []
+  const records = new RunRecords(backend, id => running.has(id) || shown.has(id))
   const actions = new PageActions(backend)
   const telling = new Map<string, NodeJS.Timeout>()
 
@@ -57,28 +65,34 @@ export function createAutomationsService(backend: Backend, around: Around): Serv
   function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>): void {
     if (running.size >= MAX_RUNNING)
       throw new Error('Too many automations run already. Stop one of them first.')
+    void begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() })
+  }
+  async function begin(
+    given: Omit<RunRequest, 'globals' | 'system'>,
+    own: Partial<Surroundings> = {},
+    subject?: AutomationDebugRun['subject'],
+  ): Promise<AutomationDebugRun> {
+    const { automation } = given
     const { invoke } = around
     const request = {
-      automation,
-      triggerNodeId: trigger.id,
-      seeds,
+      ...given,
       globals: globals(),
-      projects: projects(),
       system: async () =>
         readSystemVariables(projects(), await invoke('list_ai_thread_summaries', null), automation.projectId),
     }
     const askPage = actions.ask.bind(actions)
-    const run = new AutomationRun(request, { backend, askPage, ...around }, tell)
+    const run = new AutomationRun(request, { backend, askPage, ...around, ...own }, tell)
     const { executionId } = run.record
+    if (subject) run.record.subject = subject
     running.set(executionId, run)
     records.put(run.record)
     backend.emit('automation:execution:started', { executionId, automationId: automation.id })
     tell(run.record)
-    void run.run().finally(() => {
-      running.delete(executionId)
-      records.put(run.record)
-      backend.emit('automation:execution:finished', { executionId })
-    })
+    await run.run()
+    running.delete(executionId)
+    records.put(run.record)
+    backend.emit('automation:execution:finished', { executionId })
+    return run.record
   }
   const known = {
     automations: live,
@@ -96,6 +110,7 @@ export function createAutomationsService(backend: Backend, around: Around): Serv
   function save(automations: Automation[]): AppData {
     putPart(backend.database.documents, 'automations', automations)
     triggers.plan()
+    for (const listener of listeners) listener()
     return readAppData(backend.database.documents)
   }
   function change(id: string, patch: Partial<Automation>): AppData {
@@ -107,7 +122,44 @@ export function createAutomationsService(backend: Backend, around: Around): Serv
     )
   }
 
+  const workflows: WorkflowAutomations = {
+    list: live,
+    save(changed) {
+      const ids = new Set(changed.map(({ id }) => id))
+      return save([...stored().filter(({ id }) => !ids.has(id)), ...changed])
+    },
+    onChange: listener => void listeners.push(listener),
+    async run({ automation, executionId, folder, setProgress, task, taskId, trigger, work }) {
+      let result: TaskStepResult | undefined
+      const taskStep = { setProgress, complete: (end: TaskStepResult) => void (result ??= end) }
+      const inFolder = projects().map(project =>
+        project.id === automation.projectId ? { ...project, path: folder } : project,
+      )
+      const given = {
+        automation,
+        executionId,
+        triggerNodeId: trigger.id,
+        seeds: { task },
+        projects: inFolder,
+      }
+      const record = await begin(given, { taskStep, work }, { kind: 'task', id: taskId })
+      if (record.status === 'canceled') return null
+      if (record.status === 'failed') throw new Error(record.error || 'The automation failed.')
+      if (!result) throw new Error(`“${automation.name}” ended without completing the step.`)
+      return result
+    },
+    cancel: executionId => running.get(executionId)?.cancel(),
+    showRun(run, cancel) {
+      const isKnown = shown.has(run.executionId)
+      if (run.status === 'running') shown.set(run.executionId, { run, cancel })
+      else shown.delete(run.executionId)
+      if (!isKnown || run.status !== 'running') records.put(run)
+      tell(run)
+    },
+  }
+
   return {
+    workflows,
     handlers: {
       add_automation({ automation }) {
         const project = projects().find(({ id }) => id === automation.projectId)
@@ -132,6 +184,7 @@ export function createAutomationsService(backend: Backend, around: Around): Serv
         const trigger = automation?.graph.nodes.find(({ id }) => id === triggerNodeId)
         if (!automation || !trigger?.type.endsWith('Trigger'))
           throw new Error('This automation has no such trigger any more.')
+        if (isTaskWorkflowTrigger(trigger)) throw new Error('Only a task can start this trigger.')
         start(automation, trigger, {})
         return null
       },
@@ -142,11 +195,12 @@ export function createAutomationsService(backend: Backend, around: Around): Serv
         })),
       cancel_automation_execution({ executionId }) {
         running.get(executionId)?.cancel()
+        shown.get(executionId)?.cancel()
         return null
       },
       list_automation_debug_runs: ({ automationId, limit }) => records.list(automationId, limit),
       get_automation_debug_run: ({ executionId }) =>
-        running.get(executionId)?.record ?? records.get(executionId),
+        running.get(executionId)?.record ?? shown.get(executionId)?.run ?? records.get(executionId),
       kill_automation_debug_step_process({ executionId, stepId }) {
         running.get(executionId)?.killStep(stepId)
         return null

@@ -1,3 +1,4 @@
+import type { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from '@shared/automations/expressions.ts'
 import { templateSpans } from '@shared/automation-templates.ts'
@@ -11,6 +12,17 @@ import { quoteForShell } from './shell.ts'
 /** What the areas of the backend answer, called as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
 
+/** How a run ended the step of a task that it was started for. */
+export interface TaskStepResult {
+  outcome: (typeof TASK_STEP_OUTCOMES)[number]
+  message: string
+}
+/** The step of a task that a run carries out. */
+export interface TaskStepDesk {
+  complete: (result: TaskStepResult) => void
+  /** So many parts of the plan are finished. */
+  setProgress: (count: number) => void
+}
 /** What nodes need of the program around them. */
 export interface Surroundings {
   backend: Backend
@@ -19,6 +31,7 @@ export interface Surroundings {
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
+  taskStep?: TaskStepDesk
 }
 
 /** A node at work: its fields with the run's values in them, and what it can reach. */
@@ -32,6 +45,8 @@ export interface NodeContext extends Surroundings {
   /** Writes a variable of the run; without a name nothing is kept. */
   set: (name: unknown, value: unknown) => void
   projects: () => readonly Project[]
+  /** Shows in the record what a field was once the run's values stood in it. */
+  noteInput: (field: string, value: unknown) => void
   /** Ends the step's process, when the person wants that. */
   onKill: (kill: () => void) => void
 }
@@ -41,11 +56,17 @@ export const fieldText = ({ node }: NodeContext, name: string): string => {
   return typeof value === 'string' ? value : ''
 }
 /** A field as text, with the run's values written into it. */
-export const filledText = (context: NodeContext, name: string): string =>
-  renderTemplate(fieldText(context, name), context.scope())
+export function filledText(context: NodeContext, name: string): string {
+  const text = renderTemplate(fieldText(context, name), context.scope())
+  context.noteInput(name, text)
+  return text
+}
 /** A field whose value may be of any kind. */
-export const filledValue = (context: NodeContext, name: string): unknown =>
-  resolveTemplate(fieldText(context, name), context.scope())
+export function filledValue(context: NodeContext, name: string): unknown {
+  const value = resolveTemplate(fieldText(context, name), context.scope())
+  context.noteInput(name, value)
+  return value
+}
 
 /** A command in which a value from elsewhere stays a value. Only one that is the whole text is taken as a command. */
 export function filledCommand(context: NodeContext, name = 'command'): string {
@@ -54,7 +75,11 @@ export function filledCommand(context: NodeContext, name = 'command'): string {
   const isWhole =
     span && /^\s*\{\{\s*$/.test(text.slice(0, span.from)) && /^\s*\}\}\s*$/.test(text.slice(span.to))
   if (isWhole) return formatValue(filledValue(context, name))
-  return renderTemplate(text, context.scope(), (value, before) => quoteForShell(formatValue(value), before))
+  const command = renderTemplate(text, context.scope(), (value, before) =>
+    quoteForShell(formatValue(value), before),
+  )
+  context.noteInput(name, command)
+  return command
 }
 /** Whether a place in a JSON text lies within one of its strings. */
 function isInString(before: string): boolean {

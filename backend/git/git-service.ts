@@ -7,7 +7,11 @@ import { LinkedWorktrees } from './linked-worktrees.ts'
 import { worktreeCopyHandlers } from './worktree-copies.ts'
 
 /** The repositories of projects. */
-export function createGitService(backend: Backend): Service {
+export function createGitService(
+  backend: Backend,
+  /** Hears what became of the worktree of a thread. */
+  endWorktree: (threadId: string, end: 'merged' | 'discarded') => void,
+): Service {
   const worktrees = new LinkedWorktrees(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
     const { documents } = backend.database
@@ -77,7 +81,9 @@ export function createGitService(backend: Backend): Service {
       get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),
       async merge_git_worktree({ keepWorktree, ...merge }) {
         const { projectCwd, worktreePath } = merge
+        const threadId = worktrees.findThread(worktreePath)
         await gitClient.run('mergeWorktree', merge)
+        if (threadId) endWorktree(threadId, 'merged')
         // What git ignores wasn't merged, such as keys that somebody wrote there.
         const place = { cwd: projectCwd, path: worktreePath }
         const hasMore = keepWorktree || (await gitClient.run('findUnsavedWork', place)).localSettings !== null
@@ -115,7 +121,10 @@ export function createGitService(backend: Backend): Service {
       get_git_worktree_delete_confirmation: ({ projectCwd, worktreePath }) =>
         worktrees.confirmRemoval(projectCwd, worktreePath),
       async delete_git_worktree({ projectCwd, worktreePath }) {
-        return { repoSnapshot: null, worktrees: await worktrees.remove(projectCwd, worktreePath) }
+        const threadId = worktrees.findThread(worktreePath)
+        const left = await worktrees.remove(projectCwd, worktreePath)
+        if (threadId) endWorktree(threadId, 'discarded')
+        return { repoSnapshot: null, worktrees: left }
       },
     },
     close: () => gitClient.close(),

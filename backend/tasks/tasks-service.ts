@@ -4,6 +4,7 @@ import { mapWorkflowPhases } from '@shared/task-sizes.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
+import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createTask, requireTitle } from './new-task.ts'
@@ -19,6 +20,7 @@ import { replyToComment } from './workflow/comment-replies.ts'
 import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
 import { TaskCompletion } from './workflow/task-completion.ts'
 import { TaskPlaces, WORKTREE } from './workflow/task-places.ts'
+import { TaskWorkflows } from './workflow/task-workflows.ts'
 import { isAtWork, TaskEngine } from './workflow/task-workflow.ts'
 
 const MAX_FIXES = 60
@@ -35,6 +37,8 @@ function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverrid
 }
 
 interface TasksService extends Service {
+  /** Lets automations carry out steps of tasks. */
+  useAutomations: (automations: WorkflowAutomations) => void
   /** Writes below a task what no person wrote. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
 }
@@ -64,6 +68,12 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       edit.update(taskId, { envId })
       edit.event(taskId, 'user', { kind: 'envAssigned', envId, from, created })
     })
+  }
+
+  let workflows: TaskWorkflows | undefined
+  function requireWorkflows(): TaskWorkflows {
+    if (!workflows) throw new Error('There are no automations here.')
+    return workflows
   }
 
   return {
@@ -200,6 +210,16 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       },
       accept_task_slice_proposal: ({ proposalId, edits }) => slicePlans.accept(proposalId, edits),
       reject_task_slice_proposal: ({ proposalId, comment }) => slicePlans.reject(proposalId, comment),
+
+      list_task_workflow_automations: ({ projectId }) => requireWorkflows().list(projectId),
+      customize_task_workflow: ({ projectId, step, size }) =>
+        requireWorkflows().customize(projectId, step, size),
+      reset_task_workflow: ({ projectId, step, size }) => requireWorkflows().reset(projectId, step, size),
+      get_task_workflow_automation: ({ automationId }) => requireWorkflows().builtin(automationId),
+    },
+    useAutomations(automations) {
+      workflows = new TaskWorkflows(automations, settings)
+      engine.useAutomations(workflows, automations)
     },
     comment: (taskId, body) => comments.add(taskId, body, [], 'ai'),
     close: () => engine.close(),

@@ -35,6 +35,8 @@ export interface Automation {
   updatedAt: string
   /** The built-in workflow that it is a copy of. */
   customizedFrom?: { builtinId: string; automationId: string; version: number }
+  /** Only on the workflows that come with the program: nobody changes those. */
+  system?: { version: number }
 }
 
 export type AutomationExecutionStatus = 'running' | 'succeeded' | 'failed' | 'canceled' | 'skipped'

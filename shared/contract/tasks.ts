@@ -1,3 +1,4 @@
+import type { Automation } from '../automations/records.ts'
 import type { EffectiveTaskSettings } from '../tasks/effective-settings.ts'
 import type { Command } from './define.ts'
 import type { GitLinkedWorktree } from './git.ts'
@@ -127,7 +128,11 @@ export interface TasksCommands {
   reject_task_slice_proposal: Command<{ proposalId: string; comment: string }, Task>
 
   list_task_workflow_automations: Command<{ projectId: string }, TaskWorkflowHandler[]>
+  /** Answers the automation of the person's own that handles the step; makes one when there is none. */
+  customize_task_workflow: Command<WorkflowCell, { data: AppData; automation: Automation }>
   reset_task_workflow: Command<WorkflowCell, AppData>
+  /** One that comes with the program; its id begins with "builtin:". */
+  get_task_workflow_automation: Command<{ automationId: string }, Automation | null>
   prepare_task_suggestion: Command<{ projectId: string; body: string }, TaskSuggestionPreparation | null>
   normalize_task_suggestion: Command<{ raw: unknown }, { title?: string; size?: string } | null>
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { parseSessionRef } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import type { WorkEnd } from '../../ai/work-threads.ts'
+import { TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
 import {
   fieldText,
   filledText,
@@ -57,7 +57,8 @@ function findThread(context: NodeContext): string {
 const runPrompt: RunNode = async context => {
   const { automation, executionId, invoke, node, work } = context
   const project = projectOf(context)
-  const threadId = `automation-${randomUUID()}`
+  // Agents of tasks have tools of their own.
+  const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = (field: string) => filledText(context, field).trim() || null
   let cwd = node.data.target === 'path' ? text('cwd') : project.path
   if (!cwd) throw new Error('There is no directory for the agent.')
@@ -65,10 +66,12 @@ const runPrompt: RunNode = async context => {
     const request = { cwd, threadId, nameHint: node.data.label, parentDir: null }
     cwd = (await invoke('create_git_worktree', request)).path
   }
+  const workstream = text('workstream')
   const done = work.run(
     {
       threadId,
       title: node.data.label,
+      ...(workstream && /^\d+$/.test(workstream) && { workstream: Number(workstream) }),
       cwd,
       projectRootPath: project.path,
       agent: { agentId: text('agentId'), model: text('model'), effort: text('effort'), speed: text('speed') },

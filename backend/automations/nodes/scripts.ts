@@ -71,6 +71,7 @@ function scriptBinding(context: NodeContext): PaneBinding {
   const isKnown = context
     .projects()
     .some(({ scriptGroups }) => scriptGroups.some(({ scripts }) => scripts.some(({ id }) => id === scriptId)))
+  if (!scriptId) throw new Error('No script is chosen for this step.')
   if (typeof scriptId !== 'string' || !isKnown) throw new Error('The script of this step no longer exists.')
   return createScriptBinding(scriptId)
 }

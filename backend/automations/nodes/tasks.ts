@@ -1,3 +1,4 @@
+import { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
@@ -35,6 +36,11 @@ const updateTask: RunNode = async context => {
     ...(fieldText(context, 'body') && { body: filledText(context, 'body') }),
     ...(fieldText(context, 'size') && { size: filledText(context, 'size') }),
   }
+  const progress = filledText(context, 'workstreamProgress').trim()
+  if (progress) {
+    if (!/^\d+$/.test(progress)) throw new Error(`“${progress}” is no number of workstreams.`)
+    context.taskStep?.setProgress(Number(progress))
+  }
   return { output: await context.invoke('update_task', { taskId, patch }) }
 }
 const commentTask: RunNode = async context => {
@@ -62,10 +68,21 @@ const moveTask: RunNode = async (context): Promise<NodeResult> => {
   return { output: await context.invoke('move_task', { taskId, status, ...place }) }
 }
 
+const completeStep: RunNode = context => {
+  if (!context.taskStep) throw new Error('This run is about no step of a task.')
+  const outcome = filledText(context, 'outcome').trim()
+  const known = TASK_STEP_OUTCOMES.find(name => name === outcome)
+  if (!known) throw new Error(`“${outcome}” is no outcome of a step.`)
+  const result = { outcome: known, message: filledText(context, 'message').trim() }
+  context.taskStep.complete(result)
+  return { output: result }
+}
+
 export const taskNodes = {
   readTaskAction: async context => keep(context, await findTask(context)),
   updateTaskAction: updateTask,
   commentTaskAction: commentTask,
   createTaskAction: createTask,
   moveTaskAction: moveTask,
+  completeTaskStepAction: completeStep,
 } satisfies Record<string, RunNode>

@@ -4,7 +4,7 @@ import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import type { TaskRecords } from '../task-records.ts'
-import { discussPrompt } from './step-prompts.ts'
+import { briefOf, discussPrompt } from './step-prompts.ts'
 import type { TaskPlaces } from './task-places.ts'
 
 /** Lets an agent answer what the person wrote below a task. It reads, and changes nothing. */
@@ -39,7 +39,7 @@ export async function replyToComment(
       link: { kind: 'task', projectId: task.projectId, taskId: task.id, taskNumber: task.number },
       source: { kind: 'taskStep', taskRef: `#${task.number} ${task.title}` },
     },
-    discussPrompt({ task, comments }, found.part.body ?? ''),
+    discussPrompt(briefOf(task, comments), found.part.body ?? ''),
   )
   if (end.outcome !== 'done') throw new Error(end.error ?? 'The agent was stopped.')
   const body = end.answer.trim()

@@ -1,4 +1,4 @@
-import type { Task, TaskWorkflow } from '@shared/contract/task-records.ts'
+import type { Task, TaskWorkflow, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import {
   type EffectiveTaskSettings,
   flattenEffectiveTaskSettings,
@@ -20,7 +20,12 @@ export type Standing = Pick<TaskWorkflow, 'state' | 'step' | 'reason'>
 const IDLE: Standing = { state: 'idle', step: null, reason: null }
 
 /** What a task that no agent works on waits for in its column. */
-export function standingOf(task: Task, settings: EffectiveTaskSettings): Standing {
+export function standingOf(
+  task: Task,
+  settings: EffectiveTaskSettings,
+  /** Whether an automation of the person's own handles it. */
+  isAutomated: (step: TaskWorkflowStep | null) => boolean,
+): Standing {
   const project = inheritedTaskSettings(settings)
   const role = roleOfStatus(TASK_STATUSES, task.status)
   const step = workflowStepForRole(role)
@@ -37,7 +42,8 @@ export function standingOf(task: Task, settings: EffectiveTaskSettings): Standin
     case 'wait':
       return { state: 'waitingOnChildren', step, reason: facts.childFailed ? 'childFailed' : null }
     case 'step':
-      if (!sizeValuesOf(task, settings)?.shape) return { state: 'idle', step, reason: 'noWorkflow' }
+      if (!sizeValuesOf(task, settings)?.shape && !isAutomated(step))
+        return { state: 'idle', step, reason: 'noWorkflow' }
       return { state: 'queued', step, reason: workflow.state === 'queued' ? workflow.reason : null }
   }
 }

@@ -6,34 +6,38 @@ import type {
   TaskPlanWorkstream,
 } from '@shared/contract/task-records.ts'
 
-/** The first words say what is asked; what the task is about follows. */
+/** What an agent has to know of a task. The first words of a prompt say what is asked; this follows. */
 export interface TaskBrief {
-  task: Task
-  comments: readonly TaskTimelineEntry[]
+  number: number | string
+  title: string
+  /** What was written and said about it, and its plan. */
+  about: string
 }
 const join = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n')
-const nameOf = ({ number, title }: Task) => `task #${number}: ${title}`
+const nameOf = ({ number, title }: TaskBrief) => `task #${number}: ${title}`
 
-/** What the person wrote about the task, and the plan where there is one. */
-function about({ task, comments }: TaskBrief, withPlan = true): string {
+export function briefOf(task: Task, comments: readonly TaskTimelineEntry[]): TaskBrief {
   const said = comments.filter(({ body, recap }) => body?.trim() && !recap)
   const lines = said.map(({ author, body }) => `${author === 'user' ? 'The person' : 'An agent'}: ${body}`)
-  return join(
+  const about = join(
     task.body.trim() && `<description>\n${task.body.trim()}\n</description>`,
     lines.length > 0 && `<discussion>\n${lines.join('\n\n')}\n</discussion>`,
-    withPlan && task.plan && `<plan>\n${task.plan.markdown}\n</plan>`,
+    task.plan && `<plan>\n${task.plan.markdown}\n</plan>`,
   )
+  return { number: task.number, title: task.title, about }
 }
 
 export const planPrompt = (brief: TaskBrief, workstreams: readonly [number, number] | null): string =>
   join(
-    `Plan ${nameOf(brief.task)}`,
-    about(brief),
+    `Plan ${nameOf(brief)}`,
+    brief.about,
     'Read what you need, change nothing. The plan says what will be changed where, how it will be checked, and what you decided where the task leaves it open. Whoever carries it out knows only the plan and the task.',
     workstreams &&
       `Split the work into ${workstreams[0]} to ${workstreams[1]} workstreams that are done one after the other, each by an agent of its own.`,
     'Hand the plan in with the tool write_task_plan.',
   )
+export const describeWishes = (wishes: string): string =>
+  `The person wants your last proposal changed:\n\n${wishes}`
 export const splitPrompt = (
   brief: TaskBrief,
   range: readonly [number, number],
@@ -41,16 +45,16 @@ export const splitPrompt = (
   wishes: string | null,
 ): string =>
   join(
-    `Split ${nameOf(brief.task)}`,
-    about(brief),
+    `Split ${nameOf(brief)}`,
+    brief.about,
     `It is too large for one piece of work. Read what you need, change nothing, and propose ${range[0]} to ${range[1]} sub-tasks, each useful and testable by itself, in the order in which they are done. A sub-task's size is one of: ${sizes.join(', ')}.`,
-    wishes && `The person wants your last proposal changed:\n\n${wishes}`,
+    wishes && describeWishes(wishes),
     'Hand them in with the tool propose_task_slices.',
   )
 export const slicePrompt = (brief: TaskBrief, slice: ProposedSlice, all: readonly ProposedSlice[]): string =>
   join(
-    `Plan a part of ${nameOf(brief.task)}`,
-    about(brief),
+    `Plan a part of ${nameOf(brief)}`,
+    brief.about,
     `The task is split into these parts:\n${all.map(({ title }, i) => `${i + 1}. ${title}`).join('\n')}`,
     `Plan only “${slice.title}”.${slice.body ? ` ${slice.body}` : ''} Read what you need, change nothing.`,
     'Hand the plan in with the tool write_task_plan.',
@@ -58,27 +62,26 @@ export const slicePrompt = (brief: TaskBrief, slice: ProposedSlice, all: readonl
 
 export const implementPrompt = (brief: TaskBrief): string =>
   join(
-    `Implement ${nameOf(brief.task)}`,
-    about(brief),
+    `Implement ${nameOf(brief)}`,
+    brief.about,
     'Do all of it, and check that it works. Nobody can answer questions now: where something is open, decide and say so. End with a short account of what you did.',
   )
 export const workstreamPrompt = (
   brief: TaskBrief,
   { title, scope, files }: TaskPlanWorkstream,
-  index: number,
-  total: number,
+  place: string,
 ): string =>
   join(
-    `Implement part ${index + 1} of ${total} of ${nameOf(brief.task)}`,
-    about(brief),
+    `Implement ${place} of ${nameOf(brief)}`,
+    brief.about,
     `Your part is “${title}”.${scope ? ` ${scope}` : ''} The parts before it are done, those after it are not yours.`,
     files.length > 0 && `It is mostly about ${files.join(', ')}.`,
     'End with a short account of what you did.',
   )
 export const verifyPrompt = (brief: TaskBrief): string =>
   join(
-    `Verify ${nameOf(brief.task)}`,
-    about(brief),
+    `Verify ${nameOf(brief)}`,
+    brief.about,
     'Several agents have each done a part. Check that the whole does what the task asks: run its tests and checks, and mend what doesn’t fit together.',
     'Say with the tool report_task_verification whether it passes now.',
   )
@@ -95,31 +98,33 @@ export function describeFinding({ severity, file, line, body, ...more }: ReviewF
     .filter(Boolean)
     .join('\n')
 }
+export const describeFixes = (findings: readonly ReviewFinding[]): string =>
+  `A review of the work asks for these changes:\n\n${findings.map(describeFinding).join('\n')}`
 export const fixPrompt = (brief: TaskBrief, findings: readonly ReviewFinding[]): string =>
   join(
-    `Fix ${nameOf(brief.task)}`,
-    about(brief),
-    `A review of the work asks for these changes:\n\n${findings.map(describeFinding).join('\n')}`,
+    `Fix ${nameOf(brief)}`,
+    brief.about,
+    describeFixes(findings),
     'Look at each, mend what is right and say why where you leave something. End with a short account.',
   )
 
 export const reviewPrompt = (brief: TaskBrief, focus: string): string =>
   join(
-    `Review ${nameOf(brief.task)}`,
-    about(brief),
+    `Review ${nameOf(brief)}`,
+    brief.about,
     `The work is done in this folder. Compare it with the commit it began from, committed and uncommitted changes both, and change nothing.${focus ? ` Look at ${focus}; others look at the rest.` : ''} Ask for a change only where something is wrong or missing, not for taste.`,
     'Hand in your verdict with the tool report_task_review.',
   )
 export const discussPrompt = (brief: TaskBrief, comment: string): string =>
   join(
-    `Discuss ${nameOf(brief.task)}`,
-    about(brief),
+    `Discuss ${nameOf(brief)}`,
+    brief.about,
     `The person wrote: ${comment}`,
     'Answer them in a few sentences. Read what you need, change nothing: the work itself is done elsewhere.',
   )
-export const recapPrompt = ({ task }: TaskBrief): string =>
+export const recapPrompt = (brief: TaskBrief): string =>
   join(
-    `Recap ${nameOf(task)}`,
+    `Recap ${nameOf(brief)}`,
     'The person looks at the work now. Tell them in a few short lines what was done, what they should try, and what is open. No headings.',
   )
 /** For agents that ended without handing anything in. */

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { Task, TaskPlan, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import type { EffectiveSizeValues, EffectiveTaskValues } from '@shared/tasks/effective-settings.ts'
-import type { AgentWork, WorkEnd } from '../../ai/work-threads.ts'
+import { type AgentWork, TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
 import type { TaskRecords } from '../task-records.ts'
-import type { TaskBrief } from './step-prompts.ts'
-import { remind } from './step-prompts.ts'
+import type { RunLog } from './run-log.ts'
+import { briefOf, remind, type TaskBrief } from './step-prompts.ts'
 import { findRecord, type StepReports } from './step-reports.ts'
-import { type StepDesk, TASK_THREAD } from './step-tools.ts'
+import type { StepDesk } from './step-tools.ts'
 
 /** Ends a step that was stopped; nobody has to be told. */
 export class StepStopped extends Error {}
@@ -46,6 +46,10 @@ export class StepRun {
   /** Settles when none of its agents works any more. */
   ended: Promise<void> = Promise.resolve()
   place: StepPlace | undefined
+  /** What its agents do is noted there; not for a step that an automation carries out. */
+  log: RunLog | undefined
+  onStop: (() => void) | undefined
+  private readonly atWork = new Set<Promise<unknown>>()
 
   constructor(
     readonly taskId: string,
@@ -66,62 +70,90 @@ export class StepRun {
   get brief(): TaskBrief {
     const { task } = this
     const entries = this.records.store.listParts('entry', task.id)
-    return { task, comments: entries.filter(({ kind }) => kind === 'comment') }
+    return briefOf(
+      task,
+      entries.filter(({ kind }) => kind === 'comment'),
+    )
+  }
+  /** After a failure nobody goes on beside it, and nothing else begins before all have ended. */
+  async halt(): Promise<void> {
+    this.stop()
+    await Promise.allSettled(this.atWork)
   }
   stop(): void {
+    if (this.isStopped) return
     this.isStopped = true
+    this.log?.end('canceled')
+    this.onStop?.()
     for (const threadId of this.threads) this.work.stop(threadId)
+  }
+
+  /** What belongs to every thread of the step. */
+  describeThread(step: TaskWorkflowStep, label = STEP_NAMES[step], workstream?: number) {
+    const { task } = this
+    const { id: taskId, number: taskNumber, projectId, title } = task
+    return {
+      title: `#${taskNumber} ${label}: ${title}`,
+      ...this.place!,
+      pictureIds: task.attachments,
+      link: {
+        kind: 'task' as const,
+        projectId,
+        taskId,
+        taskNumber,
+        step,
+        ...(workstream !== undefined && { workstream }),
+      },
+      source: { kind: 'taskStep' as const, taskRef: `#${taskNumber} ${title}`, step },
+    }
+  }
+  /** As long as an agent works for the step, it can hand in results, and ends with the step. */
+  async attend<T>(
+    threadId: string,
+    step: TaskWorkflowStep,
+    work: (desk: StepDesk) => Promise<T>,
+  ): Promise<T> {
+    const desk: StepDesk = { reports: {}, sliceSizes: this.size.childSizes.value }
+    this.noteThread(threadId, step)
+    this.desks.set(threadId, desk)
+    this.threads.add(threadId)
+    const end = work(desk).finally(() => {
+      this.threads.delete(threadId)
+      this.desks.delete(threadId)
+      this.atWork.delete(end)
+    })
+    this.atWork.add(end)
+    return await end
   }
 
   /** Lets an agent work on it; fails when the agent does. */
   async ask(question: Question): Promise<Answer> {
-    const { task } = this
     const step = question.step ?? this.step
+    const { label, prompt, readOnly, workstream } = question
     const threadId = question.threadId ?? `${TASK_THREAD}${randomUUID()}`
     const { agentId, model, effort, speed } = this.settings.ai[step]
-    const desk: StepDesk = { reports: {}, sliceSizes: this.size.childSizes.value }
-    this.desks.set(threadId, desk)
-    this.threads.add(threadId)
-    this.noteThread(threadId, step)
-    try {
-      const end = await this.work.run(
-        {
-          threadId,
-          title: `#${task.number} ${question.label ?? STEP_NAMES[step]}: ${task.title}`,
-          ...this.place!,
-          agent: {
-            agentId: agentId.value,
-            model: model.value,
-            effort: effort.value,
-            speed: speed.value,
-          },
-          pictureIds: task.attachments,
-          readOnly: question.readOnly,
-          permissionMode: question.readOnly ? null : this.settings.implementationPermissionMode.value,
-          link: {
-            kind: 'task',
-            projectId: task.projectId,
-            taskId: task.id,
-            taskNumber: task.number,
-            step,
-            ...(question.workstream !== undefined && { workstream: question.workstream }),
-          },
-          source: { kind: 'taskStep', taskRef: `#${task.number} ${task.title}`, step },
-        },
-        question.prompt,
-      )
-      if (this.isStopped) throw new StepStopped()
-      // Somebody pressed Stop in the thread itself.
-      if (end.outcome === 'stopped') {
-        this.isStopped = true
-        throw new StepStopped()
-      }
-      if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
-      return { ...end, threadId, reports: desk.reports }
-    } finally {
-      this.threads.delete(threadId)
-      this.desks.delete(threadId)
+    const details = {
+      ...this.describeThread(step, label, workstream),
+      threadId,
+      agent: { agentId: agentId.value, model: model.value, effort: effort.value, speed: speed.value },
+      readOnly,
+      permissionMode: readOnly ? null : this.settings.implementationPermissionMode.value,
     }
+    const work = () =>
+      this.attend(threadId, step, async ({ reports }) => {
+        const end = await this.work.run(details, prompt)
+        if (this.isStopped) throw new StepStopped()
+        // Somebody pressed Stop in the thread itself.
+        if (end.outcome === 'stopped') {
+          this.stop()
+          throw new StepStopped()
+        }
+        if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
+        return { ...end, threadId, reports }
+      })
+    if (!this.log) return await work()
+    const nodeId = label === 'Verify' ? 'verify' : 'agent'
+    return await this.log.note({ label: label ?? STEP_NAMES[step], nodeId, prompt, threadId }, work)
   }
 
   /**

@@ -1,9 +1,6 @@
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
 import { parsePlan, parseReview, parseSlices, parseVerification, type StepReports } from './step-reports.ts'
 
-/** Threads of task steps begin so; only their agents have these tools. */
-export const TASK_THREAD = 'task-'
-
 const TEXT = { type: 'string' }
 const list = (items: object) => ({ type: 'array', items })
 const record = (properties: Record<string, object>, ...required: string[]) => ({

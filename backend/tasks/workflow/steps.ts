@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type {
   ProposedSlice,
   ReviewFinding,
+  TaskPlan,
+  TaskReviewRecord,
   TaskSliceProposal,
   TaskWorkflowStep,
 } from '@shared/contract/task-records.ts'
@@ -16,14 +18,15 @@ import {
   verifyPrompt,
   workstreamPrompt,
 } from './step-prompts.ts'
-import { parseReview, parseSlices, parseVerification } from './step-reports.ts'
+import { parseReview, parseSlices, parseVerification, type Verification } from './step-reports.ts'
 import { forEachOf, type StepRun } from './step-run.ts'
 
 /** How a step ended well. */
-export type StepEnd =
+export type StepEnd = { message?: string } & (
   | { kind: 'done' }
   | { kind: 'proposed'; proposalId: string }
   | { kind: 'reviewed'; approved: boolean }
+)
 
 /** One agent does all steps of a small task, in one thread. */
 const ownThread = ({ size, task }: StepRun): string | null => {
@@ -39,22 +42,34 @@ async function plan(run: StepRun, records: TaskRecords): Promise<StepEnd> {
     size.shape === 'workstreams' ? ([size.minWorkstreams.value, size.maxWorkstreams.value] as const) : null
   const question = { prompt: planPrompt(brief, range), readOnly: true, threadId: ownThread(run) }
   const { report } = await run.askForPlan(question)
-  records.edit(run.projectId, edit => {
-    edit.update(run.taskId, { plan: report })
-    edit.event(run.taskId, 'ai', { kind: 'planWritten', workstreams: report.workstreams.length })
-  })
+  keepPlan(run, records, report)
   return { kind: 'done' }
+}
+export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, plan: TaskPlan): void {
+  records.edit(projectId, edit => {
+    edit.update(taskId, { plan })
+    edit.event(taskId, 'ai', { kind: 'planWritten', workstreams: plan.workstreams.length })
+  })
 }
 
 /** One agent splits the task, then others plan the parts. */
 async function proposeSlices(run: StepRun, records: TaskRecords): Promise<StepEnd> {
-  const { size, settings, task, brief } = run
+  const { size, task, brief } = run
   const range = [size.minSlices.value, size.maxSlices.value] as const
   const sizes = size.childSizes.value
   const prompt = splitPrompt(brief, range, sizes, task.workflow.wishes ?? null)
   const { report } = await run.askFor({ prompt, readOnly: true }, 'slices', 'propose_task_slices', record =>
     parseSlices(record, sizes),
   )
+  return await planSlices(run, records, report)
+}
+/** Lets agents plan the parts of a proposal, which then waits for the person. */
+export async function planSlices(
+  run: StepRun,
+  records: TaskRecords,
+  report: ProposedSlice[],
+): Promise<StepEnd> {
+  const { settings, brief } = run
   let proposal: TaskSliceProposal = { id: randomUUID(), state: 'drafting', slices: report }
   const put = (next: TaskSliceProposal) => {
     proposal = next
@@ -90,7 +105,7 @@ async function proposeSlices(run: StepRun, records: TaskRecords): Promise<StepEn
 }
 
 /** What the last review, or the person, wants mended. */
-function findFixes({ task }: StepRun, records: TaskRecords): ReviewFinding[] {
+export function findFixes({ task }: StepRun, records: TaskRecords): ReviewFinding[] {
   if (task.workflow.fixes) return task.workflow.fixes
   if (!task.workflow.fixRounds) return []
   const reviews = records.store.listParts('review', task.id)
@@ -120,18 +135,25 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   for (let index = first; index < workstreams.length; index++) {
     setProgress(index)
     const workstream = workstreams[index]!
-    const prompt = workstreamPrompt(brief, workstream, index, workstreams.length)
+    const prompt = workstreamPrompt(brief, workstream, placeOfPart(index, workstreams.length))
     await run.ask({ prompt, readOnly: false, label: workstream.title, workstream: index })
   }
   setProgress(workstreams.length)
   const question = { prompt: verifyPrompt(brief), readOnly: false, label: 'Verify' }
   const { report } = await run.askFor(question, 'verification', 'report_task_verification', parseVerification)
-  records.edit(run.projectId, edit =>
-    edit.event(run.taskId, 'ai', { kind: 'verificationRecorded', passed: report.passed }),
-  )
-  if (!report.passed) throw new Error(`The finished work doesn't pass its checks. ${report.notes}`.trim())
+  keepVerification(run, records, report)
   return { kind: 'done' }
 }
+/** Fails when the work doesn't pass. */
+export function keepVerification(
+  { projectId, taskId }: StepRun,
+  records: TaskRecords,
+  { passed, notes }: Verification,
+): void {
+  records.edit(projectId, edit => edit.event(taskId, 'ai', { kind: 'verificationRecorded', passed }))
+  if (!passed) throw new Error(`The finished work doesn't pass its checks. ${notes}`.trim())
+}
+export const placeOfPart = (index: number, total: number): string => `part ${index + 1} of ${total}`
 
 async function review(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   const { size, settings, brief } = run
@@ -148,20 +170,20 @@ async function review(run: StepRun, records: TaskRecords): Promise<StepEnd> {
     }
     const { report, threadId } = await run.askFor(question, 'review', 'report_task_review', parseReview)
     approved &&= report.verdict === 'approve'
-    records.edit(run.projectId, edit => {
-      edit.putReview(run.taskId, {
-        id: randomUUID(),
-        runId: run.runId,
-        threadId,
-        focus,
-        createdAt: Date.now(),
-        data: report,
-      })
-      const { verdict, findings } = report
-      edit.event(run.taskId, 'ai', { kind: 'reviewVerdict', verdict, findings: findings.length, focus })
-    })
+    keepReview(run, records, { threadId, focus, data: report })
   })
   return { kind: 'reviewed', approved }
+}
+export function keepReview(
+  { projectId, taskId, runId }: StepRun,
+  records: TaskRecords,
+  { threadId, focus, data }: Pick<TaskReviewRecord, 'threadId' | 'focus' | 'data'>,
+): void {
+  const { verdict, findings } = data
+  records.edit(projectId, edit => {
+    edit.putReview(taskId, { id: randomUUID(), runId, threadId, focus, createdAt: Date.now(), data })
+    edit.event(taskId, 'ai', { kind: 'reviewVerdict', verdict, findings: findings.length, focus })
+  })
 }
 
 export const STEPS: Record<TaskWorkflowStep, (run: StepRun, records: TaskRecords) => Promise<StepEnd>> = {

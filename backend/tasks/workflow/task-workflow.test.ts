@@ -6,6 +6,7 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
+import { createAutomationsService } from '../../automations/automations-service.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { LinkedWorktrees } from '../../git/linked-worktrees.ts'
 import { openBackend, type RunningBackend } from '../../service.ts'
@@ -21,6 +22,7 @@ interface Asked {
 let folder: string
 let backend: RunningBackend
 let service: ReturnType<typeof createTasksService>
+let automations: ReturnType<typeof createAutomationsService>
 let asked: Asked[]
 const projectId = 'p'
 
@@ -58,11 +60,19 @@ function puppets(): AgentWork {
 function start(): void {
   asked = []
   backend = openBackend(() => {})
-  service = createTasksService(backend, puppets())
+  const work = puppets()
+  service = createTasksService(backend, work)
+  automations = createAutomationsService(backend, {
+    work,
+    invoke: (name, payload) =>
+      Promise.resolve(name === 'list_ai_thread_summaries' ? [] : run(name, payload)) as never,
+    commentOnTask: service.comment,
+  })
+  service.useAutomations(automations.workflows)
   run('list_task_statuses', null)
 }
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
-  return service.handlers[name]!(payload) as CommandResult<N>
+  return (service.handlers[name] ?? automations.handlers[name])!(payload) as CommandResult<N>
 }
 const move = (task: Task, status: string, more = {}) =>
   Promise.resolve(
@@ -93,7 +103,11 @@ beforeEach(() => {
   // The project is in no repository.
   vi.spyOn(gitClient, 'run').mockResolvedValue(null as never)
   start()
-  backend.database.documents.put('project', projectId, { id: projectId, path: join(folder, 'shop') })
+  backend.database.documents.put('project', projectId, {
+    id: projectId,
+    path: join(folder, 'shop'),
+    scriptGroups: [],
+  })
   set({})
 })
 afterEach(() => {
@@ -201,4 +215,49 @@ it('works on all parts of a task in one worktree, which belongs to the whole', a
   await next(2)
   expect(create).toHaveBeenCalledOnce()
   expect([whole, ...parts].map(task => get(task).envId)).toEqual([`wt:${path}`, null, null])
+})
+
+it('lets an automation of the person’s own carry out a step, as the built-in workflow it was made from', async () => {
+  const cell = { projectId, step: 'review', size: 'm' } as const
+  const handler = () =>
+    run('list_task_workflow_automations', { projectId }).find(
+      ({ size, step }) => size === cell.size && step === cell.step,
+    )!
+  const { builtinAutomationId, handlerId } = handler()
+  expect(handlerId).toBe(builtinAutomationId)
+  const { automation } = run('customize_task_workflow', cell)
+  expect(handler().handlerId).toBe(automation.id)
+  expect(run('customize_task_workflow', cell).automation.id).toBe(automation.id)
+
+  const task = add('Notes', 'aiReviewing')
+  const reviewer = await next()
+  expect(reviewer.prompt).toMatch(/^Review task #1: Notes\n/)
+  expect(reviewer.work).toMatchObject({
+    readOnly: true,
+    link: { kind: 'task', taskId: task.id, step: 'review' },
+  })
+  const { runId } = get(task).workflow
+  expect(run('get_automation_debug_run', { executionId: runId! })).toMatchObject({
+    automationId: automation.id,
+    status: 'running',
+  })
+  reviewer.use('report_task_review', { verdict: 'changesRequested', findings: [{ body: 'Sign them.' }] })
+  reviewer.end()
+  const fixer = await next(2)
+  expect(fixer.prompt).toContain('Sign them.')
+
+  // Without an automation the run is shown too.
+  const fixing = run('get_automation_debug_run', { executionId: get(task).workflow.runId! })
+  expect(fixing?.steps).toMatchObject([{ label: 'Fix', status: 'running' }])
+  fixer.end()
+  ;(await next(3)).end({ outcome: 'failed', error: 'Overloaded' })
+  await expect.poll(() => stands(task)).toBe('aiReviewing error review')
+  expect(get(task).workflow.error).toContain('Overloaded')
+
+  run('reset_task_workflow', cell)
+  expect(handler().handlerId).toBe(builtinAutomationId)
+  run('retry_task_step', { taskId: task.id })
+  await next(4)
+  run('cancel_automation_execution', { executionId: get(task).workflow.runId! })
+  await expect.poll(() => stands(task)).toBe('aiReviewing stopped review')
 })

@@ -1,6 +1,12 @@
+import type { AutomationDebugRun } from '@shared/automations/records.ts'
 import type { Task, TaskStatusRole, TaskWorkflow, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
+import {
+  type EffectiveTaskSettings,
+  flattenEffectiveTaskSettings,
+  inheritedTaskSettings,
+  resolveTaskSize,
+} from '@shared/tasks/effective-settings.ts'
 import {
   countRunningStepsByStep,
   effectivePostCompletionAction,
@@ -8,17 +14,22 @@ import {
   statusOfRole,
   stepModeOf,
 } from '@shared/tasks/workflow-rules.ts'
-import type { AgentWork } from '../../ai/work-threads.ts'
+import { type AgentWork, TASK_THREAD } from '../../ai/work-threads.ts'
+import type { WorkflowAutomations } from '../../automations/workflow-automations.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { putInStatus } from '../move-task.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
+import { runAutomatedStep } from './automated-step.ts'
+import { builtinWorkflowId } from './builtin-workflows.ts'
+import { RunLog } from './run-log.ts'
 import { sizeValuesOf, type Standing, standingOf } from './standing.ts'
 import { recapPrompt } from './step-prompts.ts'
 import { StepRun, StepStopped } from './step-run.ts'
-import { createStepTools, type StepDesk, TASK_THREAD } from './step-tools.ts'
+import { createStepTools, type StepDesk } from './step-tools.ts'
 import { type StepEnd, STEPS } from './steps.ts'
 import type { TaskPlaces } from './task-places.ts'
+import type { TaskWorkflows } from './task-workflows.ts'
 
 /** A folder with uncommitted changes is looked at again after this time. */
 const DIRTY_MS = 10_000
@@ -40,6 +51,8 @@ export class TaskEngine {
   private readonly toLookAt = new Set<string>()
   private isAwake = false
 
+  private automations: { choice: TaskWorkflows; runs: WorkflowAutomations } | undefined
+
   constructor(
     private readonly records: TaskRecords,
     private readonly work: AgentWork,
@@ -54,10 +67,24 @@ export class TaskEngine {
     records.onChange(projectId => this.look(projectId))
   }
 
+  /** From now on steps may be carried out by automations of the person's own. */
+  useAutomations(choice: TaskWorkflows, runs: WorkflowAutomations): void {
+    this.automations = { choice, runs }
+    runs.onChange(() => this.lookEverywhere())
+  }
+  private handlerOf(task: Task, step: TaskWorkflowStep | null, settings: EffectiveTaskSettings) {
+    if (!step || !this.automations) return null
+    const size = resolveTaskSize(task, flattenEffectiveTaskSettings(settings))
+    return this.automations.choice.find(task.projectId, step, size)
+  }
+
   /** Goes on with what was waiting when the program ended. */
   wake(): void {
     if (this.isAwake) return
     this.isAwake = true
+    this.lookEverywhere()
+  }
+  private lookEverywhere(): void {
     for (const projectId of this.records.store.listProjects()) this.look(projectId)
   }
   /** Once for all changes of this moment. */
@@ -67,6 +94,7 @@ export class TaskEngine {
       setImmediate(() => {
         const projects = [...this.toLookAt]
         this.toLookAt.clear()
+        if (!this.isAwake) return
         try {
           for (const id of projects) this.settle(id)
           this.startNext()
@@ -108,7 +136,8 @@ export class TaskEngine {
         this.records.edit(projectId, edit => this.toReview(edit, task.id))
         continue
       }
-      const standing = standingOf(task, this.settingsOf(task))
+      const settings = this.settingsOf(task)
+      const standing = standingOf(task, settings, wanted => this.handlerOf(task, wanted, settings) !== null)
       const { workflow } = task
       const isSame = (Object.keys(standing) as (keyof Standing)[]).every(
         key => workflow[key] === standing[key],
@@ -185,6 +214,13 @@ export class TaskEngine {
         return
       }
       const isResumed = run.task.workflow.threads[step].length > 0 && !run.task.workflow.fixRounds
+      const handler = this.handlerOf(run.task, step, settings)
+      if (!handler && this.automations) {
+        const size = resolveTaskSize(run.task, flattenEffectiveTaskSettings(settings))!
+        const tell = (log: AutomationDebugRun) =>
+          this.automations!.runs.showRun(log, () => void this.stop(taskId))
+        run.log = new RunLog(runId, builtinWorkflowId(step, size), taskId, tell)
+      }
       const begun = { state: 'running', reason: null, error: null, runId } as const
       this.change(run.task, begun, edit => {
         edit.event(taskId, 'ai', { kind: 'stepStarted', step, resume: isResumed })
@@ -196,11 +232,18 @@ export class TaskEngine {
       const makesOwn = this.getsWorktree(run.task, step)
       run.place = await this.places.prepare(taskId, makesOwn, this.lowDiskAllowed.delete(taskId))
       const base = step === 'implementation' ? await this.baseOf(run) : null
-      const end = await STEPS[step](run, this.records)
+      const end = handler
+        ? await runAutomatedStep(run, handler, this.automations!.runs, this.records, this.work)
+        : await STEPS[step](run, this.records)
+      run.log?.end('succeeded')
       this.finish(run, end, base)
     } catch (error) {
       if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
-      else this.fail(run, toErrorMessage(error))
+      else {
+        run.log?.end('failed', toErrorMessage(error))
+        this.fail(run, toErrorMessage(error))
+      }
+      await run.halt()
     }
   }
   /** In the project's folder lies work that must not get mixed with this task's. */
@@ -247,7 +290,12 @@ export class TaskEngine {
     const idle = { state: 'idle', reason: null, error: null } as const
     let isForPerson = false
     this.records.edit(projectId, edit => {
-      edit.event(taskId, 'ai', { kind: 'stepFinished', step, outcome })
+      edit.event(taskId, 'ai', {
+        kind: 'stepFinished',
+        step,
+        outcome,
+        ...(end.message && { message: end.message }),
+      })
       if (step === 'planning') {
         if (end.kind === 'proposed')
           this.setWorkflow(edit, taskId, {
@@ -308,8 +356,9 @@ export class TaskEngine {
         readOnly: true,
         threadId,
         step: 'implementation',
+        label: 'Recap',
       })
-      if (!answer.trim()) return
+      if (!answer.trim() || !this.records.find(run.taskId)) return
       this.records.edit(run.projectId, edit =>
         edit.entry(run.taskId, 'ai', { kind: 'comment', body: answer.trim(), attachments: [], recap: true }),
       )

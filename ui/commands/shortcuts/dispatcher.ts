@@ -4,6 +4,7 @@ import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/short
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { aiHandlers } from './handlers/ai.ts'
+import { automationHandlers } from './handlers/automations.ts'
 import { emptyPaneHandlers } from './handlers/empty-pane.ts'
 import { environmentHandlers } from './handlers/environments.ts'
 import { explorerHandlers } from './handlers/explorer.ts'
@@ -42,6 +43,7 @@ const GROUPS = [
   gitHandlers,
   aiHandlers,
   taskHandlers,
+  automationHandlers,
   emptyPaneHandlers,
   overviewMapHandlers,
 ]

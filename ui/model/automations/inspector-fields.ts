@@ -21,6 +21,10 @@ export type InspectorField =
   | (FieldBase & {
       kind: 'text'
       rows?: number
+      /** It is taken as it stands; elsewhere templates can be written. */
+      plain?: boolean
+      /** The whole text is an expression. */
+      expression?: (data: Data) => boolean
       /** What an emptied field holds. */
       empty?: null
     })
@@ -28,7 +32,9 @@ export type InspectorField =
   | (FieldBase & { kind: 'select'; options: readonly FieldOption[]; empty?: null })
   | (FieldBase & { kind: 'number'; min: number; max?: number; step?: number; fallback: number | null })
   | (FieldBase & { kind: 'switch'; isOn?: (value: unknown) => boolean })
-  | (FieldBase & { kind: 'agent' | 'command' | 'cron' | 'icon' | 'project' | 'script' | 'size' })
+  | (FieldBase & {
+      kind: 'agent' | 'command' | 'cron' | 'customScript' | 'icon' | 'project' | 'script' | 'size'
+    })
 
 const options = (labels: Readonly<Record<string, string>>): FieldOption[] =>
   Object.entries(labels).map(([value, label]) => ({ label, value }))
@@ -133,7 +139,7 @@ const taskId: InspectorField = {
 const text = (
   key: string,
   label: string,
-  more: Partial<FieldBase> & { rows?: number } = {},
+  more: Partial<FieldBase> & { rows?: number; plain?: boolean; expression?: (data: Data) => boolean } = {},
 ): InspectorField => ({
   key,
   label,
@@ -190,9 +196,12 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
       options: options({ script: 'Scripts', customScript: 'Custom Scripts' }),
     },
     { ...script(), shown: isNot('targetKind', 'customScript') },
-    text('customScript.name', 'Name', { shown: is('targetKind', 'customScript') }),
-    text('customScript.command', 'Command', { shown: is('targetKind', 'customScript'), rows: 2 }),
-    text('customScript.cwd', 'Working directory', { shown: is('targetKind', 'customScript') }),
+    {
+      key: 'customScript',
+      label: 'Custom script',
+      kind: 'customScript',
+      shown: is('targetKind', 'customScript'),
+    },
   ],
   restartScriptAction: [script('Script to restart')],
   stopScriptAction: [script('Script to stop')],
@@ -271,6 +280,7 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
   ],
   branchAction: [
     text('conditionLeft', 'Left', {
+      expression: is('conditionOp', 'expression'),
       placeholder: '{{ result.severity }}',
       help: 'Plain text or {{ expression }}. The Expression operator takes a CEL expression, with or without {{ }}.',
     }),
@@ -342,13 +352,14 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
     project,
     text('prompt', 'Prompt', { rows: 4, placeholder: 'Classify this output: {{ log }}' }),
     text('schema', 'JSON Schema (Draft 7)', {
+      plain: true,
       rows: 6,
       placeholder: '{ "type": "object", "properties": { "category": { "type": "string" } } }',
       help: "Restricts the assistant's reply. Empty = any JSON object.",
     }),
     output('verdict', 'Parsed JSON lands here, e.g. {{ verdict.category }}.'),
     effort,
-    model,
+    { ...model, plain: true } as InspectorField,
   ],
   continueAiThreadAction: [
     session(SESSION_HELP),
@@ -563,22 +574,6 @@ export function fieldValue(data: Data, key: string): unknown {
 export function withFieldValue(data: Data, key: string, value: unknown): Record<string, unknown> {
   const [first = '', inner] = key.split('.')
   return { ...data, [first]: inner ? { ...(data[first] as Data), [inner]: value } : value }
-}
-/** The nodes' own names for what they give to others. */
-const PRODUCERS = [
-  'name',
-  'outputVariable',
-  'responseVariable',
-  'sessionVariable',
-  'itemVariable',
-  'indexVariable',
-  'resultVariable',
-]
-export function listGraphVariables(nodes: readonly { type: string; data: Data }[]): string[] {
-  const names = nodes.flatMap(({ data, type }) =>
-    PRODUCERS.filter(key => key !== 'name' || type === 'setVariableAction').map(key => data[key]),
-  )
-  return [...new Set(names.filter((name): name is string => typeof name === 'string' && name !== ''))]
 }
 export const CRON_PRESETS: readonly FieldOption[] = [
   { label: 'Every 5 minutes', value: '*/5 * * * *' },

@@ -2,6 +2,7 @@ import type {
   AutomationDebugRun,
   AutomationDebugStep,
   AutomationExecutionStatus,
+  AutomationNode,
 } from '@shared/automations/records.ts'
 import type { StatusFaceMood } from '@/model/app/status-moods.ts'
 
@@ -43,4 +44,40 @@ export function isStaleRun(known: AutomationDebugRun | undefined, run: Automatio
   const finished = ({ steps }: AutomationDebugRun) =>
     steps.filter(({ status }) => status !== 'running').length
   return run.steps.length < known.steps.length || finished(run) < finished(known)
+}
+
+/** The connections along which a run is moving. */
+export function findRunningEdges(
+  run: AutomationDebugRun,
+  edges: readonly { id: string; source: string; sourceHandle: string | null; target: string }[],
+): Set<string> {
+  const isRunning = (nodeId: string) =>
+    run.status === 'running' && run.steps.some(step => step.nodeId === nodeId && step.status === 'running')
+  const running = edges.filter(({ source, sourceHandle, target }) => {
+    if (!isRunning(target)) return false
+    const step = findRunStep(run, source)
+    const hasLeft = step?.status === 'succeeded' || source === run.triggerNodeId
+    return hasLeft && (!sourceHandle || sourceHandle === step?.outHandle)
+  })
+  return new Set(running.map(({ id }) => id))
+}
+
+export interface StepMark {
+  id: string
+  label: string
+  status: NodeRunStatus
+}
+/** What a run did, step by step, and then the steps that it didn't come to. */
+export function listStepMarks(run: AutomationDebugRun, nodes: readonly AutomationNode[]): StepMark[] {
+  const visited = new Set(run.steps.map(({ nodeId }) => nodeId))
+  return [
+    ...run.steps.map(({ label, nodeType, status, stepId }) => ({
+      id: stepId,
+      label: label || nodeType,
+      status: status === 'running' && run.status === 'canceled' ? ('canceled' as const) : status,
+    })),
+    ...nodes
+      .filter(({ id, type }) => !type.endsWith('Trigger') && !visited.has(id))
+      .map(({ data, id }) => ({ id, label: data.label, status: nodeRunStatus(run, id) })),
+  ]
 }

@@ -7,9 +7,17 @@ export interface AutomationsAreaState {
     byAutomation: Record<string, AutomationDebugRunSummary[]>
     /** Those that were looked at, or have run since the page began. */
     whole: Record<string, AutomationDebugRun>
+    /** Automations whose runs are being read. */
+    loading: Set<string>
+    /** Steps whose process is being ended, each as `execution:step`. */
+    killing: Set<string>
+    /** What went wrong last with reading or ending runs. */
+    error: string | null
   }
 }
 
 export function defaultAutomationsAreaState(): AutomationsAreaState {
-  return { automationRuns: { byAutomation: {}, whole: {} } }
+  return {
+    automationRuns: { byAutomation: {}, whole: {}, loading: new Set(), killing: new Set(), error: null },
+  }
 }

@@ -9,30 +9,33 @@ interface AutomationNodeBase extends ExplorerTreeNode {
 }
 export type AutomationTreeNode =
   | (AutomationNodeBase & { kind: 'automation'; automation: Automation })
-  | (AutomationNodeBase & { kind: 'add' | 'project' })
+  | (AutomationNodeBase & { kind: 'folder-missing' | 'project' })
 
-/** Every project with its automations, by name. */
+/** Every project with its automations; in a project's space its automations alone. */
 export function buildAutomationNodes(
   projects: readonly Project[],
   automations: readonly Automation[],
-  hasProjectRows: boolean,
+  { hasProjectRows, isMissing }: { hasProjectRows: boolean; isMissing: (projectId: string) => boolean },
 ): readonly AutomationTreeNode[] {
-  const childrenOf = (project: Project): AutomationTreeNode[] => [
-    ...automations
-      .filter(({ projectId }) => projectId === project.id)
-      .toSorted((a, b) => a.name.localeCompare(b.name))
+  function childrenOf(project: Project): AutomationTreeNode[] {
+    const { id: projectId } = project
+    if (hasProjectRows && isMissing(projectId))
+      return [
+        {
+          id: `${projectId}__folder-missing`,
+          kind: 'folder-missing',
+          label: 'Folder missing',
+          project,
+          projectId,
+        },
+      ]
+    return automations
+      .filter(automation => automation.projectId === projectId)
       .map(automation => {
         const { id, name: label } = automation
-        return { id, kind: 'automation' as const, label, project, projectId: project.id, automation }
-      }),
-    {
-      id: `${project.id}:new-automation`,
-      kind: 'add',
-      label: 'New automation',
-      project,
-      projectId: project.id,
-    },
-  ]
+        return { id, kind: 'automation', label, project, projectId, automation }
+      })
+  }
   if (!hasProjectRows) return projects.flatMap(childrenOf)
   return projects.map(project => ({
     id: project.id,

@@ -1,19 +1,26 @@
-import type { AutomationDebugRun } from '@shared/automations/records.ts'
+import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isStaleRun } from '@/model/automations/run-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { recordError } from '../app/app-log.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 
 const MAX_RUNS = 50
 
 export interface AutomationRuns {
   refreshAutomationDebugRuns: (automationId: string) => Promise<void>
   loadAutomationDebugRun: (executionId: string) => Promise<void>
+  /** Rejects when the run couldn't be stopped. */
   cancelAutomationExecution: (executionId: string) => Promise<void>
   killAutomationDebugStepProcess: (executionId: string, stepId: string) => Promise<void>
   isAutomationRunning: (automationId: string) => boolean
+  countRunningAutomationRuns: (automationId: string) => number
 }
 
+function summaryOf(run: AutomationDebugRun | undefined): AutomationDebugRunSummary | undefined {
+  if (!run) return undefined
+  const { steps, subject: _subject, ...summary } = run
+  return { ...summary, stepCount: steps.length }
+}
 export function createAutomationRuns(state: AppState): {
   operations: AutomationRuns
   /** Takes over what is newer than what is known. */
@@ -23,38 +30,58 @@ export function createAutomationRuns(state: AppState): {
     const { byAutomation, whole } = state.automationRuns
     if (isStaleRun(whole[run.executionId], run)) return
     whole[run.executionId] = run
-    const { steps, subject: _subject, ...summary } = run
     const others = (byAutomation[run.automationId] ?? []).filter(
       known => known.executionId !== run.executionId,
     )
-    byAutomation[run.automationId] = [{ ...summary, stepCount: steps.length }, ...others]
+    byAutomation[run.automationId] = [summaryOf(run)!, ...others]
       .toSorted((a, b) => b.startedAtMs - a.startedAtMs)
       .slice(0, MAX_RUNS)
   }
   async function attempt(work: () => Promise<unknown>): Promise<void> {
+    state.automationRuns.error = null
     try {
       await work()
     } catch (error) {
-      recordError(state, 'automations', error)
+      state.automationRuns.error = toErrorMessage(error)
     }
   }
+  const countRunning = (automationId: string) =>
+    state.automationRuns.byAutomation[automationId]?.filter(({ status }) => status === 'running').length ?? 0
   const operations: AutomationRuns = {
     refreshAutomationDebugRuns: automationId =>
       attempt(async () => {
-        const runs = await invokeBackend('list_automation_debug_runs', { automationId, limit: MAX_RUNS })
-        state.automationRuns.byAutomation[automationId] = runs
+        const { byAutomation, loading, whole } = state.automationRuns
+        loading.add(automationId)
+        try {
+          const runs = await invokeBackend('list_automation_debug_runs', { automationId, limit: MAX_RUNS })
+          // Of a run that goes on, more is known here than was written down when it began.
+          byAutomation[automationId] = runs.map(run => summaryOf(whole[run.executionId]) ?? run)
+        } finally {
+          loading.delete(automationId)
+        }
       }),
     loadAutomationDebugRun: executionId =>
       attempt(async () => {
         const run = await invokeBackend('get_automation_debug_run', { executionId })
         if (run) accept(run)
       }),
-    cancelAutomationExecution: executionId =>
-      attempt(() => invokeBackend('cancel_automation_execution', { executionId })),
+    cancelAutomationExecution: async executionId => {
+      await invokeBackend('cancel_automation_execution', { executionId })
+    },
     killAutomationDebugStepProcess: (executionId, stepId) =>
-      attempt(() => invokeBackend('kill_automation_debug_step_process', { executionId, stepId })),
-    isAutomationRunning: automationId =>
-      state.automationRuns.byAutomation[automationId]?.some(({ status }) => status === 'running') ?? false,
+      attempt(async () => {
+        const { killing } = state.automationRuns
+        const key = `${executionId}:${stepId}`
+        if (killing.has(key)) return
+        killing.add(key)
+        try {
+          await invokeBackend('kill_automation_debug_step_process', { executionId, stepId })
+        } finally {
+          killing.delete(key)
+        }
+      }),
+    isAutomationRunning: automationId => countRunning(automationId) > 0,
+    countRunningAutomationRuns: countRunning,
   }
   return { operations, accept }
 }

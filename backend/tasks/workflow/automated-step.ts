@@ -1,0 +1,146 @@
+import type { AgentWork, WorkEnd } from '../../ai/work-threads.ts'
+import type { WorkflowAutomations } from '../../automations/workflow-automations.ts'
+import type { TaskRecords } from '../task-records.ts'
+import { describeFixes, describeWishes } from './step-prompts.ts'
+import type { StepReports } from './step-reports.ts'
+import { type StepRun, StepStopped } from './step-run.ts'
+import {
+  findFixes,
+  keepPlan,
+  keepReview,
+  keepVerification,
+  placeOfPart,
+  planSlices,
+  type StepEnd,
+} from './steps.ts'
+import type { WorkflowHandler } from './task-workflows.ts'
+
+/** The task as the automation's nodes read it: its record, and in words what an agent has to know. */
+function seedOf(run: StepRun, records: TaskRecords): Record<string, unknown> {
+  const { task, brief } = run
+  const fixes = run.step === 'implementation' ? findFixes(run, records) : []
+  const { wishes } = task.workflow
+  const added = [fixes.length && describeFixes(fixes), wishes && describeWishes(wishes)].filter(Boolean)
+  const whole = { title: fixes.length ? 'What the review asks for' : task.title, files: [] }
+  const parts = (!fixes.length && task.plan?.workstreams.length && task.plan.workstreams) || [whole]
+  return {
+    ...task,
+    brief: [brief.about, ...added].filter(Boolean).join('\n\n'),
+    parts: parts.map((part, index) => ({
+      scope: '',
+      ...part,
+      index,
+      place: placeOfPart(index, parts.length),
+    })),
+  }
+}
+
+/** Lets an automation of the person's own carry out a step. What its agents hand in counts as it does without one. */
+export async function runAutomatedStep(
+  run: StepRun,
+  { automation, trigger }: WorkflowHandler,
+  automations: WorkflowAutomations,
+  records: TaskRecords,
+  work: AgentWork,
+): Promise<StepEnd> {
+  const { runId, step, taskId } = run
+  const handedIn: StepReports[] = []
+  const busy = new Set<Promise<unknown>>()
+  let asksForChanges = false
+  let lastThread = ''
+
+  /** Agents that the automation doesn't wait for belong to the step all the same. */
+  function attend(threadId: string, begin: () => Promise<WorkEnd>): Promise<WorkEnd> {
+    lastThread = threadId
+    const end = run.attend(threadId, step, async desk => {
+      const result = await begin()
+      const { reports } = desk
+      handedIn.push(reports)
+      if (result.plan && !reports.plan && step === 'planning')
+        reports.plan = { markdown: result.plan, workstreams: [] }
+      if (reports.review && step === 'review') {
+        asksForChanges ||= reports.review.verdict !== 'approve'
+        keepReview(run, records, { threadId, focus: '', data: reports.review })
+      }
+      return result
+    })
+    busy.add(end)
+    end.catch(() => {}).finally(() => busy.delete(end))
+    return end
+  }
+  const setProgress = (workstreamProgress: number) =>
+    records.edit(run.projectId, edit =>
+      edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, workstreamProgress } }),
+    )
+  const own: AgentWork = {
+    run(given, prompt) {
+      const { agent, cwd, workstream } = given
+      const usual = run.settings.ai[step]
+      // The settings' model is one of the settings' agent.
+      const isUsual = !agent.agentId || agent.agentId === usual.agentId.value
+      const choice = (key: 'model' | 'effort' | 'speed') => agent[key] ?? (isUsual ? usual[key].value : null)
+      if (workstream !== undefined) setProgress(workstream)
+      const details = {
+        ...run.describeThread(step, given.title, workstream),
+        threadId: given.threadId,
+        cwd,
+        readOnly: given.readOnly,
+        permissionMode:
+          given.permissionMode ?? (given.readOnly ? null : run.settings.implementationPermissionMode.value),
+        agent: {
+          agentId: agent.agentId ?? usual.agentId.value,
+          model: choice('model'),
+          effort: choice('effort'),
+          speed: choice('speed'),
+        },
+      }
+      return attend(given.threadId, () => work.run(details, prompt))
+    },
+    say: (threadId, prompt, source) => attend(threadId, () => work.say(threadId, prompt, source)),
+    end: threadId => work.end(threadId),
+    stop: threadId => work.stop(threadId),
+    archive: threadId => work.archive(threadId),
+    changedFiles: threadId => work.changedFiles(threadId),
+    ask: question => work.ask(question),
+    offerTools: (prefix, tools) => work.offerTools(prefix, tools),
+    onWaiting: listener => work.onWaiting(listener),
+  }
+
+  run.onStop = () => automations.cancel(runId)
+  const result = await automations.run({
+    automation,
+    trigger,
+    executionId: runId,
+    taskId,
+    task: seedOf(run, records),
+    folder: run.place!.cwd,
+    work: own,
+    setProgress,
+  })
+  // Somebody ended the run where runs are shown.
+  if (!result) run.stop()
+  await Promise.allSettled(busy)
+  if (!result || run.isStopped) throw new StepStopped()
+
+  const { message, outcome } = result
+  if (outcome === 'failed') throw new Error(message || `“${automation.name}” says that the step failed.`)
+  if (step === 'review') {
+    if (outcome === 'changesRequested' && !asksForChanges) {
+      const findings = [{ body: message || `“${automation.name}” asks for changes.` }]
+      keepReview(run, records, {
+        threadId: lastThread,
+        focus: automation.name,
+        data: { verdict: 'changesRequested', findings },
+      })
+      asksForChanges = true
+    }
+    return { kind: 'reviewed', approved: !asksForChanges, message }
+  }
+  if (outcome === 'changesRequested') throw new Error(message || 'Only a review can ask for changes.')
+  const last = <K extends keyof StepReports>(kind: K) => handedIn.findLast(reports => reports[kind])?.[kind]
+  const [slices, plan, verification] = [last('slices'), last('plan'), last('verification')]
+  if (step === 'planning' && slices) return await planSlices(run, records, slices)
+  if (step === 'planning' && plan) keepPlan(run, records, plan)
+  if (step === 'implementation' && verification) keepVerification(run, records, verification)
+  return { kind: 'done', message }
+}

@@ -1,0 +1,32 @@
+import type { AutomationDebugStep } from '@shared/automations/records.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+
+const SCRIPTS = ['runScriptAction', 'restartScriptAction', 'stopScriptAction', 'readScriptOutputAction']
+const SHELL = ['runShellCommandAction', 'readShellOutputAction']
+
+/** Where the output of a step is: in a terminal, in its record, or nowhere. */
+export function findStepTerminalLog({ inputs, nodeType, output, runtimeTarget }: AutomationDebugStep): {
+  terminalKey: string | null
+  /** What is shown without a terminal. */
+  text: string
+} | null {
+  const textOf = (payload: typeof output, field: string): string | null => {
+    const value = isPlainRecord(payload?.value) ? payload.value[field] : null
+    return typeof value === 'string' ? value : null
+  }
+  const isScript = SCRIPTS.includes(nodeType)
+  const stored = isScript ? textOf(output, 'terminalLog') : null
+  if (stored !== null) return { terminalKey: null, text: stored }
+  const scriptId = isScript && (textOf(output, 'scriptId')?.trim() || textOf(inputs, 'scriptId')?.trim())
+  const terminalKey =
+    (runtimeTarget?.kind === 'terminalSession' && runtimeTarget.key.trim()) ||
+    (scriptId && `script:${scriptId}`) ||
+    (nodeType === 'runShellCommandAction' && textOf(output, 'key')?.trim()) ||
+    null
+  if (terminalKey) return { terminalKey, text: '' }
+  if (!SHELL.includes(nodeType)) return null
+  const stdout = textOf(output, 'stdout') ?? ''
+  const stderr = textOf(output, 'stderr') ?? ''
+  const text = stdout + (stdout && stderr && !stdout.endsWith('\n') ? '\n' : '') + stderr
+  return text ? { terminalKey, text } : null
+}

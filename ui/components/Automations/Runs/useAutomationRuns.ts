@@ -1,0 +1,73 @@
+import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
+import { computed, type ComputedRef, type Ref, ref, watch } from 'vue'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const DOCK_RUNS = 10
+
+export interface AutomationRunsView {
+  /** The newest first. */
+  summaries: ComputedRef<AutomationDebugRunSummary[]>
+  selectedExecutionId: ComputedRef<string | null>
+  selectedRun: ComputedRef<AutomationDebugRun | null>
+  runLabel: ComputedRef<string>
+  /** No run is drawn on the canvas. */
+  editMode: Ref<boolean>
+  selectRun: (executionId: string) => void
+  followLatest: () => void
+}
+
+/** The runs of an automation, and the one to show: the newest, unless the person chose another. */
+export function useAutomationRuns(automationId: () => string | null): AutomationRunsView {
+  const store = useVelmora()
+  const { automationRuns } = store.state
+  const pinned = ref<string | null>(null)
+  const editMode = ref(false)
+
+  const summaries = computed(() => automationRuns.byAutomation[automationId() ?? ''] ?? [])
+  const listed = computed(() => summaries.value.slice(0, DOCK_RUNS))
+  const selectedExecutionId = computed(() => pinned.value ?? summaries.value[0]?.executionId ?? null)
+  const selectedRun = computed(() => {
+    const run = automationRuns.whole[selectedExecutionId.value ?? '']
+    return run?.automationId === automationId() ? run : null
+  })
+  const runLabel = computed(() => {
+    const id = selectedExecutionId.value
+    const startedAt = summaries.value.find(({ executionId }) => executionId === id)?.startedAtMs
+    const known = startedAt ?? selectedRun.value?.startedAtMs
+    return known ? `Run ${new Date(known).toLocaleTimeString()}` : 'Run'
+  })
+  function show(executionId: string | null): void {
+    pinned.value = executionId
+    editMode.value = false
+  }
+  watch(
+    automationId,
+    id => {
+      show(null)
+      if (id) void store.refreshAutomationDebugRuns(id)
+    },
+    { immediate: true },
+  )
+  // The dock draws the steps of its runs, too.
+  const asked = new Set<string>()
+  watch(
+    () => [selectedExecutionId.value, ...listed.value.map(({ executionId }) => executionId)],
+    ids => {
+      for (const id of ids) {
+        if (!id || automationRuns.whole[id] || asked.has(id)) continue
+        asked.add(id)
+        void store.loadAutomationDebugRun(id).finally(() => asked.delete(id))
+      }
+    },
+    { immediate: true },
+  )
+  return {
+    summaries: listed,
+    selectedExecutionId,
+    selectedRun,
+    runLabel,
+    editMode,
+    selectRun: show,
+    followLatest: () => show(null),
+  }
+}

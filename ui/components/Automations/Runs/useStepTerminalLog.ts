@@ -1,0 +1,51 @@
+import { onScopeDispose, readonly, type Ref, ref, watch } from 'vue'
+import { decodeBase64 } from '@/model/terminals/base64.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+
+const EVERY_MS = 700
+
+/** What a terminal has printed; read again and again while it `isLive`. */
+export function useStepTerminalLog(options: {
+  terminalKey: () => string | null
+  fallbackText: () => string
+  isLive: () => boolean
+  onError: (error: unknown) => void
+}): Readonly<Ref<string>> {
+  const { fallbackText, isLive, onError, terminalKey } = options
+  const text = ref('')
+  /** Another key begins a new one; what an older one still reads no longer counts. */
+  let generation = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  async function read(key: string, own: number, seen: string): Promise<void> {
+    const wasLive = isLive()
+    let state = seen
+    try {
+      const { epoch, seedBase64, seedEndOffset } = await invokeBackend('read_terminal_log', { key })
+      if (own !== generation) return
+      state = `${epoch}:${seedEndOffset}`
+      if (state !== seen) text.value = new TextDecoder().decode(decodeBase64(seedBase64))
+    } catch (error) {
+      if (own !== generation) return
+      onError(error)
+    }
+    // Once more after its end: the last lines come with it.
+    if (wasLive) timer = setTimeout(() => void read(key, own, state), EVERY_MS)
+  }
+  function stop(): void {
+    generation++
+    clearTimeout(timer)
+  }
+  watch(
+    [terminalKey, fallbackText],
+    ([key, fallback], [before]) => {
+      if (key && key === before) return
+      stop()
+      text.value = key ? '' : fallback
+      if (key && hasBackend()) void read(key, generation, '')
+    },
+    { immediate: true },
+  )
+  onScopeDispose(stop)
+  return readonly(text)
+}

@@ -1,0 +1,190 @@
+import { createPrefixedId } from '@shared/automations/ids.ts'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
+import type { AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
+import { nextFreeSlot, tidyAutomationGraph } from '@/model/automations/tidy-graph.ts'
+
+const QUIET_MS = 500
+const MAX_UNDO = 100
+const EMPTY: AutomationGraph = { nodes: [], edges: [], viewport: null }
+
+/** A new connection that was let go over empty canvas. */
+export interface ConnectionDrop {
+  source: string
+  sourceHandle: string | null
+  /** In the window. */
+  anchorPoint: CanvasPoint
+  /** In the graph. */
+  position: CanvasPoint
+}
+export type AutomationGraphEditor = ReturnType<typeof useAutomationGraphEditor>
+
+const byId = (a: { id: string }, b: { id: string }) => (a.id < b.id ? -1 : 1)
+/** What is there and where, without what it says. */
+const structureOf = ({ edges, nodes }: AutomationGraph) =>
+  JSON.stringify([
+    nodes.toSorted(byId).map(({ id, position, type }) => [id, type, position]),
+    edges.toSorted(byId).map(({ id, source, target }) => [id, source, target]),
+  ])
+const contentOf = ({ edges, nodes }: AutomationGraph) => JSON.stringify([nodes, edges])
+
+/** The graph of a pane as it is edited, with steps back and forth. Graphs are replaced, never changed in place. */
+export function useAutomationGraphEditor({ persist }: { persist: (graph: AutomationGraph) => void }) {
+  const draftGraph = shallowRef<AutomationGraph>(EMPTY)
+  const selectedNodeId = ref<string | null>(null)
+  const selectedEdgeId = ref<string | null>(null)
+  /** As it was at the last step. */
+  let current = EMPTY
+  const undoList = shallowRef<AutomationGraph[]>([])
+  const redoList = shallowRef<AutomationGraph[]>([])
+
+  /** Quick edits of one kind are one step, which is taken when they pause. */
+  const waiting = ref<'content' | 'nudge' | null>(null)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function record(): void {
+    clearTimeout(timer)
+    waiting.value = null
+    undoList.value = [current, ...undoList.value].slice(0, MAX_UNDO)
+    redoList.value = []
+    current = draftGraph.value
+  }
+  function recordSoon(kind: 'content' | 'nudge'): void {
+    waiting.value = kind
+    clearTimeout(timer)
+    timer = setTimeout(record, QUIET_MS)
+  }
+  onScopeDispose(() => clearTimeout(timer))
+
+  function updateGraph(graph: AutomationGraph, { nudge = false } = {}): void {
+    if (!nudge && waiting.value === 'nudge') record()
+    const before = draftGraph.value
+    const next = normalizeAutomationGraph(graph)
+    draftGraph.value = next
+    persist(next)
+    if (structureOf(next) !== structureOf(before)) {
+      if (nudge) recordSoon('nudge')
+      else record()
+    } else if (contentOf(next) !== contentOf(before)) recordSoon(waiting.value ?? 'content')
+  }
+  function step(from: typeof undoList, to: typeof undoList): void {
+    if (waiting.value) record()
+    const [next, ...rest] = from.value
+    if (!next) return
+    to.value = [current, ...to.value]
+    from.value = rest
+    // The view stays where the person has it.
+    current = { ...next, viewport: draftGraph.value.viewport }
+    draftGraph.value = current
+    if (!next.nodes.some(({ id }) => id === selectedNodeId.value)) selectedNodeId.value = null
+    if (!next.edges.some(({ id }) => id === selectedEdgeId.value)) selectedEdgeId.value = null
+    persist(current)
+  }
+
+  function selectNode(id: string | null): void {
+    selectedNodeId.value = id
+    selectedEdgeId.value = null
+  }
+  function selectEdge(id: string | null): void {
+    selectedEdgeId.value = id
+    selectedNodeId.value = null
+  }
+  const findNode = (id: string | null) => draftGraph.value.nodes.find(node => node.id === id) ?? null
+  function insertNode(
+    node: AutomationNode,
+    from: Pick<ConnectionDrop, 'source' | 'sourceHandle'> | null = null,
+  ) {
+    const { edges, nodes } = draftGraph.value
+    const edge = from &&
+      findNode(from.source) && {
+        id: createPrefixedId('edge'),
+        source: from.source,
+        sourceHandle: from.sourceHandle,
+        target: node.id,
+      }
+    selectNode(node.id)
+    updateGraph({ ...draftGraph.value, nodes: [...nodes, node], edges: edge ? [...edges, edge] : edges })
+  }
+  const copyOf = (node: AutomationNode, position: CanvasPoint): AutomationNode => ({
+    ...(JSON.parse(JSON.stringify(node)) as AutomationNode),
+    id: createPrefixedId('node'),
+    position,
+  })
+  function deleteNode(id: string): void {
+    selectedNodeId.value = null
+    const { edges, nodes } = draftGraph.value
+    updateGraph({
+      ...draftGraph.value,
+      nodes: nodes.filter(node => node.id !== id),
+      edges: edges.filter(({ source, target }) => source !== id && target !== id),
+    })
+  }
+  function deleteEdge(id: string): void {
+    selectedEdgeId.value = null
+    updateGraph({ ...draftGraph.value, edges: draftGraph.value.edges.filter(edge => edge.id !== id) })
+  }
+
+  return {
+    draftGraph,
+    selectedNodeId,
+    selectedEdgeId,
+    selectedNode: computed(() => findNode(selectedNodeId.value)),
+    canUndo: computed(() => undoList.value.length > 0 || waiting.value !== null),
+    canRedo: computed(() => redoList.value.length > 0 && waiting.value === null),
+    /** Begins anew with another graph: there is nothing to undo, and its first node is selected. */
+    loadGraph(graph: AutomationGraph | null): void {
+      clearTimeout(timer)
+      waiting.value = null
+      draftGraph.value = current = graph ?? EMPTY
+      undoList.value = redoList.value = []
+      selectNode(current.nodes[0]?.id ?? null)
+    },
+    /** Takes over what was changed elsewhere, as one more step. */
+    acceptGraph(graph: AutomationGraph): void {
+      if (contentOf(graph) === contentOf(draftGraph.value)) return
+      if (waiting.value) record()
+      draftGraph.value = { ...graph, viewport: draftGraph.value.viewport }
+      if (!findNode(selectedNodeId.value)) selectedNodeId.value = null
+      record()
+    },
+    updateGraph,
+    performUndo: () => step(undoList, redoList),
+    performRedo: () => step(redoList, undoList),
+    selectNode,
+    selectEdge,
+    addNode(
+      type: AutomationNodeType,
+      position = nextFreeSlot(draftGraph.value),
+      from: ConnectionDrop | null = null,
+    ): void {
+      insertNode(createAutomationNode(type, position), from)
+    },
+    duplicateNode: (id: string): void => {
+      const node = findNode(id)
+      if (node) insertNode(copyOf(node, { x: node.position.x + 40, y: node.position.y + 40 }))
+    },
+    pasteNode: (node: AutomationNode, position: CanvasPoint) => insertNode(copyOf(node, position)),
+    isConnected: (id: string) =>
+      draftGraph.value.edges.some(({ source, target }) => source === id || target === id),
+    disconnectNode(id: string): void {
+      const edges = draftGraph.value.edges.filter(({ source, target }) => source !== id && target !== id)
+      updateGraph({ ...draftGraph.value, edges })
+    },
+    deleteNode,
+    deleteEdge,
+    /** Whether there was anything to delete. */
+    deleteSelected: (): boolean => {
+      if (selectedNodeId.value) deleteNode(selectedNodeId.value)
+      else if (selectedEdgeId.value) deleteEdge(selectedEdgeId.value)
+      else return false
+      return true
+    },
+    updateNode(changed: AutomationNode): void {
+      const nodes = draftGraph.value.nodes.map(node => (node.id === changed.id ? changed : node))
+      updateGraph({ ...draftGraph.value, nodes })
+    },
+    tidyGraph: () => updateGraph(tidyAutomationGraph(draftGraph.value)),
+  }
+}

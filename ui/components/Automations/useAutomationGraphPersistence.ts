@@ -1,0 +1,68 @@
+import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
+import { onScopeDispose, watch } from 'vue'
+import { useWorkspaceDraft } from '@/components/Common/useWorkspaceDraft.ts'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+
+const SAVE_MS = 300
+
+/** Keeps what is edited as a draft of its pane, and saves it when the person pauses. */
+export function useAutomationGraphPersistence(options: {
+  automation: () => Automation | null
+  save: (automationId: string, graph: AutomationGraph) => Promise<void>
+  reportError: (error: unknown) => void
+}) {
+  const { automation, reportError, save } = options
+  const draft = useWorkspaceDraft<AutomationGraph | null>(
+    () => {
+      const id = automation()?.id
+      return id ? ['automation', id, 'graph'] : null
+    },
+    () => null,
+  )
+  let pending: (() => Promise<void>) | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** One write after the other; a failed one doesn't hold up the next. */
+  let tail = Promise.resolve()
+
+  function flush(): Promise<void> {
+    clearTimeout(timer)
+    const write = pending
+    pending = null
+    if (write) tail = tail.then(write)
+    return tail
+  }
+  function persist(graph: AutomationGraph): void {
+    const id = automation()?.id
+    if (!id) return
+    draft.value.value = graph
+    const clear = draft.captureClear()
+    pending = async () => {
+      try {
+        await save(id, graph)
+        clear()
+      } catch (error) {
+        reportError(error)
+      }
+    }
+    clearTimeout(timer)
+    timer = setTimeout(() => void flush(), SAVE_MS)
+  }
+  // What was edited last is written under its own name.
+  watch(
+    () => automation()?.id,
+    () => void flush(),
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => void flush())
+  // What couldn't be saved while the backend was away.
+  const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
+    if (draft.value.value) persist(draft.value.value)
+  })
+  onScopeDispose(unfollow)
+
+  return {
+    persist,
+    flush,
+    graph: (): AutomationGraph | null => draft.value.value ?? automation()?.graph ?? null,
+  }
+}

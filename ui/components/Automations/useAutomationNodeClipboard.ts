@@ -1,0 +1,13 @@
+import type { AutomationNode } from '@shared/automations/records.ts'
+import { shallowRef } from 'vue'
+
+const copied = shallowRef<AutomationNode | null>(null)
+/** The node that was copied last, for every automation of the page. */
+export function useAutomationNodeClipboard() {
+  return {
+    copied,
+    copyNode: (node: AutomationNode) => {
+      copied.value = JSON.parse(JSON.stringify(node)) as AutomationNode
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import type { Automation } from '@shared/automations/records.ts'
+import { useEventListener } from '@vueuse/core'
+import { type AutomationPaneHandle, automationPaneHandles } from '@/commands/shortcuts/automation-handles.ts'
+import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import { paneExtraShortcutScopes } from '@/commands/shortcuts/registries.ts'
+import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import type { PaneScope } from '@/components/Workspace/pane-scope.ts'
+import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
+import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
+import type { AutomationGraphEditor } from './useAutomationGraphEditor.ts'
+import { useAutomationNodeClipboard } from './useAutomationNodeClipboard.ts'
+
+interface Canvas {
+  fitView: () => boolean
+  zoomIn: () => boolean
+  zoomOut: () => boolean
+  viewportCenter: () => CanvasPoint | null
+}
+
+/** The keys of an open automation. None of them is taken from a field in which the person writes. */
+export function useAutomationPaneShortcuts(options: {
+  scope: PaneScope
+  editor: AutomationGraphEditor
+  automation: () => Automation | null
+  canvas: () => Canvas | null
+  fireTrigger: (nodeId: string) => unknown
+  setEnabled: (enabled: boolean) => unknown
+  openAddNodePalette: () => void
+  openDebugRuns: () => boolean
+  openDetails: () => boolean
+  openDiagnostics: () => boolean
+}): void {
+  const { automation, canvas, editor, scope } = options
+  const { copied, copyNode } = useAutomationNodeClipboard()
+  const did = (act: () => unknown) => () => {
+    act()
+    return true
+  }
+  const onSelected = (act: (id: string) => unknown) => () => {
+    const id = editor.selectedNode.value?.id
+    return id !== undefined && act(id) !== false
+  }
+  const verbs: AutomationPaneHandle = {
+    fireTrigger() {
+      const id = selectedOrSoleManualTrigger(editor.draftGraph.value, editor.selectedNodeId.value)
+      if (!id || !automation()?.enabled) return false
+      options.fireTrigger(id)
+      return true
+    },
+    duplicateNode: onSelected(editor.duplicateNode),
+    copyNode: onSelected(() => {
+      // Text that is marked is what the person wants to copy.
+      if (getSelection()?.toString()) return false
+      return copyNode(editor.selectedNode.value!)
+    }),
+    pasteNode() {
+      const { value: node } = copied
+      if (!node) return false
+      const original = editor.draftGraph.value.nodes.find(({ id }) => id === node.id)
+      const beside = ({ x, y }: CanvasPoint) => ({ x: x + 40, y: y + 40 })
+      const place = original ? beside(original.position) : canvas()?.viewportCenter()
+      editor.pasteNode(node, place ?? beside(node.position))
+      return true
+    },
+    disconnectNode: onSelected(id => editor.isConnected(id) && editor.disconnectNode(id)),
+    tidyGraph() {
+      if (!editor.draftGraph.value.nodes.length) return false
+      editor.tidyGraph()
+      return true
+    },
+    fitView: () => canvas()?.fitView() ?? false,
+    zoomIn: () => canvas()?.zoomIn() ?? false,
+    zoomOut: () => canvas()?.zoomOut() ?? false,
+    toggleEnabled() {
+      const shown = automation()
+      if (shown) options.setEnabled(!shown.enabled)
+      return shown !== null
+    },
+    openDebugRuns: options.openDebugRuns,
+    rename: options.openDetails,
+    openDiagnostics: options.openDiagnostics,
+  }
+  const guarded = Object.entries(verbs).map(([name, act]: [string, () => boolean]) => [
+    name,
+    () => !isEditableElement(document.activeElement) && act(),
+  ])
+  automationPaneHandles.register(scope.paneId, Object.fromEntries(guarded) as AutomationPaneHandle)
+  paneExtraShortcutScopes.register(scope.paneId, ['automationPane'])
+
+  const handleKeydown = useLocalShortcuts('automationPane', {
+    undoAutomationGraph: did(editor.performUndo),
+    redoAutomationGraph: did(editor.performRedo),
+    redoAutomationGraphAlt: did(editor.performRedo),
+    deleteAutomationNode: editor.deleteSelected,
+    deleteAutomationNodeAlt: editor.deleteSelected,
+    openAutomationAddNodePalette: did(options.openAddNodePalette),
+  })
+  useEventListener(
+    window,
+    'keydown',
+    event => {
+      const { target } = event
+      if (!scope.active || isEditableElement(target)) return
+      const isHere = target instanceof Element && target.closest('[data-shortcut-scope="automationPane"]')
+      if (isHere || isPageLevelTarget(target)) handleKeydown(event)
+    },
+    { capture: true },
+  )
+}

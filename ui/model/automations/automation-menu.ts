@@ -1,0 +1,116 @@
+import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
+import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
+import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
+
+export interface AutomationMenuTrigger {
+  nodeId: string
+  label: string
+  icon: string
+}
+/** What a menu needs to know of an automation. */
+export interface AutomationMenuSummary {
+  automationId: string
+  enabled: boolean
+  name: string
+  triggers: AutomationMenuTrigger[]
+}
+export type AutomationMenuAction =
+  | {
+      type: 'debugRuns' | 'delete' | 'duplicate' | 'open' | 'openInActiveTab' | 'rename'
+      automationId: string
+    }
+  | { type: 'runTrigger'; automationId: string; triggerNodeId: string }
+  | { type: 'setEnabled'; automationId: string; enabled: boolean }
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+/** Icons are stored as `collection:name`. */
+export const nodeIconName = (icon: unknown, fallback: string): string =>
+  `i-${(textOf(icon) || `lucide:${fallback}`).replace(':', '-')}`
+
+export function toAutomationMenuSummary({ enabled, graph, id, name }: Automation): AutomationMenuSummary {
+  const triggers = graph.nodes
+    .filter(({ type }) => type === 'manualTrigger')
+    .map(({ data, id: nodeId }) => ({
+      nodeId,
+      label: textOf(data.label) || name,
+      icon: nodeIconName(data.icon, automationNodeTypeIcons.manualTrigger),
+    }))
+  return { automationId: id, enabled, name, triggers }
+}
+/** The one trigger that "run" can mean. */
+export function soleManualTrigger({
+  enabled,
+  triggers,
+}: AutomationMenuSummary): AutomationMenuTrigger | null {
+  return enabled && triggers.length === 1 ? triggers[0]! : null
+}
+/** The trigger that the key fires in an open automation. */
+export function selectedOrSoleManualTrigger(
+  { nodes }: Pick<AutomationGraph, 'nodes'>,
+  selectedNodeId: string | null,
+): string | null {
+  const selected = nodes.find(({ id }) => id === selectedNodeId)
+  if (selected?.type.endsWith('Trigger')) return selected.id
+  const manual = nodes.filter(({ type }) => type === 'manualTrigger')
+  return manual.length === 1 ? manual[0]!.id : null
+}
+
+type ActionType = AutomationMenuAction['type']
+interface MenuOptions {
+  omit?: readonly ActionType[]
+  labels?: Partial<Record<ActionType, string>>
+  /** The commands whose keys stand beside the items. */
+  commands?: Partial<Record<ActionType, string>>
+  /** Which trigger the key fires; by default the only one there is. */
+  shortcutTriggerNodeId?: string | null
+}
+export function buildAutomationMenuItems(
+  summary: AutomationMenuSummary,
+  { commands = {}, labels = {}, omit = [], shortcutTriggerNodeId }: MenuOptions = {},
+): MenuGroups<AutomationMenuAction> {
+  const { automationId, enabled, triggers } = summary
+  const fired =
+    shortcutTriggerNodeId === undefined ? soleManualTrigger(summary)?.nodeId : shortcutTriggerNodeId
+  type Entry = MenuEntry<AutomationMenuAction>
+  const entry = (
+    type: Exclude<ActionType, 'runTrigger' | 'setEnabled'>,
+    label: string,
+    icon: string,
+  ): Entry => ({
+    label: labels[type] ?? label,
+    icon: `i-lucide-${icon}`,
+    command: commands[type],
+    opensPane: type === 'open' || type === 'openInActiveTab',
+    color: type === 'delete' ? 'error' : undefined,
+    action: { type, automationId },
+  })
+  const groups: Entry[][] = [
+    [
+      entry('open', 'Open', 'workflow'),
+      entry('openInActiveTab', 'Open in this workspace', 'panels-top-left'),
+    ],
+    [
+      ...triggers.map(({ icon, label, nodeId }): Entry => ({
+        label,
+        icon,
+        disabled: !enabled,
+        command: nodeId === fired ? commands.runTrigger : undefined,
+        action: { type: 'runTrigger', automationId, triggerNodeId: nodeId },
+      })),
+      entry('debugRuns', 'Debug runs…', 'bug'),
+    ],
+    [
+      {
+        label: enabled ? 'Disable' : 'Enable',
+        icon: enabled ? 'i-lucide-pause' : 'i-lucide-play',
+        action: { type: 'setEnabled', automationId, enabled: !enabled },
+      },
+      entry('rename', 'Rename…', 'pencil'),
+      entry('duplicate', 'Duplicate', 'copy'),
+    ],
+    [entry('delete', 'Delete automation…', 'trash-2')],
+  ]
+  return groups
+    .map(group => group.filter(({ action }) => !omit.includes(action!.type)))
+    .filter(({ length }) => length > 0)
+}

@@ -1,0 +1,138 @@
+import type { AutomationNode } from '@shared/automations/records.ts'
+import type { MenuGroups } from '@/model/app/menu-entry.ts'
+
+export interface CanvasPoint {
+  x: number
+  y: number
+}
+/** What a right click on the canvas means. */
+export type CanvasContextTarget =
+  | { kind: 'node'; nodeId: string }
+  | { kind: 'edge'; edgeId: string }
+  /** `anchorPoint` in the window, `position` in the graph. */
+  | { kind: 'canvas'; anchorPoint: CanvasPoint; position: CanvasPoint }
+
+export type AutomationCanvasAction =
+  | { type: 'copyNode' | 'deleteNode' | 'disconnectNode' | 'duplicateNode' | 'fireTrigger'; nodeId: string }
+  | { type: 'deleteEdge'; edgeId: string }
+  | { type: 'pasteNode'; node: AutomationNode; position: CanvasPoint }
+  | { type: 'addNodeAt'; position: CanvasPoint; anchorPoint: CanvasPoint }
+  | { type: 'fitView' | 'redo' | 'tidyGraph' | 'undo' }
+
+interface CanvasState {
+  target: CanvasContextTarget
+  /** The node can be fired by hand. */
+  trigger: boolean
+  /** The node has connections. */
+  connected: boolean
+  nodeCount: number
+  clipboard: AutomationNode | null
+  canUndo: boolean
+  canRedo: boolean
+  triggersEnabled: boolean
+}
+
+export function buildCanvasContextMenu(state: CanvasState): MenuGroups<AutomationCanvasAction> {
+  const { canRedo, canUndo, clipboard, connected, nodeCount, target, trigger, triggersEnabled } = state
+  if (target.kind === 'edge') {
+    const action = { type: 'deleteEdge', edgeId: target.edgeId } as const
+    const [icon, command] = ['i-lucide-unlink', 'deleteAutomationNode']
+    return [[{ label: 'Delete connection', icon, command, color: 'error', action }]]
+  }
+  if (target.kind === 'node') {
+    const { nodeId } = target
+    return [
+      trigger
+        ? [
+            {
+              label: 'Fire trigger',
+              icon: 'i-lucide-play',
+              command: 'fireSelectedAutomationTrigger',
+              disabled: !triggersEnabled,
+              action: { type: 'fireTrigger', nodeId },
+            },
+          ]
+        : [],
+      [
+        {
+          label: 'Duplicate',
+          icon: 'i-lucide-copy-plus',
+          command: 'duplicateAutomationNode',
+          action: { type: 'duplicateNode', nodeId },
+        },
+        {
+          label: 'Copy',
+          icon: 'i-lucide-copy',
+          command: 'copyAutomationNode',
+          action: { type: 'copyNode', nodeId },
+        },
+        {
+          label: 'Disconnect all',
+          icon: 'i-lucide-unplug',
+          command: 'disconnectAutomationNode',
+          disabled: !connected,
+          action: { type: 'disconnectNode', nodeId },
+        },
+      ],
+      [
+        {
+          label: 'Delete',
+          icon: 'i-lucide-trash-2',
+          command: 'deleteAutomationNode',
+          color: 'error',
+          action: { type: 'deleteNode', nodeId },
+        },
+      ],
+    ]
+  }
+  const { anchorPoint, position } = target
+  return [
+    [
+      {
+        label: 'Add node here…',
+        icon: 'i-lucide-plus',
+        command: 'openAutomationAddNodePalette',
+        action: { type: 'addNodeAt', anchorPoint, position },
+      },
+      {
+        label: 'Paste',
+        icon: 'i-lucide-clipboard-paste',
+        command: 'pasteAutomationNode',
+        disabled: !clipboard,
+        action: clipboard ? { type: 'pasteNode', node: clipboard, position } : undefined,
+      },
+    ],
+    [
+      {
+        label: 'Tidy graph',
+        icon: 'i-lucide-layout-grid',
+        command: 'tidyAutomationGraph',
+        disabled: !nodeCount,
+        action: { type: 'tidyGraph' },
+      },
+      {
+        label: 'Fit view',
+        icon: 'i-lucide-scan',
+        command: 'fitAutomationView',
+        disabled: !nodeCount,
+        action: { type: 'fitView' },
+      },
+    ],
+    [
+      {
+        label: 'Undo',
+        icon: 'i-lucide-undo-2',
+        command: 'undoAutomationGraph',
+        disabled: !canUndo,
+        action: { type: 'undo' },
+      },
+      {
+        label: 'Redo',
+        icon: 'i-lucide-redo-2',
+        command: 'redoAutomationGraph',
+        disabled: !canRedo,
+        action: { type: 'redo' },
+      },
+    ],
+  ]
+}

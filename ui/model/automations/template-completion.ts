@@ -1,0 +1,148 @@
+import type { SystemVariableSchema } from '@shared/contract/automations.ts'
+import type { TemplateVariable } from './template-variables.ts'
+
+type Receiver = 'both' | 'global' | 'list' | 'string'
+const FUNCTIONS: readonly (readonly [name: string, detail: string, receiver: Receiver])[] = [
+  ['filter', 'list.filter(x, predicate)', 'list'],
+  ['map', 'list.map(x, expr)', 'list'],
+  ['all', 'list.all(x, predicate)', 'list'],
+  ['exists', 'list.exists(x, predicate)', 'list'],
+  ['exists_one', 'list.exists_one(x, predicate)', 'list'],
+  ['has', 'has(obj.field)', 'global'],
+  ['size', 'size(x) or x.size()', 'both'],
+  ['sum', 'list.sum()', 'list'],
+  ['avg', 'list.avg()', 'list'],
+  ['sort', 'list.sort()', 'list'],
+  ['sortBy', 'list.sortBy(x, key)', 'list'],
+  ['distinct', 'list.distinct()', 'list'],
+  ['flatten', 'list.flatten()', 'list'],
+  ['slice', 'list.slice(from, to)', 'list'],
+  ['startsWith', 'string.startsWith(prefix)', 'string'],
+  ['endsWith', 'string.endsWith(suffix)', 'string'],
+  ['contains', 'string.contains(part)', 'string'],
+  ['matches', 'string.matches(regex)', 'string'],
+  ['lowerAscii', 'string.lowerAscii()', 'string'],
+  ['upperAscii', 'string.upperAscii()', 'string'],
+  ['trim', 'string.trim()', 'string'],
+  ['split', 'string.split(separator)', 'string'],
+  ['join', 'list.join(separator)', 'list'],
+  ['int', 'int(value)', 'global'],
+  ['double', 'double(value)', 'global'],
+  ['string', 'string(value)', 'global'],
+  ['timestamp', 'timestamp(rfc3339)', 'global'],
+  ['duration', 'duration("1h")', 'global'],
+]
+
+export interface TemplateCompletion {
+  label: string
+  type: 'function' | 'property' | 'text' | 'variable'
+  detail: string
+  info?: string
+  /** What choosing it writes. */
+  apply: string
+  boost?: number
+}
+export interface TemplateContext {
+  /** Where the word begins that a choice replaces. */
+  from: number
+  isInside: boolean
+  /** After a dot: the path before it, or an empty one where there is none to follow. */
+  basePath: string[] | null
+  /** The template's end isn't written yet. */
+  needsClosing: boolean
+}
+
+/** Where the cursor stands: in a template, after a dot, in a word. */
+export function readTemplateContext(text: string, cursor: number): TemplateContext {
+  const before = text.slice(0, cursor)
+  const open = before.lastIndexOf('{{')
+  const isInside = open >= 0 && open >= before.lastIndexOf('}}')
+  const code = isInside ? before.slice(open + 2) : before
+  const word = /\w*$/.exec(code)![0]
+  const rest = code.slice(0, code.length - word.length)
+  const path = isInside && rest.endsWith('.') ? /[a-z_]\w*(?:\.\w+)*(?=\.$)/i.exec(rest) : null
+  return {
+    from: cursor - word.length,
+    isInside,
+    basePath: isInside && rest.endsWith('.') ? (path?.[0].split('.') ?? []) : null,
+    needsClosing: !/^\s*\}\}/.test(text.slice(cursor)),
+  }
+}
+
+const functionsFor = (...receivers: Receiver[]): TemplateCompletion[] =>
+  FUNCTIONS.filter(([, , receiver]) => receivers.includes(receiver)).map(([name, detail]) => ({
+    label: name,
+    type: 'function',
+    detail,
+    apply: `${name}(`,
+    boost: -5,
+  }))
+/** What can follow a dot. */
+export function memberCompletionsFor(
+  path: readonly string[],
+  schema: readonly SystemVariableSchema[],
+): TemplateCompletion[] {
+  let found: SystemVariableSchema | undefined
+  for (const [index, name] of path.entries()) {
+    const known = index ? (found?.type === 'list' ? [] : found?.children) : schema
+    found = known?.find(entry => entry.name === name)
+    if (!found) break
+  }
+  if (!found) return functionsFor('list', 'string', 'both')
+  const members = found.children.map(({ description, name, type }) => ({
+    label: name,
+    type: 'property' as const,
+    detail: type,
+    info: description,
+    apply: name,
+  }))
+  switch (found.type) {
+    case 'list':
+      return functionsFor('list', 'both')
+    case 'string':
+      return functionsFor('string', 'both')
+    case 'any':
+      return [...members, ...functionsFor('list', 'string', 'both')]
+    default:
+      return members
+  }
+}
+/** What can be written at the cursor; outside of a template whole ones are offered. */
+export function listTemplateCompletions(
+  { basePath, isInside, needsClosing }: TemplateContext,
+  variables: readonly TemplateVariable[],
+  schema: readonly SystemVariableSchema[],
+): TemplateCompletion[] {
+  if (basePath) return memberCompletionsFor(basePath, schema)
+  const functions = isInside ? functionsFor('global') : []
+  if (!variables.length && !schema.length)
+    return isInside
+      ? functions
+      : [
+          {
+            label: 'No variables available',
+            type: 'text',
+            detail: 'Add a global variable or an output variable',
+            apply: '',
+          },
+        ]
+  return [
+    ...variables.map(({ detail, name, source }) => ({
+      label: name,
+      type: 'variable' as const,
+      detail: source === 'local' ? 'Local variable' : 'Global variable',
+      info: detail,
+      apply: isInside ? `${name}${needsClosing ? ' }}' : ''}` : `{{ ${name} }}`,
+      boost: source === 'local' ? 10 : 0,
+    })),
+    ...schema.map(({ description, name, type }) => ({
+      label: name,
+      type: 'variable' as const,
+      detail: `System variable (${type})`,
+      info: description,
+      apply: isInside ? name : `{{ ${name} }}`,
+      boost: 5,
+    })),
+    ...functions,
+  ]
+}
