@@ -28,7 +28,7 @@ function createAreas(backend: Backend): Service[] {
     createTerminalsService(backend),
     createAgentsService(backend),
     ai,
-    createGitService(backend),
+    createGitService(backend, tasks.commitTrailerIn),
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),

@@ -7,7 +7,11 @@ import { LinkedWorktrees } from './linked-worktrees.ts'
 import { worktreeCopyHandlers } from './worktree-copies.ts'
 
 /** The repositories of projects. */
-export function createGitService(backend: Backend): Service {
+export function createGitService(
+  backend: Backend,
+  /** The line with which commits in a folder say what they are for. */
+  trailerIn: (cwd: string) => string | null,
+): Service {
   const worktrees = new LinkedWorktrees(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
     const { documents } = backend.database
@@ -102,7 +106,8 @@ export function createGitService(backend: Backend): Service {
         const target = messageTarget(projectId, cwd)
         const digest = await gitClient.run('readChangeDigest', { cwd: target.cwd })
         if (!digest) return null
-        return { ...target, prompt: commitMessagePrompt(digest), trailer: null, snapshot: digest.snapshot }
+        const trailer = trailerIn(target.cwd)
+        return { ...target, prompt: commitMessagePrompt(digest), trailer, snapshot: digest.snapshot }
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),

@@ -39,6 +39,8 @@ function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverrid
 interface TasksService extends Service {
   /** Lets automations carry out steps of tasks. */
   useAutomations: (automations: WorkflowAutomations) => void
+  /** How commits in a folder point back to the task that is worked on there. */
+  commitTrailerIn: (cwd: string) => string | null
   /** Writes below a task what no person wrote. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
 }
@@ -70,6 +72,12 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     })
   }
 
+  function findTaskIn(cwd: string): Task | null {
+    const envId = WORKTREE + cwd
+    for (const projectId of records.store.listProjects())
+      for (const task of records.tasksOf(projectId).values()) if (task.envId === envId) return task
+    return null
+  }
   let workflows: TaskWorkflows | undefined
   function requireWorkflows(): TaskWorkflows {
     if (!workflows) throw new Error('There are no automations here.')
@@ -112,12 +120,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
         engine.look(projectId)
         return resolveTaskSettings(settings(), projectId)
       },
-      find_task_for_worktree({ cwd }) {
-        const envId = WORKTREE + cwd
-        for (const projectId of records.store.listProjects())
-          for (const task of records.tasksOf(projectId).values()) if (task.envId === envId) return task
-        return null
-      },
+      find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
       resolve_task_env({ taskId }) {
         return { cwd: places.folderOf(records.get(taskId)) }
       },
@@ -220,6 +223,10 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     useAutomations(automations) {
       workflows = new TaskWorkflows(automations, settings)
       engine.useAutomations(workflows, automations)
+    },
+    commitTrailerIn(cwd) {
+      const task = findTaskIn(cwd)
+      return task && completion.trailerOf(task)
     },
     comment: (taskId, body) => comments.add(taskId, body, [], 'ai'),
     close: () => engine.close(),

@@ -22,9 +22,6 @@ const MAX_BRANCH_NAME = 40
 const FOLDER_CHANGED = 'The project folder has other uncommitted changes. Commit or stash them first.'
 const NO_FORGE = "Pull requests can't be opened here yet. Choose another action after completion."
 
-/** The line with which commits point back to their task. */
-export const commitTrailer = ({ number }: Task): string => `Refs: task#${number}`
-
 /** Approving and completing, with the work in git that follows. */
 export class TaskCompletion {
   constructor(
@@ -47,9 +44,13 @@ export class TaskCompletion {
     const name = slugify(`${task.number} ${task.title}`).slice(0, MAX_BRANCH_NAME).replace(/-$/, '')
     return `${this.settingsOf(task).effective.branchPrefix.value}${name || task.number}`
   }
+  /** The line with which commits point back to their task; null where none is wanted. */
+  trailerOf(task: Task): string | null {
+    const isWanted = this.settingsOf(task).effective.commitReference.value === 'trailer'
+    return isWanted ? `Refs: task#${task.number}` : null
+  }
   private messageOf(task: Task): string {
-    const trailer = this.settingsOf(task).effective.commitReference.value === 'trailer'
-    return trailer ? `${task.title}\n\n${commitTrailer(task)}` : task.title
+    return [task.title, this.trailerOf(task)].filter(Boolean).join('\n\n')
   }
 
   async preview(taskId: string): Promise<TaskCompletionPreview> {
@@ -220,8 +221,7 @@ export class TaskCompletion {
       cwd,
       prompt: commitMessagePrompt(digest),
     })
-    const hasTrailer = this.settingsOf(task).effective.commitReference.value === 'trailer'
-    const message = normalizeCommitMessage(readMessage(raw), hasTrailer ? commitTrailer(task) : null)
+    const message = normalizeCommitMessage(readMessage(raw), this.trailerOf(task))
     const made = await gitClient.run('commitFiles', { cwd, paths, message })
     this.records.edit(task.projectId, edit => {
       edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, changes: null } })
