@@ -5,7 +5,7 @@ import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
-import type { Backend, Service } from '../service.ts'
+import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createTask, requireTitle } from './new-task.ts'
 import { moveTask, putInStatus } from './move-task.ts'
@@ -84,15 +84,29 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     return workflows
   }
 
+  let hasBegun = false
+  /** With the first that a page asks, which after a fall may be anything. Earlier the records may need a repair. */
+  function begin(): void {
+    if (hasBegun) return
+    hasBegun = true
+    deletion.purgeOld()
+    completion.settleInterrupted()
+    engine.wake()
+  }
+  const afterBegin = (handlers: Handlers): Handlers =>
+    Object.fromEntries(
+      Object.entries(handlers).map(([name, handle]) => [
+        name,
+        (payload: never) => {
+          begin()
+          return (handle as (given: never) => unknown)(payload)
+        },
+      ]),
+    )
+
   return {
-    handlers: {
-      // The first that a page asks of tasks. Earlier nothing may be read: the records may need a repair.
-      list_task_statuses() {
-        deletion.purgeOld()
-        completion.settleInterrupted()
-        engine.wake()
-        return [...TASK_STATUSES]
-      },
+    handlers: afterBegin({
+      list_task_statuses: () => [...TASK_STATUSES],
       list_tasks: ({ projectId }) => [...records.tasksOf(projectId).values()],
       get_task({ taskId }) {
         const task = records.find(taskId)
@@ -219,10 +233,12 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
         requireWorkflows().customize(projectId, step, size),
       reset_task_workflow: ({ projectId, step, size }) => requireWorkflows().reset(projectId, step, size),
       get_task_workflow_automation: ({ automationId }) => requireWorkflows().builtin(automationId),
-    },
+    }),
     useAutomations(automations) {
       workflows = new TaskWorkflows(automations, settings)
       engine.useAutomations(workflows, automations)
+      // Tasks go on without anybody looking at a board.
+      automations.onChange(begin)
     },
     commitTrailerIn(cwd) {
       const task = findTaskIn(cwd)
