@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -103,6 +104,48 @@ test('an agent run works by its rules in a thread of its own, and reports to its
   await backend.invoke('retry_agent_run', { threadId, runId: two[1]!.runId })
   const { agentRuns: three } = await thread.until(view => view.agentRuns.length === 3)
   expect(three[2]).toMatchObject({ retryOf: two[1]!.runId, anchorTurnId: turns[0]!.id })
+})
+
+test('what an agent did in a worktree of its own is merged, or thrown away with it', async () => {
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
+  writeFileSync(join(project, 'a.md'), 'before\n')
+  git('init', '-qb', 'main')
+  git('config', 'user.name', 'Jane Doe')
+  git('config', 'user.email', 'jane@example.com')
+  git('add', '.')
+  git('commit', '-qm', 'Begin')
+  const run = { ...definition.run, worksIn: 'worktree' as const }
+  const { id: agentId } = await backend.invoke('save_agent_definition', {
+    definition: { ...definition, run },
+  })
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  const work = async (brief: string, index: number) => {
+    await backend.invoke('start_agent_run', { threadId, agentId, brief })
+    const { agentRuns } = await thread.until(view => view.agentRuns[index]?.outcome !== undefined)
+    return agentRuns[index]!
+  }
+
+  const first = await work('edit NOTES.md kept', 0)
+  expect(first.worktree).toMatchObject({ status: 'active' })
+  await backend.invoke('merge_git_worktree', {
+    projectCwd: project,
+    worktreePath: first.worktree!.path,
+    targetBranch: 'main',
+    message: 'Take the notes',
+    autoStageAll: true,
+    keepWorktree: false,
+  })
+  await thread.until(view => view.agentRuns[0]!.worktree!.status === 'merged')
+  expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('kept\n')
+
+  const { runId, worktree } = await work('edit MORE.md dropped', 1)
+  await backend.invoke('discard_agent_run_worktree', { threadId, runId })
+  await thread.until(view => view.agentRuns[1]!.worktree!.status === 'discarded')
+  expect([existsSync(worktree!.path), git('branch', '--list', worktree!.branch)]).toEqual([false, ''])
+  await expect(backend.invoke('discard_agent_run_worktree', { threadId, runId })).rejects.toThrow(
+    'no worktree',
+  )
 })
 
 test('a thread of its own works by the instructions and rules of a custom agent', async () => {

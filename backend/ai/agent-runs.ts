@@ -12,6 +12,7 @@ import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import type { Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
 
+const RUN_THREAD = 'run-'
 const MAX_REPORT = 20_000
 const MAX_TITLE = 80
 const MINUTE_MS = 60_000
@@ -22,6 +23,7 @@ const ENDS: Record<AgentRunOutcome, string> = {
   timedOut: 'ran out of time',
 }
 
+type RunWorktree = NonNullable<AgentRun['worktree']>
 type Caller = { threadId: string; title: string; by: 'user' | 'agent'; outcome?: AgentRunOutcome }
 interface RunOrigin {
   by: Caller['by']
@@ -37,11 +39,20 @@ export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
 /** Runs of custom agents: each works in a thread of its own and reports back to the one that called it. */
 export class AgentRuns {
   private readonly running = new Map<string, { agentId: string; thread: Thread }>()
+  /** Worktrees of runs that aren't recorded yet, by thread. */
+  private readonly worktrees = new Map<string, RunWorktree>()
 
   constructor(
     private readonly threads: Threads,
     private readonly definitions: AgentDefinitions,
-  ) {}
+  ) {
+    threads.onWorktree = (threadId, made) => {
+      if (!threadId.startsWith(RUN_THREAD)) return
+      const worktree: RunWorktree = { ...made, status: 'active' }
+      if (threads.find(threadId)) this.changeWorktree(threadId, () => worktree)
+      else this.worktrees.set(threadId, worktree)
+    }
+  }
 
   /** Answers with the run's id. */
   async start(
@@ -61,8 +72,10 @@ export class AgentRuns {
       )
 
     const runId = randomUUID()
-    const threadId = `run-${runId}`
+    const threadId = RUN_THREAD + runId
     const thread = await this.prepareThread(caller, agent, threadId, by)
+    const worktree = this.worktrees.get(threadId)
+    this.worktrees.delete(threadId)
     this.running.set(runId, { agentId, thread })
     const { id, name, handle, avatar } = agent
     const run: AgentRun = {
@@ -73,6 +86,7 @@ export class AgentRuns {
       startedAtMs: Date.now(),
       anchorTurnId: retried?.anchorTurnId ?? this.anchor(caller, runId, `@${handle} ${brief}`),
       worksIn: agent.run.worksIn,
+      ...(worktree && { worktree }),
       ...(retried && { retryOf: retried.runId }),
     }
     caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
@@ -160,6 +174,36 @@ export class AgentRuns {
         { agent: agent.name, text: report },
       ]
     caller.record.tellSummary()
+  }
+
+  private changeWorktree(
+    threadId: string,
+    change: (former: AgentRun['worktree']) => AgentRun['worktree'],
+  ): void {
+    const origin = this.threads.find(threadId)?.record.view.origin as Caller | undefined
+    const caller = origin && this.threads.find(origin.threadId)
+    caller?.record.change(view => {
+      view.agentRuns = view.agentRuns.map(run =>
+        run.threadId === threadId ? { ...run, worktree: change(run.worktree) } : run,
+      )
+    })
+  }
+  /** The work in a thread's worktree was brought into a branch, or the worktree was removed. */
+  endWorktree(threadId: string, end: 'merged' | 'discarded'): void {
+    if (!threadId.startsWith(RUN_THREAD)) return
+    this.changeWorktree(
+      threadId,
+      worktree => worktree && { ...worktree, status: worktree.status === 'active' ? end : worktree.status },
+    )
+  }
+  /** Removes what an agent did in a worktree of its own. */
+  async discardWorktree(callerId: string, runId: string): Promise<void> {
+    const { agent, threadId, worktree } = this.find(callerId, runId)
+    if (worktree?.status !== 'active') throw new Error('This run has no worktree any more.')
+    if (this.threads.get(threadId).isWorking)
+      throw new Error(`${agent.name} is still at work. Stop it first.`)
+    await this.threads.removeWorktree(threadId, worktree.path)
+    this.endWorktree(threadId, 'discarded')
   }
 
   private find(callerId: string, runId: string): AgentRun {

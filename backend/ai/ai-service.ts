@@ -10,6 +10,7 @@ import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { linkToTask } from '../tasks/task-link.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { AgentCalls } from './agent-calls.ts'
 import { AgentRuns } from './agent-runs.ts'
@@ -36,7 +37,10 @@ const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
 /** Conversations with agents. */
-export function createAiService(backend: Backend): Service & { work: AgentWork } {
+export function createAiService(backend: Backend): Service & {
+  work: AgentWork
+  endWorktree: AgentRuns['endWorktree']
+} {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
   const threads = new Threads(backend, definitions)
@@ -139,8 +143,10 @@ export function createAiService(backend: Backend): Service & { work: AgentWork }
       change(threadId, view => {
         if (view.nextStep?.id === nextStepId) view.nextStep = null
       }),
-    link_ai_thread_to_task: ({ threadId, taskId }) =>
-      change(threadId, view => (view.link = { kind: 'task', taskId })),
+    link_ai_thread_to_task({ threadId, taskId }) {
+      const link = linkToTask(backend.database, taskId)
+      return change(threadId, view => (view.link = link))
+    },
     start_ai_thread_goal({ threadId, operationId, objective, initialPrompt }) {
       threads.get(threadId).startGoal(operationId, objective, initialPrompt)
       return answer(threadId)
@@ -172,6 +178,10 @@ export function createAiService(backend: Backend): Service & { work: AgentWork }
     },
     stop_agent_run({ threadId, runId }) {
       runs.stop(threadId, runId)
+      return null
+    },
+    async discard_agent_run_worktree({ threadId, runId }) {
+      await runs.discardWorktree(threadId, runId)
       return null
     },
     stop_ai_subagent_thread({ threadId, subagentSessionId }) {
@@ -313,6 +323,7 @@ export function createAiService(backend: Backend): Service & { work: AgentWork }
 
   return {
     work,
+    endWorktree: (threadId, end) => runs.endWorktree(threadId, end),
     handlers: {
       ...createDefinitionHandlers(backend, definitions, runs, monitors),
       ...threadHandlers,

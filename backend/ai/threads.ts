@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
@@ -44,6 +44,8 @@ export class Threads {
   private shown = new Set<string>()
   /** Hears of every change that a list would show. */
   onSummary: ((summary: AiThreadSummary) => void) | undefined
+  /** Hears of every worktree that is made for a thread. */
+  onWorktree: ((threadId: string, worktree: { path: string; branch: string }) => void) | undefined
   /** Gives a thread's agent the tools of this program. */
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
   /** Decides for the agents to whom the program itself gives work; null where it has nothing to say. */
@@ -235,14 +237,25 @@ export class Threads {
     const isMade = target === 'newWorktree' && projectRootPath && cwd !== projectRootPath && existsSync(cwd)
     if (target === 'local' || isMade) return { cwd, projectRootPath, target }
     const root = projectRootPath ?? cwd
-    const { folder } = await this.worktrees.create({
+    const { path, branch, folder } = await this.worktrees.create({
       cwd: root,
       threadId,
       nameHint: null,
       parentDir: this.settings.gitWorktreeParentDirectory ?? null,
       allowLowDisk,
     })
+    this.onWorktree?.(threadId, { path, branch: branch ?? basename(path) })
     return { cwd: folder, projectRootPath: root, target }
+  }
+  /** Removes the worktree of a thread, and its branch. One that is gone already is no failure. */
+  async removeWorktree(threadId: string, path: string): Promise<void> {
+    const thread = this.get(threadId)
+    const { cwd, projectRootPath } = thread.record.view
+    const root = projectRootPath ?? cwd
+    // A program that still works there could keep the folder from going.
+    await thread.close()
+    const known = await this.worktrees.list(root)
+    if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path)
   }
   /** What was typed for this project into a thread that never began moves to the new one. */
   private adoptDraft({ record }: Thread): void {

@@ -157,6 +157,7 @@ export class AutomationRun {
       run: { id: this.record.executionId, startedAt: new Date(this.record.startedAtMs).toISOString() },
     })
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
+    const { label: _label, ...inputs } = node.data as Record<string, unknown>
     const context: NodeContext = {
       ...this.surroundings,
       automation,
@@ -169,6 +170,12 @@ export class AutomationRun {
         if (isValidVariableName(name)) place.variables[name.trim()] = value
       },
       projects: () => projects,
+      noteInput: (field, value) => {
+        // What comes from the environment may be secret.
+        if (/\benv\b/.test(String(node.data[field]))) return
+        inputs[field] = value
+        step.inputs = this.show(inputs)
+      },
       onKill: kill => void this.kills.set(step.stepId, kill),
     }
     return await runNode(context)

@@ -45,6 +45,8 @@ export interface NodeContext extends Surroundings {
   /** Writes a variable of the run; without a name nothing is kept. */
   set: (name: unknown, value: unknown) => void
   projects: () => readonly Project[]
+  /** Shows in the record what a field was once the run's values stood in it. */
+  noteInput: (field: string, value: unknown) => void
   /** Ends the step's process, when the person wants that. */
   onKill: (kill: () => void) => void
 }
@@ -54,11 +56,17 @@ export const fieldText = ({ node }: NodeContext, name: string): string => {
   return typeof value === 'string' ? value : ''
 }
 /** A field as text, with the run's values written into it. */
-export const filledText = (context: NodeContext, name: string): string =>
-  renderTemplate(fieldText(context, name), context.scope())
+export function filledText(context: NodeContext, name: string): string {
+  const text = renderTemplate(fieldText(context, name), context.scope())
+  context.noteInput(name, text)
+  return text
+}
 /** A field whose value may be of any kind. */
-export const filledValue = (context: NodeContext, name: string): unknown =>
-  resolveTemplate(fieldText(context, name), context.scope())
+export function filledValue(context: NodeContext, name: string): unknown {
+  const value = resolveTemplate(fieldText(context, name), context.scope())
+  context.noteInput(name, value)
+  return value
+}
 
 /** A command in which a value from elsewhere stays a value. Only one that is the whole text is taken as a command. */
 export function filledCommand(context: NodeContext, name = 'command'): string {
@@ -67,7 +75,11 @@ export function filledCommand(context: NodeContext, name = 'command'): string {
   const isWhole =
     span && /^\s*\{\{\s*$/.test(text.slice(0, span.from)) && /^\s*\}\}\s*$/.test(text.slice(span.to))
   if (isWhole) return formatValue(filledValue(context, name))
-  return renderTemplate(text, context.scope(), (value, before) => quoteForShell(formatValue(value), before))
+  const command = renderTemplate(text, context.scope(), (value, before) =>
+    quoteForShell(formatValue(value), before),
+  )
+  context.noteInput(name, command)
+  return command
 }
 /** Whether a place in a JSON text lies within one of its strings. */
 function isInString(before: string): boolean {

@@ -9,8 +9,15 @@ import { worktreeCopyHandlers } from './worktree-copies.ts'
 /** The repositories of projects. */
 export function createGitService(
   backend: Backend,
-  /** The line with which commits in a folder say what they are for. */
-  trailerIn: (cwd: string) => string | null,
+  {
+    endWorktree,
+    trailerIn,
+  }: {
+    /** Hears what became of the worktree of a thread. */
+    endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
+    /** The line with which commits in a folder say what they are for. */
+    trailerIn: (cwd: string) => string | null
+  },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
@@ -81,7 +88,9 @@ export function createGitService(
       get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),
       async merge_git_worktree({ keepWorktree, ...merge }) {
         const { projectCwd, worktreePath } = merge
+        const threadId = worktrees.findThread(worktreePath)
         await gitClient.run('mergeWorktree', merge)
+        if (threadId) endWorktree(threadId, 'merged')
         // What git ignores wasn't merged, such as keys that somebody wrote there.
         const place = { cwd: projectCwd, path: worktreePath }
         const hasMore = keepWorktree || (await gitClient.run('findUnsavedWork', place)).localSettings !== null
@@ -95,6 +104,7 @@ export function createGitService(
         const { path } = findProject(backend.database.documents, projectId)
         return await gitClient.run('initRepository', { cwd: path })
       },
+      clone_git_repository: request => gitClient.run('cloneRepository', request),
       get_git_commit_message_generation_target({ projectId, cwd }) {
         try {
           return messageTarget(projectId, cwd)
@@ -120,7 +130,10 @@ export function createGitService(
       get_git_worktree_delete_confirmation: ({ projectCwd, worktreePath }) =>
         worktrees.confirmRemoval(projectCwd, worktreePath),
       async delete_git_worktree({ projectCwd, worktreePath }) {
-        return { repoSnapshot: null, worktrees: await worktrees.remove(projectCwd, worktreePath) }
+        const threadId = worktrees.findThread(worktreePath)
+        const left = await worktrees.remove(projectCwd, worktreePath)
+        if (threadId) endWorktree(threadId, 'discarded')
+        return { repoSnapshot: null, worktrees: left }
       },
     },
     close: () => gitClient.close(),

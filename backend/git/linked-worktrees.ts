@@ -59,6 +59,11 @@ export class LinkedWorktrees {
     }
   }
 
+  /** The thread for which a worktree was made. */
+  findThread(path: string): string | null {
+    return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
+  }
+
   async list(cwd: string): Promise<GitLinkedWorktree[]> {
     return (await gitClient.run('listWorktrees', { cwd })).map(worktree => this.describe(worktree))
   }

@@ -7,7 +7,7 @@ import { runGit } from './run-git.ts'
 export interface NoticePace {
   /** From a change to its notice. */
   settleMs: number
-  /** Steady writing, as by an agent, must leave the page time to read in between. */
+  /** The most between two notices: steady writing, as by an agent, must leave the page time to read. */
   betweenMs: number
 }
 export const NOTICE_PACE: NoticePace = { settleMs: 150, betweenMs: 1000 }
@@ -36,6 +36,8 @@ export class TreeWatch {
   private timer: NodeJS.Timeout | undefined
   private poll: NodeJS.Timeout | undefined
   private lastNotice = 0
+  /** Grows while notices follow each other, so that a single save soon after another is told at once. */
+  private pauseMs = 0
   private closed = false
 
   constructor(
@@ -126,7 +128,7 @@ export class TreeWatch {
     this.events++
     this.refsChanged ||= refsChanged
     if (this.timer || this.closed) return
-    const wait = Math.max(this.pace.settleMs, this.lastNotice + this.pace.betweenMs - Date.now())
+    const wait = Math.max(this.pace.settleMs, this.lastNotice + this.pauseMs - Date.now())
     this.timer = setTimeout(() => void this.tell(), wait)
   }
   private async tell(): Promise<void> {
@@ -141,7 +143,11 @@ export class TreeWatch {
     this.events = 0
     this.refsChanged = false
     this.timer = undefined
-    this.lastNotice = Date.now()
+    const now = Date.now()
+    const { settleMs, betweenMs } = this.pace
+    const isSteady = now - this.lastNotice <= this.pauseMs + 2 * settleMs
+    this.pauseMs = isSteady ? Math.min(betweenMs, 2 * this.pauseMs) : 2 * settleMs
+    this.lastNotice = now
     this.report(refsChanged)
     if (!WATCHES_TREES) await this.findNewFolders(folders)
   }

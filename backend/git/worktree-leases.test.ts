@@ -53,9 +53,11 @@ test('steady writing is told of now and then, and to nobody without a lease', as
       await sleep(20)
     }
   }
+  const start = Date.now()
   const { length } = await noticesOf(write)
   expect(length).toBeGreaterThanOrEqual(2)
-  expect(length).toBeLessThanOrEqual(6)
+  // The first ones come sooner after each other.
+  expect(length).toBeLessThanOrEqual(3 + (Date.now() - start) / 200)
   await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
   expect(await noticesOf(() => repo.write('src/file', 'x'))).toEqual([])
 })

@@ -13,6 +13,7 @@ import { killProcessesOnPort } from './kill-port.ts'
 import { PacedOutput } from './paced-output.ts'
 import { searchOutput } from './search-output.ts'
 import { TerminalRecords } from './terminal-records.ts'
+import { readSettings } from '../settings/settings-service.ts'
 import { TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
@@ -173,14 +174,20 @@ export function createTerminalsService(backend: Backend): Service {
     records.forget(session)
   }
 
+  /** What the person has set for all that runs in terminals. */
+  function globalVariables(): Record<string, string> {
+    const known = readSettings(backend.database.documents).globalVariables ?? []
+    return Object.fromEntries(
+      known.map(({ name, value }) => [name, typeof value === 'string' ? value : JSON.stringify(value)]),
+    )
+  }
   async function start(session: TerminalSession): Promise<void> {
     if (session.running) return
     const agentId = signInAgent(session)
     await session.start(async () => {
       const command = await resolveCommand(session.binding, projects(), backend.folder)
-      return agentId
-        ? { ...command, env: { ...command.env, ...getSignInEnvironment(backend, agentId) } }
-        : command
+      const own = agentId ? getSignInEnvironment(backend, agentId) : globalVariables()
+      return { ...command, env: { ...command.env, ...own } }
     })
     if (isKept(session)) void records.save(session)
     const { id, status, key, kind } = session

@@ -113,6 +113,8 @@ interface ThreadCommands {
     }
   >
   stop_agent_run: Command<OfThread<{ runId: string }>, null>
+  /** Removes the worktree in which a run worked, and its branch. */
+  discard_agent_run_worktree: Command<OfThread<{ runId: string }>, null>
   stop_ai_subagent_thread: Command<OfThread<{ subagentSessionId: string }>, null>
   stop_ai_background_task: Command<OfThread<{ taskId: string }>, null>
   get_ai_background_task_output: Command<OfThread<{ taskId: string }>, { text: string }>

@@ -43,7 +43,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
-    settings: ['git.clone-directory', 'git.show-more-commits', 'git.archive-threads-on-removal'],
+    settings: ['git.show-more-commits', 'git.archive-threads-on-removal'],
     commands: [
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',
@@ -75,7 +75,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['default-models.task-automation-modify'],
     commands: ['modifyAutomationGraphWithAi'],
   },
-  globalVariables: { pages: ['global-variables'] },
   diskSpace: { pages: ['disk-space'] },
   remoteControl: { pages: ['remote-control'] },
   extensions: { pages: ['extensions'] },

@@ -7,6 +7,7 @@ import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'
 import { runPaletteItem } from './run-item.ts'
 import {
   buildCreateItems,
+  buildPaneAutomationItems,
   buildPaneGitItems,
   buildPanePackageItems,
   buildPaneScriptItems,
@@ -24,6 +25,7 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-packages', label: 'Packages', build: buildPanePackageItems },
   { id: 'empty-pane-git', label: 'Git', build: buildPaneGitItems },
   { id: 'empty-pane-tasks', label: 'Tasks', build: buildPaneTaskItems },
+  { id: 'empty-pane-automations', label: 'Automations', build: buildPaneAutomationItems },
 ]
 
 /** A kind of pane that an empty one offers in its menu and on a key. */

@@ -19,6 +19,8 @@ const items = [
   item('dev', { suffix: 'web-app / frontend', search: { projectId: 'a' } }),
   item('dev', { suffix: 'api', search: { projectId: 'b', fields: { command: ['', 'node server'] } } }),
   item('Café menu'),
+  item('Commit trailer', { kind: 'setting' }),
+  item('Open commit pane'),
 ]
 const find = (query: string, projectId?: string) =>
   searchPaletteItems(items, query, { projectId }).map(({ item: { label, suffix } }) => suffix ?? label)
@@ -34,6 +36,7 @@ test.each([
   ['gti', ['git status']],
   ['cafe', ['Café menu']],
   ['webapp dev', ['web-app / frontend']],
+  ['commit', ['Open commit pane', 'Commit trailer']],
   ['zzz', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))
 

@@ -23,6 +23,8 @@ const WEIGHTS: Record<PaletteFieldKey, number> = {
 const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
+/** Who types a word wants most often to do something: a setting goes first only if it fits clearly better. */
+const SETTING_PENALTY = 30
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
@@ -210,7 +212,7 @@ function score(item: CommandPaletteItem, query: SearchText, index: number): Scor
   return {
     item,
     marks,
-    score: total,
+    score: item.kind === 'setting' ? total - SETTING_PENALTY : total,
     labelMatches: labelStarts.length,
     // Who types a command's name wants it to happen, not to change its keys.
     isExact: isExact && item.kind !== 'setting',

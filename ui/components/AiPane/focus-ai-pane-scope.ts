@@ -6,12 +6,14 @@ const PANE = '[data-shortcut-scope="aiPane"]'
 export function focusAiPaneScope(element: HTMLElement, target: HTMLElement = element): boolean {
   const active = document.activeElement
   const pane = element.closest(PANE)
+  // An empty prompt that has just made room for a question; with text in it somebody may still be typing.
+  const isGone = active?.checkVisibility?.() === false && !active.textContent?.trim()
   const isInTranscript =
     !!active?.closest('[data-ai-transcript]') &&
     pane !== null &&
     pane.contains(active) &&
     !isEditableElement(active)
-  if (!isPageLevelTarget(active) && active !== pane && !isInTranscript) return false
+  if (!isPageLevelTarget(active) && active !== pane && !isInTranscript && !isGone) return false
   target.focus({ preventScroll: true })
   return document.activeElement === target
 }

@@ -1,35 +1,46 @@
-import { aiPaneHandles } from '@/commands/shortcuts/ai-pane-handles.ts'
+import { type AiPaneHandle, aiPaneHandles } from '@/commands/shortcuts/ai-pane-handles.ts'
+import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { lastCopyableAssistantMessage, lastRevertableChangeMessage } from '@/model/ai/message-pickers.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
+import { startedThreadTitle } from '@/model/ai/thread-entries.ts'
+import { threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiPaneInteractions } from './ai-pane-interactions.ts'
 import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts'
+import { useAiThreadMenu } from './Threads/useAiThreadMenu.ts'
 import type { TurnToc } from './useTurnToc.ts'
 
-/** Lets commands act on the thread of a pane. */
+/** Lets commands act on the thread of a pane. One that stands in no pane hears its keys itself, by the answered listener. */
 export function useThreadCommands(options: {
+  sessionKey: () => string
   paneId: string
+  /** Closes the thread's tab, unless it is the only one. */
+  closeTab: () => boolean
   messages: () => readonly UiMessage[]
   interactions: AiPaneInteractions
   toc: TurnToc
-  jumpToLatest: () => void
+  /** False when the end is in sight already. */
+  jumpToLatest: () => boolean
   focusPrompt: () => boolean
   acceptNextStep: () => boolean
   /** None while no prompt is there. */
-  settings: () => SessionSettingCycles | null
+  settings: () => (SessionSettingCycles & { cycleMode: () => boolean }) | null
   /** Null while nothing failed. */
   retry: () => (() => void) | null
   revertTurnFiles: (turnId: string) => void
   attempt: (failureTitle: string, work: Promise<unknown>) => void
-}): void {
-  const { attempt, interactions, messages, paneId, toc } = options
+}): (event: KeyboardEvent) => void {
+  const { attempt, interactions, messages, paneId, sessionKey, toc } = options
   const { selection, subagents } = interactions
-  if (!paneId) return
+  const store = useVelmora()
+  const menu = useAiThreadMenu(() => {})
+  const threadId = () => threadIdOfSessionKey(sessionKey()) ?? ''
 
   function goToTurn(step: 1 | -1): boolean {
     const entries = toc.entries.value
     const index = entries.findIndex(({ turnId }) => turnId === toc.activeTurnId.value)
-    const next = entries[index + step]
+    const next = index < 0 ? entries.at(step > 0 ? 0 : -1) : entries[index + step]
     if (next) toc.jumpToTurn(next.turnId)
     return !!next
   }
@@ -45,25 +56,43 @@ export function useThreadCommands(options: {
     return true
   }
 
-  aiPaneHandles.register(paneId, {
+  const handle: AiPaneHandle = {
     acceptAiNextStep: options.acceptNextStep,
+    clearAiConversation() {
+      if (!store.state.aiSessions[sessionKey()]?.turns.length) return false
+      store.clearAiSession(sessionKey())
+      return true
+    },
+    closeAiThreadTab: options.closeTab,
     copyLastAiResponse() {
       const text = lastCopyableAssistantMessage(messages())?.metadata.copyText
       if (text) attempt('Could not copy', writeClipboardText(text))
       return !!text
     },
+    cycleAiMode() {
+      // There the key belongs to the list.
+      const isSuggesting = document.activeElement?.closest('[data-ai-prompt-suggestion-open]')
+      return !isSuggesting && (options.settings()?.cycleMode() ?? false)
+    },
     cycleAiReasoningEffort: () => options.settings()?.cycleReasoningEffort() ?? false,
     cycleAiSpeed: () => options.settings()?.cycleSpeed() ?? false,
     focusAiPendingInput: interactions.focusPendingInput,
     focusAiPrompt: options.focusPrompt,
-    jumpToLatestAiOutput() {
-      options.jumpToLatest()
-      return true
+    jumpToLatestAiOutput: options.jumpToLatest,
+    markAiThreadRead() {
+      const isUnread = store.isAiThreadUnread(threadId())
+      if (isUnread) store.markAiThreadsRead([threadId()])
+      return isUnread
     },
     nextAiSubagent: () => goToSubagent(1),
     nextAiTurn: () => goToTurn(1),
     previousAiSubagent: () => goToSubagent(-1),
     previousAiTurn: () => goToTurn(-1),
+    renameAiThread() {
+      const title = startedThreadTitle(store.getAiThreadSummary(threadId()))
+      if (title) menu.rename(threadId(), title)
+      return title !== undefined
+    },
     retryAiTurn() {
       const retry = options.retry()
       retry?.()
@@ -87,5 +116,10 @@ export function useThreadCommands(options: {
       selection.toggleThreadPanel()
       return true
     },
-  })
+  }
+  if (paneId) aiPaneHandles.register(paneId, handle)
+  const hearKey = useLocalShortcuts('aiPane', handle)
+  return event => {
+    if (!paneId) hearKey(event)
+  }
 }

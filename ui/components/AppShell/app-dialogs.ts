@@ -47,7 +47,10 @@ export const appDialogs: readonly AppDialog[] = [
   },
   {
     isOpen: ({ state }) =>
-      state.projectNotificationsOpen || state.projectScriptScanningOpen || state.projectAppearanceOpen,
+      state.projectNotificationsOpen ||
+      state.projectScriptScanningOpen ||
+      state.projectAppearanceOpen ||
+      state.tasks.settingsProjectId !== null,
     load: () => import('@/components/ProjectSettings/ProjectSettingsSlideover.vue'),
   },
   {

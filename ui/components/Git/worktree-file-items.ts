@@ -21,18 +21,21 @@ const ACTIONS: Record<GitChangeSectionId, WorktreeItem> = {
 export function worktreeFileActionItems(
   place: { path: string; isFolder: boolean; section: GitChangeSectionId; disabled?: boolean },
   run: (action: WorktreeAction) => void,
+  kbdsOf: (command: string) => string[] = () => [],
 ): DropdownMenuItem[][] {
   const { path, isFolder, section, disabled } = place
   const { type, file, folder, icon } = ACTIONS[section]
   const label = isFolder ? folder : file
   const groups: DropdownMenuItem[][] = []
-  if (label) groups.push([{ label, icon, disabled, onSelect: () => run({ type, path }) }])
+  const kbds = section === 'conflicts' ? [] : kbdsOf('toggleGitChangeStaged')
+  if (label) groups.push([{ label, icon, kbds, disabled, onSelect: () => run({ type, path }) }])
   if (section === 'unstaged')
     groups.push([
       {
         label: isFolder ? 'Discard all…' : 'Discard changes…',
         icon: 'i-lucide-undo-2',
         color: 'error',
+        kbds: kbdsOf('discardGitChange'),
         disabled,
         onSelect: () => run({ type: 'discard', path }),
       },

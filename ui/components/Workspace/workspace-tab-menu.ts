@@ -201,6 +201,13 @@ export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
           disabled: !store.state.data.projects.length,
           onSelect: () => void store.newGitCommitGraphPaneInActiveTab(),
         },
+        {
+          label: 'New automation',
+          icon: 'i-lucide-workflow',
+          class: 'pane-open-target',
+          disabled: !store.state.data.projects.length,
+          onSelect: () => void store.createAutomationForActiveProject('activeTab'),
+        },
       ],
       runItems(store, kbds, tab),
       [

@@ -1,4 +1,8 @@
-import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import {
+  type AiSessionHistoryEntry,
+  type AiThreadSummary,
+  threadSummaryToHistoryEntry,
+} from '@shared/ai/thread-summary.ts'
 import type { AiAreaState } from './state.ts'
 
 const TITLE_LENGTH = 80
@@ -13,6 +17,11 @@ export function threadDisplayTitle({ id, label, generatedTitle, firstPrompt, lin
   const prompt = firstPrompt?.trim()
   if (!prompt) return own || id
   return prompt.length > TITLE_LENGTH ? `${prompt.slice(0, TITLE_LENGTH).trimEnd()}…` : prompt
+}
+
+/** None for a thread in which nothing was said yet. */
+export function startedThreadTitle(summary: AiThreadSummary | null | undefined): string | undefined {
+  return summary?.turnCount ? threadDisplayTitle(threadSummaryToHistoryEntry(summary)) : undefined
 }
 
 const MINUTE = 60_000

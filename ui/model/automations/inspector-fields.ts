@@ -36,7 +36,9 @@ export type InspectorField =
   | (FieldBase & { kind: 'several'; options?: readonly FieldOption[] })
   | (FieldBase & { kind: 'number'; min: number; max?: number; step?: number; fallback: number | null })
   | (FieldBase & { kind: 'switch'; isOn?: (value: unknown) => boolean })
-  | (FieldBase & { kind: 'agent' | 'command' | 'cron' | 'icon' | 'project' | 'script' | 'size' })
+  | (FieldBase & {
+      kind: 'agent' | 'command' | 'cron' | 'customScript' | 'icon' | 'project' | 'script' | 'size'
+    })
 
 const options = (labels: Readonly<Record<string, string>>): FieldOption[] =>
   Object.entries(labels).map(([value, label]) => ({ label, value }))
@@ -207,13 +209,12 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
       options: options({ script: 'Scripts', customScript: 'Custom Scripts' }),
     },
     { ...script(), shown: isNot('targetKind', 'customScript') },
-    text('customScript.name', 'Name', { plain: true, shown: is('targetKind', 'customScript') }),
-    text('customScript.command', 'Command', {
-      plain: true,
-      rows: 2,
+    {
+      key: 'customScript',
+      label: 'Custom script',
+      kind: 'customScript',
       shown: is('targetKind', 'customScript'),
-    }),
-    text('customScript.cwd', 'Working directory', { plain: true, shown: is('targetKind', 'customScript') }),
+    },
   ],
   restartScriptAction: [script('Script to restart')],
   stopScriptAction: [script('Script to stop')],

@@ -7,7 +7,13 @@ const ROW = 140
 
 /** Where the next node goes when nobody has chosen a place. */
 export function nextFreeSlot({ nodes }: AutomationGraph): { x: number; y: number } {
-  return { x: LEFT + (nodes.length % 3) * COLUMN, y: TOP + Math.floor(nodes.length / 3) * ROW }
+  for (let slot = nodes.length; ; slot++) {
+    const [x, y] = [LEFT + (slot % 3) * COLUMN, TOP + Math.floor(slot / 3) * ROW]
+    const isTaken = nodes.some(
+      ({ position }) => Math.abs(position.x - x) < COLUMN * 0.8 && Math.abs(position.y - y) < ROW * 0.6,
+    )
+    if (!isTaken) return { x, y }
+  }
 }
 
 function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> {

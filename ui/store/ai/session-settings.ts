@@ -24,6 +24,8 @@ export interface SessionSettings {
   applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
   /** The same for controls: a failure stands on the session. */
   updateAiSessionSettings: (key: string, update: SettingsChange) => void
+  /** Asks once more for what the agent didn't take. */
+  retryPendingAiSettings: (key: string, update: AiSessionSettingsUpdate) => Promise<void>
 }
 
 type Choices = Pick<AiSession, 'provider' | 'mode' | 'model' | 'effort' | 'speed' | 'permissionMode'>
@@ -179,6 +181,12 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
 
   return {
     applyAiSessionSettings,
+    async retryPendingAiSettings(key, update) {
+      const threadId = state.aiSessions[key]?.threadId
+      if (!threadId) return
+      const change = { threadId, update: dropAbsentFields(update) }
+      ai.applyView(await invokeBackend('update_ai_session_settings', change))
+    },
     updateAiSessionSettings(key, update) {
       applyAiSessionSettings(key, update).catch((error: unknown) => {
         console.warn('[ai-session] update settings failed:', error)

@@ -3,15 +3,21 @@ import type { Automation, AutomationGraph } from '@shared/automations/records.ts
 import type { AppData } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
 import type { Velmora } from '../store-slices.ts'
 import { changeAppData } from '../workspace/app-data.ts'
+import type { PaneTarget } from '../workspace/open-pane.ts'
 
 export interface AutomationCommands {
   /** Null for a project that is gone, and when it couldn't be kept. */
   createAutomation: (projectId: string, name?: string) => Promise<Automation | null>
+  /** In the project in which the person works; null without projects. */
+  createAutomationForActiveProject: (openIn?: 'dedicatedTab' | 'activeTab') => Promise<Automation | null>
+  /** Fills the pane with it. */
+  createAutomationInPaneTarget: (projectId: string, target: PaneTarget) => Promise<Automation | null>
   duplicateAutomation: (automationId: string) => Promise<Automation | null>
   /** Rejects when the graph couldn't be kept. */
   updateAutomationGraph: (automationId: string, graph: AutomationGraph) => Promise<void>
@@ -20,7 +26,19 @@ export interface AutomationCommands {
   deleteAutomation: (automationId: string) => Promise<void>
   fireAutomationTrigger: (automationId: string, triggerNodeId: string) => Promise<void>
 }
-type Needed = Pick<Velmora, 'closeTabPane' | 'getProjectById' | 'openAutomationPaneInDedicatedTab'>
+type Needed = Pick<
+  Velmora,
+  | 'activeTab'
+  | 'addBindingToPaneTarget'
+  | 'closeTabPane'
+  | 'getProjectById'
+  | 'openAutomationPaneInDedicatedTab'
+  | 'openPane'
+  | 'resolveWorkspaceOpenContext'
+>
+type Open = (automation: Automation) => unknown
+
+const bindingOf = ({ id, name, projectId }: Automation) => createAutomationBinding(id, projectId, name)
 
 export function createAutomationCommands(
   state: AppState,
@@ -44,10 +62,11 @@ export function createAutomationCommands(
       return false
     }
   }
-  async function add(automation: Automation): Promise<Automation | null> {
+  const openInOwnTab: Open = ({ id }) => store.openAutomationPaneInDedicatedTab(id)
+  async function add(automation: Automation, open = openInOwnTab): Promise<Automation | null> {
     const isKept = await attempt(() => invokeBackend('add_automation', { automation }))
     if (!isKept) return null
-    void store.openAutomationPaneInDedicatedTab(automation.id)
+    void open(automation)
     return find(automation.id) ?? automation
   }
   function panesOf(automationId: string): { tabId: string; paneId: string }[] {
@@ -61,6 +80,19 @@ export function createAutomationCommands(
   return {
     createAutomation: async (projectId, name) =>
       store.getProjectById(projectId) ? await add(newAutomation(projectId, name)) : null,
+    async createAutomationForActiveProject(openIn = 'dedicatedTab') {
+      const { project } = store.resolveWorkspaceOpenContext(store.activeTab.value)
+      if (!project) return null
+      const inActiveTab: Open = automation =>
+        store.openPane({ binding: bindingOf(automation), placement: { mode: 'activeTab' } })
+      return add(newAutomation(project.id), openIn === 'activeTab' ? inActiveTab : openInOwnTab)
+    },
+    createAutomationInPaneTarget: async (projectId, target) =>
+      store.getProjectById(projectId)
+        ? await add(newAutomation(projectId), automation =>
+            store.addBindingToPaneTarget(target, bindingOf(automation)),
+          )
+        : null,
     async duplicateAutomation(automationId) {
       const source = find(automationId)
       return source ? await add(copyAutomationRecord(source)) : null

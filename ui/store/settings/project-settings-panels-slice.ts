@@ -28,6 +28,7 @@ export function createProjectSettingsPanelsSlice(
     if (!state.data.projects.some(({ id }) => id === projectId)) return
     if (!PANELS.some(other => state[`${other}Open`])) settings.syncSettingsDraftFromSaved()
     for (const other of PANELS) set(other, other === panel ? projectId : null)
+    state.tasks.settingsProjectId = null
   }
   const close = (panel: Panel) => async () => {
     set(panel, null)
@@ -43,6 +44,7 @@ export function createProjectSettingsPanelsSlice(
     closeProjectScriptScanning: close('projectScriptScanning'),
     closeProjectPanelsOf(projectId) {
       for (const panel of PANELS) if (state[`${panel}ProjectId`] === projectId) set(panel, null)
+      if (state.tasks.settingsProjectId === projectId) state.tasks.settingsProjectId = null
     },
   }
 }

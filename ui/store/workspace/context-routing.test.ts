@@ -31,7 +31,7 @@ function open(panesByTab: Record<string, string[]>) {
         : leaf(panes[0]!),
   }))
   const store = {
-    state: { activeTabId: 'one', tabs, focusedPaneByTab: {}, aiSessions: {} },
+    state: { activeTabId: 'one', tabs, focusedPaneByTab: {}, aiSessions: {}, aiThreadSummaries: {} },
     getPaneEnvLocation: () => null,
     activateTab: vi.fn(),
     focusPane: vi.fn(),
@@ -86,4 +86,11 @@ test('a pane that refuses says so', async () => {
     'a could not take the selection.',
     'That pane is no longer open.',
   ])
+})
+
+test('threads of the same name can be told apart', () => {
+  const { routing, sink } = open({ one: ['a'], two: ['b'], three: ['c'] })
+  sink('a', () => true)
+  const names = routing.resolveCandidates(context()).map(({ label, paneId }) => `${paneId}: ${label}`)
+  expect(names).toEqual(['a: a', 'b: AI thread (1)', 'c: AI thread (2)'])
 })

@@ -2,7 +2,14 @@ import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { shallowReactive } from 'vue'
-import { type OpenIntent, pickDefaultSink, type RoutingCandidate } from '@/model/workspace/open-intents.ts'
+import { threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
+import { startedThreadTitle } from '@/model/ai/thread-entries.ts'
+import {
+  type OpenIntent,
+  pickDefaultSink,
+  type RoutingCandidate,
+  tellTwinsApart,
+} from '@/model/workspace/open-intents.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -54,8 +61,11 @@ function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<S
     bindingKind: 'ai',
     handlerId: AI_PROMPT_SINK,
     kinds: ['context'],
-    label: ({ node }) =>
-      state.aiSessions[getBindingRuntimeKey(node.binding, node.id) ?? '']?.label || 'AI thread',
+    label: ({ node }) => {
+      const key = getBindingRuntimeKey(node.binding, node.id) ?? ''
+      const title = startedThreadTitle(state.aiThreadSummaries[threadIdOfSessionKey(key) ?? ''])
+      return title || state.aiSessions[key]?.label || 'AI thread'
+    },
     detail: ({ node }) => (node.binding?.kind === 'ai' ? node.binding.cwd : ''),
     canHandle: () => true,
   })
@@ -72,8 +82,11 @@ export function createContextRouting(
   const fail = (title: string) =>
     void useToastQueue().add({ title, color: 'error', icon: 'i-lucide-triangle-alert' })
   const refusal = (label: string) => `${label} could not take the selection.`
-  const resolveCandidates = (context: PaneContext) =>
-    sinks.candidates(context, createRoutingEnvironment(store))
+  const resolveCandidates = (context: PaneContext) => {
+    const environment = createRoutingEnvironment(store)
+    const order = environment.layoutPanes!().map(({ node }) => node.id)
+    return tellTwinsApart(sinks.candidates(context, environment), order)
+  }
 
   const routing: ContextRouting = {
     picker,

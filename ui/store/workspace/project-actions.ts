@@ -11,8 +11,10 @@ export type ProjectActionType =
   | 'openTerminal'
   | 'newAiSession'
   | 'addProjectScript'
+  | 'newAutomation'
   | 'viewTasks'
   | 'newTask'
+  | 'openTaskSettings'
   | 'applyDefaultTemplate'
   | 'initGitRepository'
   | 'createCommit'
@@ -21,6 +23,7 @@ export type ProjectActionType =
   | 'openStashDialog'
   | 'openStashPalette'
   | 'scanProject'
+  | 'archiveAllAiSessions'
   | 'openProjectNotifications'
   | 'openProjectScriptScanning'
   | 'removeProject'
@@ -33,11 +36,14 @@ export interface ProjectActionState {
   canOpenLocalPaths: boolean
   canViewTasks: boolean
   canCreateTask: boolean
+  canConfigureTasks: boolean
   canApplyDefaultTemplate: boolean
   /** Its repository was read. */
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
   syncing: boolean
+  /** How many threads of it can be put away at once, where threads are listed. */
+  archivableThreads: number
 }
 
 /** How panes are opened for a project. Who shows projects otherwise than in the workspace brings ways of its own. */
@@ -120,6 +126,14 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       run: ({ id }, { store }) => store.createProjectScript(id),
     },
     {
+      type: 'newAutomation',
+      label: 'New automation',
+      icon: 'i-lucide-workflow',
+      opensPane: true,
+      isOffered: hasFolder,
+      run: ({ id }, { store }) => store.createAutomation(id),
+    },
+    {
       type: 'viewTasks',
       label: 'View all tasks',
       icon: 'i-lucide-square-kanban',
@@ -135,6 +149,13 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       opensPane: true,
       isOffered: ({ canCreateTask }) => canCreateTask,
       run: ({ id }, { store }) => store.openNewTaskPane(id),
+    },
+    {
+      type: 'openTaskSettings',
+      label: 'Task settings…',
+      icon: 'i-lucide-settings-2',
+      isOffered: ({ canConfigureTasks }) => canConfigureTasks,
+      run: ({ id }, { store }) => store.openProjectTaskSettings(id),
     },
     {
       type: 'applyDefaultTemplate',
@@ -202,6 +223,13 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       isOffered: hasFolder,
       isRunning: ({ scanning }) => scanning,
       run: ({ id }, { store }) => store.scanProject(id),
+    },
+    {
+      type: 'archiveAllAiSessions',
+      label: 'Archive all',
+      icon: 'i-lucide-archive',
+      isOffered: ({ archivableThreads }) => archivableThreads > 0,
+      run: ({ id }, { store }) => store.archiveAllAiSessionsForProject(id),
     },
     {
       type: 'openProjectNotifications',

@@ -14,8 +14,12 @@ import {
   type ProjectOpeners,
 } from './project-actions.ts'
 
+export interface ProjectMenuOptions {
+  /** The project's threads are listed here, and can be archived together. */
+  withThreads?: boolean
+}
 export interface ProjectActions {
-  menuOf: (project: Project) => MenuGroups<ProjectActionType>
+  menuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
   /** To be called within the click itself, which says whether a pane opens in a new tab. */
   runAction: (type: ProjectActionType, projectId: string) => unknown
 }
@@ -46,17 +50,19 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
     },
   }
   return {
-    menuOf: ({ id }) =>
+    menuOf: ({ id }, { withThreads = false } = {}) =>
       buildProjectActionMenu({
         folderMissing: store.isProjectFolderMissing(id),
         scanning: store.state.scanningProjectIds.has(id),
         canOpenLocalPaths: isLocalDesktopHost(),
         canViewTasks: tasks.canRead.value,
         canCreateTask: tasks.canWrite.value,
+        canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),
         canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
         hasGitSnapshot: !!store.getGitRepoSnapshot(id),
         canInitGitRepository: canInitGitRepository(store.state, id),
         syncing: store.state.git.loadingRemoteProjectIds.has(id),
+        archivableThreads: withThreads ? store.getActiveAiSessionEntriesForProject(id).length : 0,
       }),
     runAction(type, projectId) {
       const project = store.getProjectById(projectId)

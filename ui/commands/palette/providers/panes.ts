@@ -2,6 +2,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
   createAiBinding,
+  createAutomationBinding,
   createGitCommitBinding,
   createGitCommitDiffBinding,
   createGitCommitGraphBinding,
@@ -203,4 +204,37 @@ export function buildPaneTaskItems(source: PanePaletteSource): CommandPaletteIte
     onSelect: () => show(source, createTaskBinding(project.id, task.id, formatTaskLabel(task))),
   }))
   return [...boards, ...all]
+}
+/** A new one for each project, and those there are. */
+export function buildPaneAutomationItems(source: PanePaletteSource): CommandPaletteItem[] {
+  const { store, target } = source
+  const fresh = listPresentProjects(store).map((project): CommandPaletteItem => ({
+    id: `empty-pane:automation:new:${project.id}`,
+    kind: 'automation',
+    label: 'New automation',
+    description: `Create an automation for ${project.name}`,
+    suffix: project.name,
+    icon: 'i-lucide-workflow',
+    paneOpen: true,
+    search: searchProject(project, 'automation flow create new editor'),
+    onSelect: () => store.createAutomationInPaneTarget(project.id, target),
+  }))
+  const known = store.state.data.automations.flatMap(({ id, name, projectId }): CommandPaletteItem[] => {
+    const project = store.getProjectById(projectId)
+    if (!project) return []
+    return [
+      {
+        id: `empty-pane:automation:editor:${id}`,
+        kind: 'automation',
+        label: name,
+        description: 'Open automation editor',
+        suffix: project.name,
+        icon: 'i-lucide-workflow',
+        paneOpen: true,
+        search: searchProject(project, `automation editor flow ${name}`),
+        onSelect: () => show(source, createAutomationBinding(id, projectId, name)),
+      },
+    ]
+  })
+  return [...fresh, ...known]
 }

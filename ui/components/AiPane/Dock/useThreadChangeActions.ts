@@ -1,0 +1,97 @@
+import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { computed, type ComputedRef, watch } from 'vue'
+import { isThreadAtWork, type ThreadActivityLine, threadActivityLine } from '@/model/ai/thread-activity.ts'
+import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface ChangeCounts {
+  files: number
+  additions: number
+  deletions: number
+}
+export interface ThreadChangeActions {
+  summary: ComputedRef<ThreadActivityLine | null>
+  canReview: ComputedRef<boolean>
+  /** There is something to commit where the thread works. */
+  canCommit: ComputedRef<boolean>
+  /** What a commit would take in. */
+  commitChanges: ComputedRef<ChangeCounts | null>
+  commit: () => void
+}
+
+/** A file that is staged and changed again is one file with both changes. */
+function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts | null {
+  const entries = [...staged, ...unstaged]
+  const sum = (key: 'additions' | 'deletions') => entries.reduce((total, entry) => total + entry[key], 0)
+  const files = new Set(entries.map(({ path }) => path)).size
+  return files ? { files, additions: sum('additions'), deletions: sum('deletions') } : null
+}
+
+/** What comes after a turn that changed files: looking at the changes, and committing them. */
+export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
+  const store = useVelmora()
+  const session = computed(() => store.state.aiSessions[sessionKey()])
+  // While the agent writes, every word would have it put together anew.
+  const summary = computed(() =>
+    session.value && !isThreadAtWork(session.value) ? threadActivityLine(session.value, 0) : null,
+  )
+  const changes = computed(() => (summary.value?.finished ? summary.value.changes : null))
+
+  const place = computed(() => {
+    if (!session.value?.cwd) return null
+    const { cwd, projectRootPath } = session.value
+    const linked = store.getGitLinkedWorktreeForPath(cwd)
+    const project = linked
+      ? store.getProjectById(linked.projectId)
+      : store.getProjectForCwd(projectRootPath ?? cwd)
+    return project ? { project, worktree: linked?.worktree ?? null } : null
+  })
+  const snapshot = computed(() => {
+    if (!place.value) return null
+    const { project, worktree } = place.value
+    return worktree
+      ? store.getGitLinkedWorktreeSnapshot(project.id, worktree.path)
+      : store.getGitWorktree(project.id)
+  })
+  const canCommit = computed(() => {
+    if (!place.value) return false
+    const { project, worktree } = place.value
+    if (worktree) return snapshot.value?.summary.dirty ?? worktree.dirty
+    return store.getGitRepoSnapshot(project.id)?.summary.dirty ?? false
+  })
+  // Nobody has counted yet, or the agent has just changed what was counted.
+  watch(
+    () => [changes.value ? summary.value?.turnId : null, canCommit.value && !snapshot.value] as const,
+    ([turnId, isUncounted]) => {
+      if (!place.value || (!turnId && !isUncounted)) return
+      const { project, worktree } = place.value
+      if (worktree) void store.refreshGitLinkedWorktree(project.id, worktree.path)
+      else {
+        void store.refreshGitProjectSummary(project.id, { silent: true })
+        void store.refreshGitWorktree(project.id)
+      }
+    },
+    { immediate: true },
+  )
+
+  return {
+    summary,
+    canReview: computed(() => changes.value !== null),
+    canCommit,
+    commitChanges: computed(() => {
+      const counted = snapshot.value && countChanges(snapshot.value)
+      if (counted || !changes.value) return counted
+      const { filesChanged: files, totalAdditions: additions, totalDeletions: deletions } = changes.value
+      return { files, additions, deletions }
+    }),
+    commit() {
+      if (!canCommit.value || !place.value) return
+      const { project, worktree } = place.value
+      void store.openPane({
+        binding: worktree ? worktreeBinding(project, worktree) : gitPanelBinding(project),
+        placement: { mode: 'dedicated' },
+        reuse: { dedicated: true, git: true },
+      })
+    },
+  }
+}

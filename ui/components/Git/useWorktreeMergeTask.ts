@@ -1,0 +1,60 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
+import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { computed, type ComputedRef, shallowRef, watch } from 'vue'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { formatTaskRef } from '@/model/tasks/task-display.ts'
+import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
+import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** The task for which a worktree was made: it names the merge, and may be done with it. */
+export function useWorktreeMergeTask(worktreePath: () => string): {
+  defaultMessage: ComputedRef<string | null>
+  /** To be called when the work is merged. */
+  offerMoveToDone: () => void
+} {
+  const store = useVelmora()
+  const { state } = store
+  const { tell } = useGitOutcomeToasts()
+  const found = shallowRef<Task | null>(null)
+  watch(
+    () => (canReadTasks(state.settings) ? worktreePath() : ''),
+    async path => {
+      found.value = null
+      const task = path ? await store.findTaskForWorktree(path).catch(() => null) : null
+      if (!task || path !== worktreePath()) return
+      found.value = task
+      // Its statuses and its present state are needed after the merge.
+      await store.ensureProjectTasks(task.projectId).catch(() => {})
+    },
+    { immediate: true },
+  )
+
+  return {
+    defaultMessage: computed(
+      () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
+    ),
+    offerMoveToDone() {
+      const { statuses } = state.tasks
+      const done = statusOfRole(statuses, 'done')
+      const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)
+      if (!task || !done || task.status === done.id) return
+      const context = { statuses, task, status: done.id }
+      if (!isTaskActionAllowed('move', resolveTaskAccess(state.settings), context)) return
+      const move = () =>
+        store
+          .moveTaskWithConfirmation(task.id, done.id)
+          .catch((error: unknown) => (state.error = toErrorMessage(error)))
+      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, task.title, [
+        {
+          label: `Move #${task.number} to Done`,
+          color: 'neutral',
+          variant: 'outline',
+          onClick: () => void move(),
+        },
+      ])
+    },
+  }
+}
