@@ -219,7 +219,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
         return change(taskId, edit => {
           const { workflow } = edit.get(taskId)
           if (isAtWork(edit.get(taskId))) throw new Error('An agent works on this task. Stop it first.')
-          if (workflow.completion?.state === 'completing') throw new Error('This task is being completed.')
+          completion.requireReview(edit.get(taskId))
           const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
           edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
           putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')

@@ -8,7 +8,12 @@ import type {
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
-import { effectivePostCompletionAction, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  effectivePostCompletionAction,
+  isDoneStatus,
+  roleOfStatus,
+  statusOfRole,
+} from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { commitMessagePrompt, normalizeCommitMessage } from '../../git/commit-messages.ts'
 import { gitClient } from '../../git/git-client.ts'
@@ -99,7 +104,8 @@ export class TaskCompletion {
   approve(taskId: string): Promise<Task> {
     const task = this.records.get(taskId)
     this.requireReview(task)
-    this.change(task, { state: 'approved' }, edit => edit.event(taskId, 'user', { kind: 'reviewApproved' }))
+    if (task.workflow.completion?.state !== 'approved')
+      this.change(task, { state: 'approved' }, edit => edit.event(taskId, 'user', { kind: 'reviewApproved' }))
     return this.settingsOf(task).effective.autoCompleteOnApproval.value
       ? this.complete(taskId, true)
       : Promise.resolve(this.records.get(taskId))
@@ -117,6 +123,8 @@ export class TaskCompletion {
     if (task.workflow.completion?.state === 'completing')
       throw new Error('This task is being completed already.')
     if (isAtWork(task)) throw new Error('An agent works on this task. Stop it first.')
+    // Another window was faster.
+    if (isDoneStatus(TASK_STATUSES, task.status) && !task.workflow.completion) return task
     const action = runsGit ? this.actionOf(task) : 'nothing'
     if (action === 'nothing') return this.close(taskId, null)
     this.change(task, { state: 'completing' })
@@ -230,7 +238,7 @@ export class TaskCompletion {
     return this.records.get(taskId)
   }
 
-  private requireReview({ status, workflow }: Task): void {
+  requireReview({ status, workflow }: Task): void {
     if (roleOfStatus(TASK_STATUSES, status) !== 'humanReview')
       throw new Error('This task is not in Human review any more.')
     if (workflow.completion?.state === 'completing') throw new Error('This task is being completed.')
