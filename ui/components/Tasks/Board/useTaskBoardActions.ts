@@ -5,7 +5,7 @@ import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
 import { type Ref, ref } from 'vue'
 import { useClipboardCopy } from '@/components/Common/useClipboardCopy.ts'
 import { type DropSide, resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
-import type { TaskCardAction, TaskColumnAction } from '@/model/tasks/card-actions.ts'
+import type { TaskCardAction, TaskColumnAction, TaskWorkflowAction } from '@/model/tasks/card-actions.ts'
 import {
   type TaskAdvanceAction,
   taskActionForAdvance,
@@ -13,10 +13,13 @@ import {
 } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel, formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
+import { taskStepLabels } from '@/settings/tasks/fields.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
 import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
 import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { provideTaskActionAccess, type TaskActionAccess } from '../Common/task-action-access.ts'
+import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useTaskDeleteConfirm } from './useTaskDeleteConfirm.ts'
 import { currentTaskDrag, type TaskDragData } from './task-drag.ts'
 
@@ -54,6 +57,7 @@ export function useTaskBoardActions(of: {
   const { state } = store
   const { tasks } = state
   const { copy } = useClipboardCopy()
+  const { label: labelOfSize } = useTaskSizes()
   const confirmTaskDelete = useTaskDeleteConfirm()
   const access = provideTaskActionAccess({ projectId: of.projectId, project: of.project })
   const maxParallelStep = ref<TaskWorkflowStep | null>(null)
@@ -93,6 +97,41 @@ export function useTaskBoardActions(of: {
     return decision ? run(() => store.deleteTask(task.id, decision)) : false
   }
 
+  async function openWorkflow({ type, step, size }: TaskWorkflowAction): Promise<boolean> {
+    const projectId = of.projectId()
+    if (!projectId) return false
+    return run(async () => {
+      const { id } =
+        type === 'createWorkflow'
+          ? await store.createTaskWorkflowAutomation(projectId, step, size, labelOfSize(size) ?? size)
+          : await store.customizeTaskWorkflow(projectId, step, size)
+      await store.openAutomationPaneInActiveTab(id)
+    })
+  }
+  async function resetWorkflow({
+    size,
+    steps,
+  }: {
+    size: string
+    steps: TaskWorkflowStep[]
+  }): Promise<boolean> {
+    const projectId = of.projectId()
+    if (!projectId || !steps.length) return false
+    const answer = await askConfirmation({
+      title: `Reset ${labelOfSize(size) ?? size} workflows to built-in?`,
+      description: steps.map(step => taskStepLabels[step]).join(', '),
+      confirmLabel: 'Reset',
+      confirmColor: 'error',
+    })
+    const isSure = answer === true
+    let isDone = isSure
+    // One after the other: each answers with all records.
+    if (isSure)
+      for (const step of steps)
+        isDone = (await run(() => store.resetTaskWorkflow(projectId, step, size))) && isDone
+    return isDone
+  }
+
   async function runCardAction(action: TaskCardAction): Promise<boolean> {
     const { taskId, type } = action
     const task = findTaskById(tasks, taskId)
@@ -122,6 +161,11 @@ export function useTaskBoardActions(of: {
         return run(() => store.retryTaskStep(taskId))
       case 'setStepMode':
         return run(() => store.updateTaskOverrides(taskId, { stepModes: { [action.step]: action.mode } }))
+      case 'customizeWorkflow':
+      case 'createWorkflow':
+        return openWorkflow(action)
+      case 'resetWorkflow':
+        return resetWorkflow(action)
     }
   }
 
@@ -155,6 +199,7 @@ export function useTaskBoardActions(of: {
       const projectId = of.projectId()
       if (action.type === 'newTask') newTask(action.status)
       else if (action.type === 'maxParallel') maxParallelStep.value = action.step
+      else if (action.type !== 'setStepMode') void openWorkflow(action)
       else if (projectId) writeProjectTaskSetting(state, projectId, `stepModes.${action.step}`, action.mode)
     },
   }

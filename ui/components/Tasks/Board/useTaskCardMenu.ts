@@ -4,6 +4,7 @@ import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import {
   flattenEffectiveTaskSettings,
   listStepModeRows,
+  resolveTaskSize,
   type StepModeRow,
 } from '@shared/tasks/effective-settings.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
@@ -16,6 +17,7 @@ import { useTaskAiActions } from '../Common/useTaskAiActions.ts'
 import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
+import { workflowActionOf, workflowCellMenuLabel } from './workflow-menu.ts'
 
 type Items = DropdownMenuItem[]
 type OwnAction = TaskCardAction extends infer A
@@ -113,6 +115,22 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
       return [{ type: 'checkbox' as const, label, checked: row.checked, onSelect: run(action) }]
     })
 
+    const size = resolveTaskSize(task, settings)
+    const cells = (board?.cells.value ?? []).filter(cell => cell.size === size)
+    const workflowItems = cells.flatMap(cell =>
+      item(workflowCellMenuLabel(cell, 'step'), 'i-lucide-workflow', workflowActionOf(cell)),
+    )
+    const steps = cells.filter(({ custom, hasBuiltin }) => custom && hasBuiltin).map(({ step }) => step)
+    const resetItems =
+      size && steps.length
+        ? item(
+            'Reset to built-in…',
+            'i-lucide-rotate-ccw',
+            { type: 'resetWorkflow', size, steps },
+            { color: 'error' },
+          )
+        : []
+
     const groups: Items[] = [
       [
         ...item(
@@ -148,6 +166,15 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
           : []),
         ...(stepItems.length ? [{ label: 'Workflow', icon: 'i-lucide-workflow', children: stepItems }] : []),
         ...(modeItems.length ? [{ label: 'AI steps', icon: 'i-lucide-bot', children: modeItems }] : []),
+        ...(workflowItems.length
+          ? [
+              {
+                label: 'Customize workflow',
+                icon: 'i-lucide-pencil-ruler',
+                children: [workflowItems, resetItems].filter(({ length }) => length),
+              },
+            ]
+          : []),
       ],
       item('Delete…', 'i-lucide-trash-2', { type: 'delete' }, { color: 'error' }),
     ]

@@ -1,9 +1,10 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import type { TaskStatus } from '@shared/contract/task-records.ts'
+import type { TaskStatus, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
 import { taskActionForColumnAction, type TaskColumnAction } from '@/model/tasks/card-actions.ts'
 import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
+import { workflowActionOf, workflowCellMenuLabel } from './workflow-menu.ts'
 import { stepModeOverride } from './useTaskCardMenu.ts'
 
 /** What the head of a column offers: a new task there, and who does its step. */
@@ -14,6 +15,14 @@ export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatu
       actions.access.allows(...taskActionForColumnAction(action))
         ? [{ label, onSelect: () => actions.runColumnAction(action), ...more }]
         : []
+    /** Who carries the step out for tasks of each size. */
+    function workflowItems(id: string, of: TaskWorkflowStep | null): DropdownMenuItem[] {
+      const cells = (board?.cells.value ?? []).filter(cell => cell.step === of)
+      const children = cells.flatMap(cell =>
+        item(workflowCellMenuLabel(cell, 'size'), { ...workflowActionOf(cell), status: id }, {}),
+      )
+      return children.length ? [{ label: 'Customize workflow', icon: 'i-lucide-pencil-ruler', children }] : []
+    }
     const resolution = board?.resolution.value
     const step = workflowStepForRole(role)
     const row = step &&
@@ -35,6 +44,7 @@ export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatu
         ...(step
           ? item('Max parallel…', { type: 'maxParallel', status, step }, { icon: 'i-lucide-gauge' })
           : []),
+        ...workflowItems(status, step),
       ],
     ]
     return groups.filter(({ length }) => length)
