@@ -1,6 +1,7 @@
 import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
 import { readChangeDigest } from './change-digest.ts'
+import { cloneRepository } from './clone-repository.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
 import { copyUntracked, listUntracked } from './copy-untracked.ts'
@@ -50,6 +51,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     branchFromFolder: inProject(branchFromFolder),
     branchFromWorktree: inProject(branchFromWorktree),
     commitFiles: (request: CommitFiles) => runAlone(request.cwd, () => commitFiles(request)),
+    cloneRepository,
     copyUntracked,
     findUnsavedWork,
     hasCommit,

@@ -196,6 +196,8 @@ export interface GitCommands {
     GitWorktreeSnapshot
   >
   init_git_repository: Command<{ projectId: string }, null>
+  /** Tells the path of the new folder. */
+  clone_git_repository: Command<{ url: string; parentDir: string }, string>
   /** Reports changes there until the lease is given back or wasn't renewed for 90 seconds. */
   watch_git_worktree: Command<{ cwd: string; leaseId: string }, null>
   unwatch_git_worktree: Command<{ cwd: string; leaseId: string }, null>

@@ -1,6 +1,7 @@
 import type { App } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
+import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
 import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
 import { installColors } from './settings-effects.ts'
@@ -16,6 +17,7 @@ const plugins: ((app: App) => void)[] = [
   installPaletteCommands,
   installStorageNotices,
   installUpdateNotices,
+  modalFocusFrameRevealPlugin,
 ]
 
 export function installPlugins(app: App): void {

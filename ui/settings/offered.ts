@@ -43,7 +43,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
-    settings: ['git.clone-directory', 'git.show-more-commits', 'git.archive-threads-on-removal'],
+    settings: ['git.show-more-commits', 'git.archive-threads-on-removal'],
     commands: [
       'runGitProjectRemoteAction',
       'checkoutExplorerGitBranch',

@@ -150,6 +150,11 @@ export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdo
   return rendered
 }
 
+/** Whether a piece of a text reads the same alone: not when it may name an address that stands elsewhere in the text. */
+export function canStandInPieces(text: string): boolean {
+  return !/^[\s>*+-]*\[[^\]\n]+\]:/m.test(text)
+}
+
 /** A piece of a text that is still being written; kept by whoever shows it. */
 export function renderStreamedMarkdown(
   source: MarkdownSource,

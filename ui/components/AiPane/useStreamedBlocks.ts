@@ -1,7 +1,12 @@
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { markdownParser } from '@/model/app/safe-markdown.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
-import { type MarkdownSource, renderStreamedMarkdown } from './transcript-markdown.ts'
+import {
+  isStillValid,
+  type MarkdownSource,
+  type RenderedMarkdown,
+  renderStreamedMarkdown,
+} from './transcript-markdown.ts'
 
 /** People read no faster, and a long answer comes in thousands of pieces. */
 const RENDER_MS = 100
@@ -15,22 +20,29 @@ export interface StreamedBlock {
   /** Its place in the text. */
   start: number
   raw: string
-  html: string
+  rendered: RenderedMarkdown
   animator: StreamWordAnimator
 }
 
 /**
  * The blocks of a text that is being written. Finished ones stay as they are: only the last ones are parsed and drawn
- * anew, at most ten times a second.
+ * anew, at most ten times a second. They stay when the text is complete, as drawing a long one anew is felt.
  */
 export function useStreamedBlocks(
-  source: () => MarkdownSource | null,
+  source: () => (MarkdownSource & { isComplete: boolean }) | null,
   animates: () => boolean,
-): Readonly<Ref<readonly StreamedBlock[]>> {
+): { blocks: Readonly<Ref<readonly StreamedBlock[]>>; refreshLinks: () => void } {
   const blocks = shallowRef<readonly StreamedBlock[]>([])
   let [text, renderedAt, pauseMs] = ['', -Infinity, RENDER_MS]
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  function draw(
+    now: MarkdownSource,
+    { animator, raw, start }: Pick<StreamedBlock, 'animator' | 'raw' | 'start'>,
+  ): StreamedBlock {
+    const animate = (root: Element) => animator.apply(root, raw, animates())
+    return { start, raw, rendered: renderStreamedMarkdown({ ...now, text: raw }, animate), animator }
+  }
   function render(): void {
     timer = undefined
     const now = source()
@@ -46,34 +58,38 @@ export function useStreamedBlocks(
     for (const { raw, type } of markdownParser('escape').lexer(text.slice(start))) {
       const known = open.find(block => block.start === start)
       if (type !== 'space') {
-        if (known?.raw === raw) next.push(known)
-        else {
-          const animator = known?.animator ?? createStreamWordAnimator()
-          const animate = (root: Element) => animator.apply(root, raw, animates())
-          const { html } = renderStreamedMarkdown({ ...now, text: raw }, animate)
-          next.push({ start, raw, html, animator })
-        }
+        const animator = known?.animator ?? createStreamWordAnimator()
+        next.push(known?.raw === raw ? known : draw(now, { start, raw, animator }))
       }
       start += raw.length
     }
     blocks.value = next
   }
+  /** Draws those anew whose links would be others by now. */
+  function refreshLinks(): void {
+    const now = source()
+    if (!now || blocks.value.every(({ rendered }) => isStillValid(rendered, now))) return
+    blocks.value = blocks.value.map(block => (isStillValid(block.rendered, now) ? block : draw(now, block)))
+  }
   watch(
-    () => source()?.text,
+    source,
     now => {
-      if (now === undefined) {
+      if (now && now.text === text) return refreshLinks()
+      if (!now || now.isComplete) {
         clearTimeout(timer)
         timer = undefined
+      }
+      if (!now) {
         text = ''
         blocks.value = []
         return
       }
       const wait = renderedAt + pauseMs - performance.now()
-      if (wait <= 0) render()
+      if (wait <= 0 || now.isComplete) render()
       else timer ??= setTimeout(render, wait)
     },
     { immediate: true },
   )
   onScopeDispose(() => clearTimeout(timer))
-  return blocks
+  return { blocks, refreshLinks }
 }

@@ -20,8 +20,10 @@ export interface ShellGeometry {
 /** The measures that everything around the workspace shares. */
 export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): ShellGeometry {
   const { state, pinnedRailShown } = useVelmora()
-  const { splitSidebarSize } = useExplorerPaneLayout()
+  const { railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
   const { width: shellPx } = useElementSize(shell)
+  /** What the rail takes from the row. */
+  const railPx = computed(() => (railInFloatingExplorer.value ? 0 : RAIL_PX))
 
   const activeView = () => {
     const { pinnedRailActive: view } = state.explorer
@@ -30,7 +32,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
   const fit = computed(() =>
     fitPinnedRail({
       shellPx: shellPx.value,
-      railPx: RAIL_PX,
+      railPx: railPx.value,
       explorerShare: splitSidebarSize.value / 100,
       storedPx: state.explorer.pinnedRailSizes[activeView() ?? ''],
       narrowBehavior: state.settings.pinnedRailNarrowBehavior === 'squeeze' ? 'squeeze' : 'autoHide',
@@ -61,8 +63,8 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
       '--app-shell-top': '0px',
       '--app-shell-bottom': '0px',
       '--project-space-rail-width': px(RAIL_PX),
-      '--project-space-rail-left': on('left', railSide, RAIL_PX),
-      '--project-space-rail-right': on('right', railSide, RAIL_PX),
+      '--project-space-rail-left': on('left', railSide, railPx.value),
+      '--project-space-rail-right': on('right', railSide, railPx.value),
       '--pinned-rail-left': on('left', side, widthPx),
       '--pinned-rail-right': on('right', side, widthPx),
     }

@@ -1,6 +1,7 @@
 import type { PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 import { type Component, defineAsyncComponent } from 'vue'
 import EmptyPane from './EmptyPane.vue'
+import LoadingPane from './LoadingPane.vue'
 import UnavailablePane from './UnavailablePane.vue'
 
 type Loader = () => Promise<{ default: Component }>
@@ -34,7 +35,8 @@ export function paneComponent(binding: PaneBinding | null): Component {
   if (!binding) return EmptyPane
   const load = paneComponents[binding.kind]
   if (!load) return UnavailablePane
-  const component = loaded.get(load) ?? defineAsyncComponent(load)
+  const component =
+    loaded.get(load) ?? defineAsyncComponent({ loader: load, loadingComponent: LoadingPane, delay: 0 })
   loaded.set(load, component)
   return component
 }

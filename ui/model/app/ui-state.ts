@@ -11,9 +11,25 @@ import type { AppState } from './app-state.ts'
 
 const SIDE_PANE_WIDTH = [160, 420] as const
 
+/** Nothing is left of a clone that the end of the program broke off. */
+function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activeTabId' | 'projectSpaces'> {
+  const { activeTabId, pendingProjects, projectSpaces, tabs } = state
+  if (!pendingProjects.length) return state
+  const find = (key: string | null | undefined) => pendingProjects.find(pending => pending.key === key)
+  let [active, shown] = [projectSpaces.active, activeTabId]
+  for (let pending = find(active); pending; pending = find(active))
+    [active, shown] = [pending.previousSpace, pending.previousTabId]
+  return {
+    tabs: tabs.filter(({ spaceProjectId }) => !find(spaceProjectId)),
+    activeTabId: shown,
+    projectSpaces: { ...projectSpaces, active },
+  }
+}
+
 /** What the page stores of itself, whole records at a time. Keep large data out: each change walks all of it. */
 export function buildUiState(state: AppState): StoredUiState {
-  const { tabs, activeTabId, focusedPaneByTab, envSidePane, explorerPane, projectSpaces } = state
+  const { focusedPaneByTab, envSidePane, explorerPane } = state
+  const { tabs, activeTabId, projectSpaces } = withoutPendingProjects(state)
   return {
     workspace: {
       tabs,

@@ -103,6 +103,8 @@ export interface GitAreaState {
     pendingCommitMessageRestores: ByKey<string>
     /** Unsent commit messages by project. */
     commitMessageDrafts: ByKey<string>
+    /** The clone that runs, if one does, and why the last one failed. */
+    clonePicker: { cloning: boolean; cloneError: string | null; url: string | null }
     /** Where the projects' own checkouts stand; null where there is no repository. */
     checkouts: ByKey<GitStatus | null>
   }
@@ -162,6 +164,7 @@ export function defaultGitAreaState(): GitAreaState {
       loadingBlameKeys: new Set(),
       pendingCommitMessageRestores: {},
       commitMessageDrafts: {},
+      clonePicker: { cloning: false, cloneError: null, url: null },
       checkouts: {},
     },
   }

@@ -1,4 +1,4 @@
-export type AddProjectStep = 'choose' | 'scan'
+export type AddProjectStep = 'choose' | 'clone' | 'scan'
 
 export interface OnboardingState {
   checklistDone: string[]

@@ -43,6 +43,17 @@ export interface ProjectSpacesState {
   recent: string[]
   hidden: string[]
 }
+/** The space of a project that is still being cloned. */
+export interface PendingProjectSpace {
+  /** In place of a project's id. */
+  key: string
+  name: string
+  source: 'clone'
+  url: string
+  /** Where the person was when it began. */
+  previousSpace: string | null
+  previousTabId: string
+}
 export interface ProjectSetupState {
   open: boolean
   projectId: string | null
@@ -76,6 +87,7 @@ export interface WorkspaceAreaState {
   navigationHistory: { back: WorkspaceLocation[]; forward: WorkspaceLocation[] }
   recentlyClosedWorkspaces: ClosedWorkspace[]
   projectSpaces: ProjectSpacesState
+  pendingProjects: PendingProjectSpace[]
 
   builtinTemplates: WorkspaceTemplate[]
   saveDashboardOpen: boolean
@@ -150,6 +162,7 @@ export function defaultWorkspaceAreaState(firstTab: WorkspaceTab): WorkspaceArea
     navigationHistory: { back: [], forward: [] },
     recentlyClosedWorkspaces: [],
     projectSpaces: defaultProjectSpacesState(),
+    pendingProjects: [],
     builtinTemplates: [],
     saveDashboardOpen: false,
     saveDashboardName: '',

@@ -13,6 +13,8 @@ export interface ExplorerPaneLayout {
   /** Percent of the shell's width; 0 while collapsed. */
   splitSidebarSize: WritableComputedRef<number>
   floatingExplorerOpen: Readonly<Ref<boolean>>
+  /** The rail of the projects hides and comes with the explorer that is collapsed on its side. */
+  railInFloatingExplorer: ComputedRef<boolean>
   floatingExplorerPanelRef: Ref<HTMLElement | null>
   floatingExplorerStyle: ComputedRef<{ width: string }>
   floatingExplorerHoverEnabled: ComputedRef<boolean>
@@ -75,6 +77,11 @@ function create(): ExplorerPaneLayout {
       },
     }),
     floatingExplorerOpen: open,
+    railInFloatingExplorer: computed(
+      () =>
+        explorerCollapsed.value &&
+        (state.settings.explorerSide === 'right') === (state.settings.projectRailSide === 'right'),
+    ),
     floatingExplorerPanelRef: panel,
     floatingExplorerStyle: computed(() => ({
       width: `clamp(280px, calc((100vw - var(--project-space-rail-width, 0px)) * ${state.explorerPane.size} / 100), 520px)`,

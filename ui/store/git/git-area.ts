@@ -14,6 +14,7 @@ import { createGitMutations } from './git-mutations.ts'
 import { createGitStoreContext } from './git-store-context.ts'
 import { createGitOperationControls, type GitOperationControls } from './operation-controls.ts'
 import { createGitRemoteCommands, type GitRemoteCommands } from './remote-commands.ts'
+import { createRepositoryClone, type RepositoryClone } from './repository-clone.ts'
 import { createGitInit, type GitInit } from './repository-init.ts'
 import { createGitStart, createRepositoryReads, type RepositoryReads } from './repository-reads.ts'
 import { createGitStaging, type GitStaging } from './staging.ts'
@@ -39,13 +40,23 @@ export interface GitOperations
     GitOperationControls,
     GitConflictSlot,
     LinkedWorktrees,
+    RepositoryClone,
     GitInit {}
 
 export function createGitArea(
   state: AppState,
   store: Pick<
     Velmora,
-    'closeDeletedGitWorktreeTabs' | 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'
+    | 'addProjectPaths'
+    | 'closeAddProject'
+    | 'closeDeletedGitWorktreeTabs'
+    | 'createPendingProject'
+    | 'discardPendingProject'
+    | 'getProjectById'
+    | 'getProjectEnvs'
+    | 'leaveRemovedEnvs'
+    | 'queueProjectSetupPrompt'
+    | 'resolvePendingProject'
   >,
 ): StoreArea<GitOperations> {
   const { publishLinkedWorktrees, ...worktrees } = createWorktreeEnvsSlice(state, store)
@@ -77,6 +88,7 @@ export function createGitArea(
         closeDeletedGitWorktreeTabs: path => store.closeDeletedGitWorktreeTabs(path),
       }),
       ...createGitInit(reads),
+      ...createRepositoryClone(state, store),
     },
     events: { 'git:worktree-changed': handleGitWorktreeChanged },
     loads: {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { nextTick } from 'vue'
+import { buildUiState } from '@/model/app/ui-state.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -133,4 +134,27 @@ test('the rail follows the order of the explorer, and what was hidden keeps its 
   expect(names()).toEqual([SHOP])
   store.setSpaceHidden(BLOG, false)
   expect(names()).toEqual([BLOG, SHOP])
+})
+
+test('a project that is being cloned has a space, which becomes its own or goes without a trace', async () => {
+  const { state } = store
+  store.openSpace(SHOP)
+  const before = state.activeTabId
+  const lost = store.createPendingProject('lost', 'https://example.com/lost.git')
+  await nextTick()
+  expect(shown()).toEqual([state.activeTabId])
+  expect(state.activeTabId).not.toBe(before)
+  const { tabs, activeTabId, projectSpaces } = buildUiState(state).workspace as unknown as typeof state
+  expect([activeTabId, projectSpaces.active]).toEqual([before, SHOP])
+  expect(tabs.some(({ spaceProjectId }) => spaceProjectId === lost)).toBe(false)
+  store.discardPendingProject(lost)
+  await nextTick()
+  expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, before])
+
+  const key = store.createPendingProject('blog', 'https://example.com/blog.git')
+  const own = state.activeTabId
+  store.resolvePendingProject(key, BLOG)
+  await nextTick()
+  expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([BLOG, own, [own]])
+  expect(state.pendingProjects).toEqual([])
 })

@@ -12,10 +12,11 @@ export interface ProjectSpaces {
 }
 
 export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
-  const { state, activeSpace, visibleTabs, isTabVisible } = context
+  const { state, openSpaceKey, visibleTabs, isTabVisible } = context
+  const isPending = (key: string) => state.pendingProjects.some(pending => pending.key === key)
 
   function setActiveSpace(projectId: string | null): void {
-    if (projectId !== null && !context.getProjectById(projectId)) return
+    if (projectId !== null && !context.getProjectById(projectId) && !isPending(projectId)) return
     context.lastAutoSwitchFrom.value = null
     context.enterSpace(projectId)
     context.ensureSpaceTab()
@@ -30,10 +31,10 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
       if (!filter) context.lastAutoSwitchFrom.value = null
       if (filter !== filterBefore) state.recentTabCycle = null
       if (isVisible) return
-      if (filter !== filterBefore) return setActiveSpace(activeSpace.value)
+      if (filter !== filterBefore) return setActiveSpace(openSpaceKey())
       if (tabId !== tabBefore) return context.switchForTab(tabId)
       const tab = state.tabs.find(({ id }) => id === tabId)
-      if (tab) tab.spaceProjectId = activeSpace.value
+      if (tab) tab.spaceProjectId = openSpaceKey()
     },
   )
 
@@ -49,7 +50,8 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
       })
     },
     pruneProjectSpaces() {
-      const projects = new Set(state.data.projects.map(({ id }) => id))
+      const pending = state.pendingProjects.map(({ key }) => key)
+      const projects = new Set([...state.data.projects.map(({ id }) => id), ...pending])
       const tabs = new Set(state.tabs.map(({ id }) => id))
       for (const tab of state.tabs)
         if (tab.spaceProjectId && !projects.has(tab.spaceProjectId)) tab.spaceProjectId = null

@@ -5,6 +5,7 @@ import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { getBindingEnvId } from '@/model/workspace/pane-environments.ts'
 import { isProjectInSpace, primarySpaceProjectId, projectSpaceKey } from '@/model/workspace/project-spaces.ts'
+import type { PendingProjectSpace } from '@/model/workspace/state.ts'
 import { findTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import { createWorkspaceTab } from '../app/state.ts'
@@ -14,6 +15,10 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 export interface SpaceTabs {
   /** The project whose space is open; null for the space of all projects. */
   activeSpace: ComputedRef<string | null>
+  /** The project that is still being cloned and whose space is open; to all else the space of all projects is open then. */
+  pendingProject: ComputedRef<PendingProjectSpace | null>
+  /** The project, or pending project, to whose space new tabs belong. */
+  openSpaceKey: () => string | null
   /** The tabs that the open space shows. */
   visibleTabs: ComputedRef<WorkspaceTab[]>
   isTabVisible: (tabId: string) => boolean
@@ -38,7 +43,13 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   onAppStateReset(state, () => (lastAutoSwitchFrom.value = null), { detached: true })
 
   const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
-  const spaceFiltersTabs = computed(() => activeSpace.value !== null && state.settings.spacesFilterTabs)
+  const pendingProject = computed(
+    () => state.pendingProjects.find(({ key }) => key === state.projectSpaces.active) ?? null,
+  )
+  const openSpaceKey = () => pendingProject.value?.key ?? activeSpace.value
+  const spaceFiltersTabs = computed(
+    () => pendingProject.value !== null || (activeSpace.value !== null && state.settings.spacesFilterTabs),
+  )
 
   function listProjects({ dashboardId, root, activeEnvByProject }: WorkspaceTab): string[] {
     // A command in a worktree tells its project by its folder, but only once the worktrees have been read.
@@ -54,13 +65,13 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
 
   const tabsOfSpace = (projectId: string | null) =>
     state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
-  const visibleTabs = computed(() => tabsOfSpace(spaceFiltersTabs.value ? activeSpace.value : null))
+  const visibleTabs = computed(() => tabsOfSpace(spaceFiltersTabs.value ? openSpaceKey() : null))
   const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
   const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
 
   function enterSpace(projectId: string | null): void {
     const { projectSpaces: spaces, activeTabId } = state
-    if (isTabVisible(activeTabId)) spaces.lastTabBySpace[projectSpaceKey(activeSpace.value)] = activeTabId
+    if (isTabVisible(activeTabId)) spaces.lastTabBySpace[projectSpaceKey(openSpaceKey())] = activeTabId
     const key = projectSpaceKey(projectId)
     spaces.active = projectId
     spaces.recent = [key, ...spaces.recent.filter(known => known !== key)]
@@ -68,11 +79,14 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   }
 
   function pinNewTabToActiveSpace(tab: WorkspaceTab, projectId?: string | null): void {
-    if (activeSpace.value) tab.spaceProjectId ??= projectId ?? activeSpace.value
+    const space = openSpaceKey()
+    if (space) tab.spaceProjectId ??= projectId ?? space
   }
 
   return {
     activeSpace,
+    pendingProject,
+    openSpaceKey,
     visibleTabs,
     isTabVisible,
     tabsOfSpace,
@@ -86,7 +100,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     switchForTab(tabId) {
       const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
       if (!tab || isTabVisible(tabId)) return
-      const left = activeSpace.value
+      const left = openSpaceKey()
       enterSpace(primarySpaceProjectId(tab, projectsOfTab(tabId)))
       lastAutoSwitchFrom.value = left
     },

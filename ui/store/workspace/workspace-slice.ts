@@ -21,6 +21,7 @@ import { createPanePlacer } from './pane-placement.ts'
 import { createPaneRuntimeRelease } from './pane-runtimes.ts'
 import { createPaneViewState, type PaneViewState } from './pane-view-state.ts'
 import { createProjectActivityIndex, type ProjectActivityIndex } from './project-activity-index.ts'
+import { createPendingProjects, type PendingProjects } from './pending-projects.ts'
 import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
 import { createShellNames, type ShellNames } from './shell-names.ts'
 import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
@@ -43,8 +44,9 @@ export interface WorkspaceSlice
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
     >,
-    Pick<SpaceTabs, 'activeSpace' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
+    Pick<SpaceTabs, 'activeSpace' | 'pendingProject' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
     ProjectSpaces,
+    PendingProjects,
     ProjectActivityIndex,
     Omit<Dashboards, 'saveWorkspaceAsDashboard'>,
     TabOperations,
@@ -110,7 +112,8 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const threadTabs = createAiThreadTabs(context, envSwitching, store)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
-  const { activeSpace, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
+  const { activeSpace, pendingProject, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
+  const projectSpaces = createProjectSpaces(context)
   const { saveWorkspaceAsDashboard: _, ...dashboardOperations } = dashboards
   return {
     ...selectors,
@@ -129,10 +132,12 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
     ...createGlances(context, { ...detached, ...envSwitching, ...threadTabs }),
     ...viewState,
     ...createTerminalFoldState(context, viewState),
-    ...createProjectSpaces(context),
+    ...projectSpaces,
+    ...createPendingProjects(context, projectSpaces),
     ...createProjectActivityIndex(state, selectors),
     ...createTemplates(context, tabs, store),
     activeSpace,
+    pendingProject,
     visibleTabs,
     tabsOfSpace,
     lastAutoSwitchFrom,

@@ -1,0 +1,24 @@
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { cloneRepository } from './clone-repository.ts'
+import { runGit } from './run-git.ts'
+
+test('clones into a new folder, and never over what is there or outside the chosen one', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'orvo-clone-'))
+  await runGit(home, ['init', '--quiet', '--bare', 'shop.git'])
+  const url = `file://${home}/shop.git`
+  const parentDir = join(home, 'new', 'projects')
+  const path = await cloneRepository({ url, parentDir })
+  expect(path).toBe(join(parentDir, 'shop'))
+  expect(existsSync(join(path, '.git'))).toBe(true)
+
+  writeFileSync(join(path, 'mine.txt'), 'mine')
+  await expect(cloneRepository({ url, parentDir })).rejects.toThrow('already exists')
+  expect(existsSync(join(path, 'mine.txt'))).toBe(true)
+  await expect(cloneRepository({ url: `file://${home}/..`, parentDir })).rejects.toThrow('no repository')
+  const option = `--upload-pack=touch ${home}/ran`
+  await expect(cloneRepository({ url: option, parentDir })).rejects.toThrow('repository')
+  expect(existsSync(join(home, 'ran'))).toBe(false)
+})

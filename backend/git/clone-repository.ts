@@ -1,0 +1,26 @@
+import { mkdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { isAbsolute, join } from 'node:path'
+import { cloneFolderName } from '@shared/clone-url.ts'
+import { GitError, runGit } from './run-git.ts'
+
+/** A large repository on a slow line takes its time. */
+const TIMEOUT_MS = 6 * 60 * 60_000
+
+/** Clones into a new folder within another, and tells its path. */
+export async function cloneRepository({
+  url,
+  parentDir,
+}: {
+  url: string
+  parentDir: string
+}): Promise<string> {
+  const folder = /^~(?=$|\/)/.test(parentDir) ? join(homedir(), parentDir.slice(1)) : parentDir
+  if (!isAbsolute(folder)) throw new GitError(`Choose a folder with its whole path, not ${parentDir}.`)
+  const address = url.trim()
+  const name = cloneFolderName(address)
+  if (!address || /^\.*$|[/\\:]/.test(name)) throw new GitError('This address names no repository.')
+  await mkdir(folder, { recursive: true })
+  await runGit(folder, ['clone', '--quiet', '--', address, name], { timeoutMs: TIMEOUT_MS })
+  return join(folder, name)
+}

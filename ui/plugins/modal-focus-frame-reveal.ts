@@ -1,0 +1,87 @@
+import type { App } from 'vue'
+
+const FRAME = '.modal-focus-frame'
+const REVEAL_MS = 500
+
+interface Point {
+  x: number
+  y: number
+}
+
+/** Where in a dialog its frame begins to be drawn, in percent: towards the pointer, at most a little beyond the edge. */
+export function focusRevealOrigin(
+  pointer: Point,
+  { left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>,
+): Point {
+  if (width <= 0 || height <= 0) return { x: 50, y: 50 }
+  const dx = pointer.x - left - width / 2
+  const dy = pointer.y - top - height / 2
+  const distance = Math.hypot(dx, dy)
+  if (!distance) return { x: 50, y: 50 }
+  const toEdge = Math.min(width / 2 / Math.abs(dx), height / 2 / Math.abs(dy))
+  const scale = Math.min(1, toEdge + 12 / distance)
+  return { x: 50 + ((dx * scale) / width) * 100, y: 50 + ((dy * scale) / height) * 100 }
+}
+
+/** Draws the frame of the element from there; the result ends that at once. */
+function animateFocusBorderReveal(element: HTMLElement, { x, y }: Point): () => void {
+  if (matchMedia('(prefers-reduced-motion: reduce)').matches) return () => {}
+  element.style.setProperty('--focus-border-reveal-origin', `${x}% ${y}%`)
+  element.dataset.focusBorderRevealing = ''
+  const frames = { '--focus-border-reveal-radius': ['0%', '135%'] } as unknown as PropertyIndexedKeyframes
+  const animation = element.animate(frames, { duration: REVEAL_MS, pseudoElement: '::after' })
+  function end(): void {
+    animation.cancel()
+    delete element.dataset.focusBorderRevealing
+    element.style.removeProperty('--focus-border-reveal-origin')
+  }
+  animation.onfinish = end
+  return end
+}
+
+/** The frame of a dialog appears from where the pointer is, which tells what opened it. */
+export function modalFocusFrameRevealPlugin(app: App): void {
+  let pointer: Point | null = null
+  const running = new Map<HTMLElement, () => void>()
+  function handle(element: HTMLElement): void {
+    const isOpen = element.dataset.state === 'open' && element.isConnected
+    if (!isOpen) {
+      running.get(element)?.()
+      running.delete(element)
+    } else if (!running.has(element)) {
+      const origin = pointer && focusRevealOrigin(pointer, element.getBoundingClientRect())
+      running.set(element, animateFocusBorderReveal(element, origin ?? { x: 50, y: 50 }))
+    }
+  }
+  // Dialogs stand at the end of the page: what changes in panes, such as all that terminals write, needn't be looked at.
+  const states = new MutationObserver(changes =>
+    changes.forEach(({ target }) => handle(target as HTMLElement)),
+  )
+  const dialogs = new MutationObserver(changes => {
+    for (const element of running.keys()) if (!element.isConnected) handle(element)
+    for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+      if (!(node instanceof HTMLElement)) continue
+      const frames = node.matches(FRAME) ? [node] : node.querySelectorAll<HTMLElement>(FRAME)
+      for (const frame of frames) {
+        states.observe(frame, { attributeFilter: ['data-state'] })
+        handle(frame)
+      }
+    }
+  })
+  dialogs.observe(document.body, { childList: true })
+  const events = new AbortController()
+  for (const name of ['pointermove', 'pointerdown'] as const)
+    document.addEventListener(
+      name,
+      ({ clientX: x, clientY: y, pointerType }) => {
+        if (pointerType === 'mouse') pointer = { x, y }
+      },
+      { capture: true, passive: true, signal: events.signal },
+    )
+  app.onUnmount(() => {
+    dialogs.disconnect()
+    states.disconnect()
+    events.abort()
+    for (const end of running.values()) end()
+  })
+}

@@ -1,0 +1,85 @@
+import { cloneFolderName } from '@shared/clone-url.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../app/app-log.ts'
+import type { Velmora } from '../store-slices.ts'
+import { pickFolder } from '../workspace/project-folders.ts'
+
+export interface RepositoryClone {
+  /** Clones a repository and makes it a project; one at a time. It goes on when the dialog is closed. */
+  cloneGitRepository: (url: string) => Promise<void>
+  /** Lets the person choose where clones go; null when they didn't. */
+  pickGitCloneParentDirectory: () => Promise<string | null>
+}
+
+export function createRepositoryClone(
+  state: AppState,
+  store: Pick<
+    Velmora,
+    | 'addProjectPaths'
+    | 'closeAddProject'
+    | 'createPendingProject'
+    | 'discardPendingProject'
+    | 'queueProjectSetupPrompt'
+    | 'resolvePendingProject'
+  >,
+): RepositoryClone {
+  const { git } = state
+  const isShown = () => state.addProject.open && state.addProject.step === 'clone'
+  /** Who left the step, or came back to it, no longer waits for what began before. */
+  let visit = 0
+  watch(
+    isShown,
+    () => {
+      visit++
+      git.clonePicker.cloneError = null
+    },
+    { flush: 'sync' },
+  )
+
+  async function pickParent(): Promise<string | null> {
+    const folder = (await pickFolder(state.settingsDraft.gitCloneParentDirectory))?.trim()
+    if (folder) state.settingsDraft.gitCloneParentDirectory = folder
+    return folder || null
+  }
+  async function cloneInto(parentDir: string, url: string): Promise<string> {
+    const key = store.createPendingProject(cloneFolderName(url), url)
+    try {
+      const path = await invokeBackend('clone_git_repository', { url, parentDir })
+      const { added, failed } = await store.addProjectPaths([path])
+      const [projectId] = added
+      if (!projectId)
+        throw new Error(failed[0]?.message ?? 'Cloned repository was not registered as a project')
+      store.resolvePendingProject(key, projectId)
+      return projectId
+    } catch (error) {
+      store.discardPendingProject(key)
+      throw error
+    }
+  }
+
+  return {
+    pickGitCloneParentDirectory: pickParent,
+    async cloneGitRepository(text) {
+      const url = text.trim()
+      if (!url || git.clonePicker.cloning) return
+      const begun = visit
+      const isAwaited = () => isShown() && visit === begun
+      Object.assign(git.clonePicker, { cloning: true, cloneError: null, url })
+      try {
+        const parentDir = state.settingsDraft.gitCloneParentDirectory?.trim() || (await pickParent())
+        if (!parentDir) return
+        const projectId = await cloneInto(parentDir, url)
+        if (isAwaited()) store.closeAddProject()
+        await store.queueProjectSetupPrompt(projectId, 'clone')
+      } catch (error) {
+        if (isAwaited()) git.clonePicker.cloneError = toErrorMessage(error)
+        else recordError(state, 'git', error)
+      } finally {
+        Object.assign(git.clonePicker, { cloning: false, url: null })
+      }
+    },
+  }
+}
