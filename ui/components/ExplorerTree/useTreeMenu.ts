@@ -29,13 +29,17 @@ export function useTreeMenu(
   let offered: Offer | null = null
   /** What the menu was opened on; null for the tree itself. */
   const opened = shallowRef<Offer | null>(null)
+  let shown: { offer: Offer | null; items: DropdownMenuItem[][] } | null = null
   // What a row learns while its menu is open is shown too. A list that says the same stays the same one: to draw the
-  // tree makes new lists, which would have it drawn again.
-  const items = computed<DropdownMenuItem[][]>(before => {
-    const now = [...(opened.value?.items() ?? []), expansionItems(opened.value?.row.item ?? null)].filter(
+  // tree makes new lists, which would have it drawn again. Another row may say the same and mean itself.
+  const items = computed<DropdownMenuItem[][]>(() => {
+    const offer = opened.value
+    const now = [...(offer?.items() ?? []), expansionItems(offer?.row.item ?? null)].filter(
       group => group.length,
     )
-    return before && JSON.stringify(before) === JSON.stringify(now) ? before : now
+    if (shown?.offer !== offer || JSON.stringify(shown.items) !== JSON.stringify(now))
+      shown = { offer, items: now }
+    return shown.items
   })
   provide(OFFER, (row, items) => (offered = { row, items }))
 
