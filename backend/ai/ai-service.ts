@@ -10,6 +10,7 @@ import { describeThread } from '../app/activity.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { linkToTask } from '../tasks/task-link.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { AgentCalls } from './agent-calls.ts'
 import { AgentRuns } from './agent-runs.ts'
@@ -142,8 +143,10 @@ export function createAiService(backend: Backend): Service & {
       change(threadId, view => {
         if (view.nextStep?.id === nextStepId) view.nextStep = null
       }),
-    link_ai_thread_to_task: ({ threadId, taskId }) =>
-      change(threadId, view => (view.link = { kind: 'task', taskId })),
+    link_ai_thread_to_task({ threadId, taskId }) {
+      const link = linkToTask(backend.database, taskId)
+      return change(threadId, view => (view.link = link))
+    },
     start_ai_thread_goal({ threadId, operationId, objective, initialPrompt }) {
       threads.get(threadId).startGoal(operationId, objective, initialPrompt)
       return answer(threadId)

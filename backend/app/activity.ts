@@ -30,9 +30,14 @@ export function describeTerminal(
   }
 }
 
+function linkedTask({ link }: Thread['record']['view']): ActivityItem['task'] {
+  if (link?.kind !== 'task' || !link.taskNumber) return undefined
+  return { projectId: String(link.projectId), taskId: String(link.taskId), number: Number(link.taskNumber) }
+}
 export function describeThread({ record, isWorking }: Thread): ActivityItem | null {
   const { view, details } = record
   if (!isWorking) return null
+  const task = linkedTask(view)
   return {
     key: `ai:${view.threadId}`,
     kind: 'aiThread',
@@ -42,5 +47,6 @@ export function describeThread({ record, isWorking }: Thread): ActivityItem | nu
     live: true,
     stop: 'aiTurn',
     threadId: view.threadId,
+    ...(task && { task }),
   }
 }

@@ -130,6 +130,21 @@ test('a merge, a rebase and a picked commit stop at conflicts, go on when they a
   expect(status()).toEqual([''])
 })
 
+test('a side that is taken as a whole keeps its own line ends', async () => {
+  repo.write('file', 'base\n')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'ours\r\n')
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  const resolution = { kind: 'manual', content: 'theirs\n' } as const
+  await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })
+  expect([read('file'), repo.git('show', ':file')]).toEqual(['theirs\n', 'theirs\n'])
+})
+
 test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {
   repo.write('file', 'a\n')
   const first = repo.commit('first')

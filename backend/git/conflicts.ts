@@ -54,6 +54,17 @@ function withoutBase(text: string): string {
   return text.replace(/^\|{7}[^\n]*\n(?:(?!={7}$)[^\n]*\n)*(?=={7}$)/gm, '')
 }
 
+/** The side whose text was taken as a whole: it keeps its own line ends. */
+async function findSide(root: string, path: string, content: string): Promise<'ours' | 'theirs' | null> {
+  const [ours, theirs] = await Promise.all([readStage(root, path, 2), readStage(root, path, 3)])
+  const isSame = (version: Buffer | null) => {
+    const text = version && decodeText(version)
+    return typeof text === 'string' && withLineFeeds(text) === withLineFeeds(content)
+  }
+  if (isSame(ours)) return 'ours'
+  return isSame(theirs) ? 'theirs' : null
+}
+
 export async function resolveConflictFile(
   request: OneFile & { resolution: GitConflictResolution },
 ): Promise<GitWorktreeSnapshot> {
@@ -63,7 +74,8 @@ export async function resolveConflictFile(
   const file = join(root, path)
   // A link would lead the text somewhere else.
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
-  if (resolution.kind === 'manual') {
+  const side = resolution.kind === 'side' ? resolution.side : await findSide(root, path, resolution.content)
+  if (resolution.kind === 'manual' && !side) {
     const before = await readFile(file, 'utf8').catch(() => '')
     const hasCarriageReturns = /\r\n/.test(before)
     await writeFile(
@@ -71,8 +83,8 @@ export async function resolveConflictFile(
       hasCarriageReturns ? resolution.content.replace(/\r?\n/g, '\r\n') : resolution.content,
     )
   } else {
-    const version = await readStage(root, path, resolution.side === 'ours' ? 2 : 3)
-    if (version) await runGit(root, ['checkout', `--${resolution.side}`, '--', exactPath(path)])
+    const version = await readStage(root, path, side === 'ours' ? 2 : 3)
+    if (version) await runGit(root, ['checkout', `--${side}`, '--', exactPath(path)])
     // This side has deleted it.
     else await rm(file, { force: true })
   }

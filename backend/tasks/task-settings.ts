@@ -171,3 +171,21 @@ export function resolveTaskSettings(
     ),
   }
 }
+
+/** What holds for a task. After each change that is asked for all of them, of which most are alike. */
+export function createTaskSettings(
+  settings: () => Partial<AppSettings>,
+): (task: Task) => EffectiveTaskSettings {
+  let known: { settings: Partial<AppSettings>; answers: Map<string, EffectiveTaskSettings> } | null = null
+  return task => {
+    if (!known) {
+      known = { settings: settings(), answers: new Map() }
+      // The person may change them at any time.
+      queueMicrotask(() => (known = null))
+    }
+    const key = JSON.stringify([task.projectId, task.size, task.overrides])
+    const answer = known.answers.get(key) ?? resolveTaskSettings(known.settings, task.projectId, task)
+    known.answers.set(key, answer)
+    return answer
+  }
+}

@@ -13,7 +13,7 @@ import { TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { TaskRecords } from './task-records.ts'
 import { setBlockers, setParent } from './task-relations.ts'
-import { resolveTaskSettings } from './task-settings.ts'
+import { createTaskSettings, resolveTaskSettings } from './task-settings.ts'
 import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 import { replyToComment } from './workflow/comment-replies.ts'
@@ -50,7 +50,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
   const comments = new TaskComments(records)
   const places = new TaskPlaces(backend, records)
   const settings = () => readSettings(backend.database.documents)
-  const settingsOf = (task: Task) => resolveTaskSettings(settings(), task.projectId, task)
+  const settingsOf = createTaskSettings(settings)
   const engine = new TaskEngine(records, work, places, settingsOf)
   const slicePlans = new SlicePlans(records)
   engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])

@@ -35,6 +35,8 @@ export interface ActivityItem {
   stop?: 'terminalSession' | 'aiTurn'
   sessionId?: string
   threadId?: string
+  /** What a thread works on. */
+  task?: { projectId: string; taskId: string; number: number }
   exitCode?: number | null
 }
 

@@ -34,9 +34,10 @@ export function useDelegatedCard(
   }
   useEventListener(root, 'pointerover', ({ pointerType, target }) => {
     if (pointerType === 'touch') return
-    const element = target as Element
+    const found = (target as Element).closest<HTMLElement>(selector)
     // The buttons of a row tell what they do themselves.
-    want(element.closest('[data-explorer-tree-action]') ? null : element.closest<HTMLElement>(selector))
+    const button = (target as Element).closest('[data-explorer-tree-action]')
+    want(button && found?.contains(button) ? null : found)
   })
   useEventListener(root, 'pointerleave', () => want(null))
   useEventListener(root, 'scroll', hide, { capture: true, passive: true })

@@ -5,13 +5,17 @@ import type {
   TaskSliceProposal,
   TaskTimelineEntry,
 } from '@shared/contract/task-records.ts'
+import { markRaw } from 'vue'
 import type { TasksState } from './state.ts'
 
 const byId = <T extends { id: string }>(list: readonly T[]) =>
   Object.fromEntries(list.map(item => [item.id, item] as const))
 
+/** Tasks are replaced, never changed: to watch each of their fields would make long boards slow. */
+const whole = (task: Task): Task => markRaw(task)
+
 export function setProjectTasks(tasks: TasksState, projectId: string, list: readonly Task[]): void {
-  tasks.byProject[projectId] = { byId: byId(list), loaded: true }
+  tasks.byProject[projectId] = { byId: byId(list.map(whole)), loaded: true }
 }
 export function setTaskTimeline(
   tasks: TasksState,
@@ -47,7 +51,7 @@ export function findTaskById(tasks: TasksState, taskId: string): Task | null {
 /** Only where the project's tasks are loaded: one alone would look like all of them. */
 export function upsertLoadedTask(tasks: TasksState, task: Task): void {
   const project = tasks.byProject[task.projectId]
-  if (project?.loaded) project.byId[task.id] = task
+  if (project?.loaded) project.byId[task.id] = whole(task)
 }
 export function removeLoadedTask(tasks: TasksState, taskId: string): void {
   for (const project of Object.values(tasks.byProject)) delete project.byId[taskId]
@@ -113,7 +117,7 @@ export function moveTaskOptimistically(
           ? below - 1
           : last() + 1
   const former = project.byId[taskId]!
-  project.byId[taskId] = { ...former, status, rank }
+  project.byId[taskId] = whole({ ...former, status, rank })
   const placed = project.byId[taskId]
   return () => {
     if (project.byId[taskId] === placed) project.byId[taskId] = former

@@ -1,4 +1,4 @@
-import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { AiSessionHistoryEntry, AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { TASK_WORKFLOW_PHASES } from '@shared/task-sizes.ts'
 
@@ -34,6 +34,14 @@ export function splitTaskThreads(
   const own = history.filter(entry => linkOf(entry)?.kind === 'task' && linkOf(entry)?.taskId === taskId)
   const ofStep = (has: boolean) => own.filter(entry => Boolean(linkOf(entry)?.step) === has)
   return { workflow: ofStep(true), discussion: ofStep(false) }
+}
+
+/** Those that are done with and ask nothing of the person. */
+export function threadsWithoutAttention(threads: readonly AiThreadSummary[]): AiThreadSummary[] {
+  return threads.filter(
+    ({ activity, archived, busy, pending }) =>
+      !archived && !busy && !pending.length && (!activity || activity === 'completion'),
+  )
 }
 
 export interface WorkstreamProgress {

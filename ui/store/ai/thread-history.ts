@@ -27,6 +27,8 @@ export interface ThreadHistory {
   deleteAiSessionHistoryEntry: (threadId: string) => Promise<void>
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
+  /** Several at once; `from` says in the toast where they were. */
+  archiveAiSessions: (threadIds: readonly string[], from: string) => Promise<void>
   archiveAllAiSessionsForProject: (projectId: string) => Promise<void>
   setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
   /** False when nothing was renamed. */
@@ -52,6 +54,28 @@ export function createThreadHistory(
     }
     const entry = state.aiSessionHistory.find(({ id }) => id === threadId)
     if (entry) entry.archived = archived
+  }
+
+  async function archiveAll(threadIds: readonly string[], from: string): Promise<void> {
+    const archived: string[] = []
+    for (const id of threadIds)
+      try {
+        await archive(id, true)
+        archived.push(id)
+      } catch (error) {
+        console.warn('Failed to archive AI session from bulk archive:', error)
+      }
+    if (!archived.length) return
+    store.closeArchivedAiThreads(archived)
+    const isOne = archived.length === 1
+    showUndoToast({
+      title: isOne ? 'Thread archived' : 'Threads archived',
+      description: `${isOne ? '1 thread' : `${archived.length} threads`} archived from ${from}.`,
+      async undo() {
+        for (const id of archived) await archive(id, false)
+      },
+      finalize() {},
+    })
   }
 
   /** Null holds the threads of no project. */
@@ -110,28 +134,12 @@ export function createThreadHistory(
         finalize() {},
       })
     },
-    async archiveAllAiSessionsForProject(projectId) {
-      const archived: string[] = []
-      for (const { id } of entriesOf(projectId))
-        try {
-          await archive(id, true)
-          archived.push(id)
-        } catch (error) {
-          console.warn('Failed to archive AI session from bulk archive:', error)
-        }
-      if (!archived.length) return
-      store.closeArchivedAiThreads(archived)
-      const isOne = archived.length === 1
-      const name = state.data.projects.find(({ id }) => id === projectId)?.name ?? 'project'
-      showUndoToast({
-        title: isOne ? 'Thread archived' : 'Threads archived',
-        description: `${isOne ? '1 thread' : `${archived.length} threads`} archived from ${name}.`,
-        async undo() {
-          for (const id of archived) await archive(id, false)
-        },
-        finalize() {},
-      })
-    },
+    archiveAiSessions: archiveAll,
+    archiveAllAiSessionsForProject: projectId =>
+      archiveAll(
+        entriesOf(projectId).map(({ id }) => id),
+        state.data.projects.find(({ id }) => id === projectId)?.name ?? 'project',
+      ),
     async setAiSessionPinned(threadId, pinned) {
       try {
         await invokeBackend('set_ai_session_pinned', { threadId, pinned })

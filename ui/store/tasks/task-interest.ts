@@ -10,10 +10,10 @@ export function syncTaskInterest(): void {
   void updateBackendInterest('tasks:changed', { projectIds: listTaskInterestProjects() })
 }
 function count(projectId: string, change: 1 | -1): void {
-  const next = (counts.get(projectId) ?? 0) + change
-  if (next) counts.set(projectId, next)
+  const before = counts.get(projectId) ?? 0
+  if (before + change) counts.set(projectId, before + change)
   else counts.delete(projectId)
-  syncTaskInterest()
+  if (!before || !counts.has(projectId)) syncTaskInterest()
 }
 /** Wants to hear of a project's tasks until the answer is called. */
 export function registerTaskInterest(projectId: string): () => void {

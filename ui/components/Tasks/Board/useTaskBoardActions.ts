@@ -38,6 +38,8 @@ export interface TaskBoardActions {
   /** False when it came to nothing; the person has been told why. */
   runCardAction: (action: TaskCardAction) => Promise<boolean>
   runColumnAction: (action: TaskColumnAction) => void
+  /** A card that is there even when it is far from what is seen, such as the one with the keyboard. */
+  keptCardId: Ref<string | null>
   /** The step whose limit is being changed. */
   maxParallelStep: Ref<TaskWorkflowStep | null>
 }
@@ -125,6 +127,7 @@ export function useTaskBoardActions(of: {
 
   return {
     access,
+    keptCardId: ref(null),
     maxParallelStep,
     openTask,
     newTask,

@@ -42,8 +42,16 @@ export function provideTaskActionAccess({
   const contextWith = (extra: Extra = {}): TaskActionContext => {
     const { statuses, byProject } = store.state.tasks
     const id = projectId()
-    const projectTasks = id ? Object.values(byProject[id]?.byId ?? {}) : null
-    return { statuses, task: task(), project: project(), projectTasks, ...extra }
+    return {
+      statuses,
+      task: task(),
+      project: project(),
+      // Only looked at where permissions count; a long board asks for each of its cards.
+      get projectTasks() {
+        return id ? Object.values(byProject[id]?.byId ?? {}) : null
+      },
+      ...extra,
+    }
   }
   const provided: TaskActionAccess = {
     access,
