@@ -333,8 +333,9 @@ const scenes = {
     const content = { type: 'text', text: 'blah '.repeat(100_000) }
     for (;;) await turn.update({ sessionUpdate: 'agent_message_chunk', content })
   },
-  async say(turn, ...words) {
-    await turn.say(words.join(' ') || 'Hello.')
+  /** With its line breaks. */
+  async say(turn) {
+    await turn.say(turn.session.said.at(-1).trim().slice('say '.length) || 'Hello.')
   },
   async outside(turn) {
     await turn.client

@@ -19,4 +19,5 @@ test('finds tasks by their number where it is written as one, and links beside t
   const segments = segmentPromptText('task#12 #12 mytask#12 task#13 https://example.org', ['/p'], resolve)
   expect(segments.map(({ kind }) => kind)).toEqual(['task', 'text', 'link'])
   expect(segmentPromptText('task#12', ['/p'])).toEqual([{ kind: 'text', value: 'task#12' }])
+  expect(segmentPromptText('Not </b> but /b', ['/p']).map(({ kind }) => kind)).toEqual(['text', 'link'])
 })

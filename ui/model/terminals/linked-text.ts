@@ -18,8 +18,11 @@ export function findTextLinks(text: string, cwd: string | null, options?: LinkOp
   for (const line of text.split('\n')) {
     // Most lines of prose have neither.
     if (/[/\\:]/.test(line))
-      for (const { endOffset, link, startOffset } of findLinksInText(line, cwd, options))
+      for (const { endOffset, link, startOffset } of findLinksInText(line, cwd, options)) {
+        // The end of a tag, as in "</b>", is no file.
+        if (line[startOffset - 1] === '<' && line[startOffset] === '/') continue
         links.push({ link, offset: lineStart + startOffset, length: endOffset - startOffset })
+      }
     lineStart += line.length + 1
   }
   let end = 0
