@@ -3,6 +3,12 @@ import { type TaskAction, type TaskActionContext, withStepMode } from '@shared/t
 import type { TaskStepMode } from '@shared/task-sizes.ts'
 import { type TaskAdvanceAction, taskActionForAdvance, type TaskGate } from './task-advance.ts'
 
+/** Opens the automation that carries out a step, or makes one where there is none. */
+export interface WorkflowChange {
+  type: 'customizeWorkflow' | 'createWorkflow'
+  step: TaskWorkflowStep
+  size: string
+}
 /** What a card asks for. */
 export type TaskCardAction = { taskId: string } & (
   | { type: 'open' | 'openInNewTab' | 'copyReference' | 'createEnv' | 'delete' | 'stopStep' | 'retryStep' }
@@ -12,6 +18,8 @@ export type TaskCardAction = { taskId: string } & (
   | { type: 'setEnv'; envId: string | null }
   /** Null follows the project again. */
   | { type: 'setStepMode'; step: TaskWorkflowStep; mode: TaskStepMode | null }
+  | WorkflowChange
+  | { type: 'resetWorkflow'; size: string; steps: TaskWorkflowStep[] }
 )
 const GATES: Partial<Record<TaskCardAction['type'], TaskAction>> = {
   open: 'open',
@@ -22,6 +30,9 @@ const GATES: Partial<Record<TaskCardAction['type'], TaskAction>> = {
   delete: 'delete',
   stopStep: 'stopStep',
   retryStep: 'retryStep',
+  customizeWorkflow: 'customize',
+  createWorkflow: 'customize',
+  resetWorkflow: 'customize',
 }
 export function taskActionForCardAction(action: TaskCardAction, task: Task): TaskGate {
   if (action.type === 'advance') return taskActionForAdvance(action.advance, task)
@@ -37,10 +48,12 @@ export type TaskColumnAction = { status: string } & (
   | { type: 'newTask' }
   | { type: 'setStepMode'; step: TaskWorkflowStep; mode: TaskStepMode | null }
   | { type: 'maxParallel'; step: TaskWorkflowStep }
+  | WorkflowChange
 )
 export function taskActionForColumnAction({
   type,
   status,
 }: TaskColumnAction): [TaskAction, Partial<TaskActionContext>] {
-  return type === 'newTask' ? ['create', { status }] : ['projectSettings', {}]
+  if (type === 'newTask') return ['create', { status }]
+  return [type === 'customizeWorkflow' || type === 'createWorkflow' ? 'customize' : 'projectSettings', {}]
 }

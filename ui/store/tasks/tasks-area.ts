@@ -9,10 +9,18 @@ import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.t
 import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
 import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
 import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
+import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
 
 /** Tasks, their boards and their timelines. */
 export interface TasksOperations
-  extends TaskCommands, TaskDeletion, TaskEventHandlers, TaskLoaders, TaskMoveFlow, TaskSummaries {}
+  extends
+    TaskCommands,
+    TaskDeletion,
+    TaskEventHandlers,
+    TaskLoaders,
+    TaskMoveFlow,
+    TaskSummaries,
+    TaskWorkflowCommands {}
 
 export function createTasksArea(
   state: AppState,
@@ -31,6 +39,7 @@ export function createTasksArea(
       ...summaries,
       ...handlers,
       ...createTaskMoveFlow(state, commands),
+      ...createTaskWorkflowCommands(state),
     },
     events: {
       'tasks:changed': handlers.applyTasksChangedEvent,

@@ -1,19 +1,24 @@
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { inject, type InjectionKey, provide, type Ref } from 'vue'
+import type { WorkflowCell } from '@/model/tasks/workflow-cells.ts'
 import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
+import { useTaskWorkflowCells } from '../Common/useTaskWorkflowCells.ts'
 
 /** What the cards and columns of a board have in common. */
 export interface TaskBoardContext {
   /** What holds for the project. */
   resolution: Ref<EffectiveTaskSettings | null>
+  /** Who carries out its steps. */
+  cells: Ref<WorkflowCell[]>
 }
 const CONTEXT: InjectionKey<TaskBoardContext> = Symbol('taskBoardWorkflow')
 
 export function useTaskBoardContext(projectId: () => string | null): TaskBoardContext {
-  const context = useEffectiveTaskSettings(() => {
+  const { resolution } = useEffectiveTaskSettings(() => {
     const id = projectId()
     return id ? { projectId: id } : null
   })
+  const context = { resolution, cells: useTaskWorkflowCells(projectId) }
   provide(CONTEXT, context)
   return context
 }

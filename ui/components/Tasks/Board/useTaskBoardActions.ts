@@ -5,7 +5,7 @@ import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
 import { type Ref, ref } from 'vue'
 import { useClipboardCopy } from '@/components/Common/useClipboardCopy.ts'
 import { type DropSide, resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
-import type { TaskCardAction, TaskColumnAction } from '@/model/tasks/card-actions.ts'
+import type { TaskCardAction, TaskColumnAction, WorkflowChange } from '@/model/tasks/card-actions.ts'
 import {
   type TaskAdvanceAction,
   taskActionForAdvance,
@@ -13,10 +13,13 @@ import {
 } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel, formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
+import { taskStepLabels } from '@/settings/tasks/fields.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
 import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
 import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { provideTaskActionAccess, type TaskActionAccess } from '../Common/task-action-access.ts'
+import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useTaskDeleteConfirm } from './useTaskDeleteConfirm.ts'
 import { currentTaskDrag, type TaskDragData } from './task-drag.ts'
 
@@ -54,6 +57,7 @@ export function useTaskBoardActions(of: {
   const { state } = store
   const { tasks } = state
   const { copy } = useClipboardCopy()
+  const { label: sizeLabel } = useTaskSizes()
   const confirmTaskDelete = useTaskDeleteConfirm()
   const access = provideTaskActionAccess({ projectId: of.projectId, project: of.project })
   const maxParallelStep = ref<TaskWorkflowStep | null>(null)
@@ -93,6 +97,34 @@ export function useTaskBoardActions(of: {
     return decision ? run(() => store.deleteTask(task.id, decision)) : false
   }
 
+  function changeWorkflow({ type, step, size }: WorkflowChange): Promise<boolean> {
+    const projectId = of.projectId()
+    return run(async () => {
+      if (!projectId) return false
+      const automation =
+        type === 'customizeWorkflow'
+          ? await store.customizeTaskWorkflow(projectId, step, size)
+          : await store.createTaskWorkflowAutomation(projectId, step, size, sizeLabel(size) ?? size)
+      return store.openAutomationPaneInActiveTab(automation.id)
+    })
+  }
+  async function resetWorkflow(size: string, steps: readonly TaskWorkflowStep[]): Promise<boolean> {
+    const projectId = of.projectId()
+    if (!projectId || !steps.length) return false
+    const isConfirmed = await askConfirmation({
+      title: `Reset ${sizeLabel(size) ?? size} workflows to built-in?`,
+      description: steps.map(step => taskStepLabels[step]).join(', '),
+      confirmLabel: 'Reset',
+      confirmColor: 'error',
+    })
+    if (isConfirmed !== true) return false
+    let isDone = true
+    // One that fails leaves the others to be tried.
+    for (const step of steps)
+      isDone = (await run(() => store.resetTaskWorkflow(projectId, step, size))) && isDone
+    return isDone
+  }
+
   async function runCardAction(action: TaskCardAction): Promise<boolean> {
     const { taskId, type } = action
     const task = findTaskById(tasks, taskId)
@@ -122,6 +154,11 @@ export function useTaskBoardActions(of: {
         return run(() => store.retryTaskStep(taskId))
       case 'setStepMode':
         return run(() => store.updateTaskOverrides(taskId, { stepModes: { [action.step]: action.mode } }))
+      case 'customizeWorkflow':
+      case 'createWorkflow':
+        return changeWorkflow(action)
+      case 'resetWorkflow':
+        return resetWorkflow(action.size, action.steps)
     }
   }
 
@@ -155,6 +192,7 @@ export function useTaskBoardActions(of: {
       const projectId = of.projectId()
       if (action.type === 'newTask') newTask(action.status)
       else if (action.type === 'maxParallel') maxParallelStep.value = action.step
+      else if (action.type !== 'setStepMode') void changeWorkflow(action)
       else if (projectId) writeProjectTaskSetting(state, projectId, `stepModes.${action.step}`, action.mode)
     },
   }

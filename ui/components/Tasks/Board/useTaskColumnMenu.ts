@@ -2,6 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import type { TaskStatus } from '@shared/contract/task-records.ts'
 import { workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
 import { taskActionForColumnAction, type TaskColumnAction } from '@/model/tasks/card-actions.ts'
+import { isNewAutomationCell, workflowCellMenuLabel } from '@/model/tasks/workflow-cells.ts'
 import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
 import { stepModeOverride } from './useTaskCardMenu.ts'
@@ -22,6 +23,12 @@ export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatu
         checked: resolution.effective.stepModes[step].value === 'ai',
         inheritedAi: resolution.inherited.stepModes[step].value === 'ai',
       }
+    const customized = (board?.cells.value ?? [])
+      .filter(cell => cell.step === step)
+      .flatMap(cell => {
+        const type = isNewAutomationCell(cell) ? 'createWorkflow' : 'customizeWorkflow'
+        return item(workflowCellMenuLabel(cell), { type, status, step: cell.step, size: cell.size }, {})
+      })
     const groups = [
       item('New task here', { type: 'newTask', status }, { icon: 'i-lucide-plus' }),
       [
@@ -34,6 +41,9 @@ export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatu
           : []),
         ...(step
           ? item('Max parallel…', { type: 'maxParallel', status, step }, { icon: 'i-lucide-gauge' })
+          : []),
+        ...(customized.length
+          ? [{ label: 'Customize workflow', icon: 'i-lucide-pencil-ruler', children: customized }]
           : []),
       ],
     ]
