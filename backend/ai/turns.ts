@@ -118,6 +118,7 @@ export function finishTurn(
       ...(isCut ? cutTurn(turn) : turn),
       ...(fileChanges && { fileChanges }),
       ...(isStopped && { stopped: true }),
+      ...(event.kind === 'error' && { failed: true }),
     }
     view.turnStartedAtMs = null
   })

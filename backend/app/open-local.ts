@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { access, constants } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { delimiter, isAbsolute, join } from 'node:path'
+import { basename, delimiter, isAbsolute, join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import type { Backend, Handlers } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -94,7 +94,12 @@ export function createOpenHandlers(backend: Backend): Handlers {
       }
       if (choice !== 'auto' && choice !== 'defaultApp')
         throw new Error(`The editor "${choice}" was not found. Choose another in the terminal settings.`)
-      await openWithSystem(place.path)
+      await openWithSystem(place.path).catch(() => {
+        const name = basename(place.path)
+        throw new Error(
+          `No editor was found for ${name}. Choose one in the terminal settings, under "File links open with".`,
+        )
+      })
       return null
     },
     async open_url({ url }) {

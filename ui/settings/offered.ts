@@ -43,14 +43,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   git: {
-    settings: ['git.show-more-commits', 'git.archive-threads-on-removal'],
-    commands: [
-      'runGitProjectRemoteAction',
-      'checkoutExplorerGitBranch',
-      'createGitBranchFromRow',
-      'deleteExplorerGitBranch',
-      'copyExplorerRowReference',
-    ],
+    settings: ['git.archive-threads-on-removal'],
   },
   pullRequests: {
     settings: [

@@ -8,22 +8,32 @@ import { FakeBackend } from '@/store/app/fake-adapter.ts'
 import recorded from './recorded-turns.json'
 
 const turns = recorded as unknown as AiTurn[]
-let list: VueWrapper
-// Most of this is reading the sources of the pane.
-beforeEach(async () => {
-  await new FakeBackend().openPage()
-  const { installToastQueue } = await import('@/platform/toast-queue.ts')
-  const { default: AiPaneMessageList } = await import('./AiPaneMessageList.vue')
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
-  const session: Parameters<typeof threadToChatMessages>[0] = {
-    turns,
+const messagesOf = (shown: AiTurn[]) =>
+  threadToChatMessages({
+    turns: shown,
     queuedPrompts: [],
     status: 'ready',
     mode: 'agent',
     threadId: 't1',
-  }
+  })
+let list: VueWrapper
+// Most of this is reading the sources of the pane.
+beforeEach(async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/code/shop')
+  Object.assign(backend.answers, {
+    list_task_statuses: () => [],
+    list_tasks: () => [{ id: 'a', number: 1, projectId: 'id:/code/shop', title: 'Fix the cart' }],
+    list_task_summaries: () => ({ epoch: 1, revision: 1, tasks: [] }),
+    set_task_project_interest: () => null,
+  })
+  const store = await backend.openPage()
+  await store.init()
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  const { default: AiPaneMessageList } = await import('./AiPaneMessageList.vue')
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
   list = mount(AiPaneMessageList, {
-    props: { messages: threadToChatMessages(session), status: 'ready', cwd: '/code/shop' },
+    props: { messages: messagesOf(turns), status: 'ready', cwd: '/code/shop' },
     global: { plugins: [router, { install: installToastQueue }] },
     attachTo: document.body,
   })
@@ -62,4 +72,15 @@ test('undoing asks for the turn whose files it puts back', async () => {
     .find(button => button.text() === 'Undo')!
     .trigger('click')
   expect(list.emitted('revertTurnFiles')).toEqual([[turns[3]!.id]])
+})
+
+test('a task that is named can be opened, as far as there is one', async () => {
+  const said: AiTurn = {
+    id: 'said',
+    role: 'assistant',
+    streaming: false,
+    items: [{ kind: 'text', segment: { id: 's', text: 'See task#1 and task#77.', streaming: false } }],
+  }
+  await list.setProps({ messages: messagesOf([said]) })
+  await expect.poll(() => list.findAll('[data-task-ref]').map(link => link.text())).toEqual(['task#1'])
 })

@@ -49,8 +49,14 @@ export function usePaneSelectionCapture(options: {
     held = range.cloneRange()
     return { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }
+  /** Such as the palette, which offers to do something with the selection. */
+  function isBelowDialog(): boolean {
+    const dialog = document.activeElement?.closest('[role="dialog"]')
+    return !!dialog && !dialog.contains(root() ?? null)
+  }
   function update(): void {
     const next = read()
+    if (!next && isBelowDialog()) return
     if (!next) held = null
     if (next || selection.value) selection.value = next
   }

@@ -3,8 +3,8 @@ import { type TaskAction, type TaskActionContext, withStepMode } from '@shared/t
 import type { TaskStepMode } from '@shared/task-sizes.ts'
 import { type TaskAdvanceAction, taskActionForAdvance, type TaskGate } from './task-advance.ts'
 
-/** Who carries out a step for tasks of one size. */
-export type TaskWorkflowAction = {
+/** Opens the automation that carries out a step, or makes one where there is none. */
+export interface WorkflowChange {
   type: 'customizeWorkflow' | 'createWorkflow'
   step: TaskWorkflowStep
   size: string
@@ -18,8 +18,7 @@ export type TaskCardAction = { taskId: string } & (
   | { type: 'setEnv'; envId: string | null }
   /** Null follows the project again. */
   | { type: 'setStepMode'; step: TaskWorkflowStep; mode: TaskStepMode | null }
-  | TaskWorkflowAction
-  /** Back to the built-in workflows. */
+  | WorkflowChange
   | { type: 'resetWorkflow'; size: string; steps: TaskWorkflowStep[] }
 )
 const GATES: Partial<Record<TaskCardAction['type'], TaskAction>> = {
@@ -49,7 +48,7 @@ export type TaskColumnAction = { status: string } & (
   | { type: 'newTask' }
   | { type: 'setStepMode'; step: TaskWorkflowStep; mode: TaskStepMode | null }
   | { type: 'maxParallel'; step: TaskWorkflowStep }
-  | TaskWorkflowAction
+  | WorkflowChange
 )
 export function taskActionForColumnAction({
   type,

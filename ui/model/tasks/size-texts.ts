@@ -7,12 +7,14 @@ import {
   taskSizeLabel,
   type TaskWorkflowPhase,
 } from '@shared/task-sizes.ts'
+import type { WorkflowCell } from './workflow-cells.ts'
 
 interface SizeTextContext {
   sizes: readonly TaskSize[]
   resolution: EffectiveTaskSettings | null
   /** The task's own. */
   stepModes?: Partial<Record<TaskWorkflowPhase, TaskStepMode>>
+  cells?: readonly WorkflowCell[]
 }
 type Range = [from: { value: number }, to: { value: number }]
 const formatCountRange = ([from, to]: Range) =>
@@ -63,6 +65,9 @@ export function describeTaskSizeWorkflow(id: string, context: SizeTextContext): 
   return [
     describeTaskSizeShape(id, context, size),
     human.length && `Human-led: ${human.join(', ')}.`,
+    ...(context.cells ?? [])
+      .filter(cell => cell.size === id && cell.custom)
+      .map(({ step, handlerName }) => `Custom ${step}: ${handlerName}.`),
     rounds !== undefined && !human.includes('review') && `Up to ${rounds} AI fix rounds.`,
   ]
     .filter(Boolean)

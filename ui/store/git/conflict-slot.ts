@@ -59,6 +59,9 @@ export function createGitConflictSlot(
         closeGitConflictEditor()
         if (store.getProjectById(projectId)?.path === cwd) {
           git.worktrees[projectId] = worktree
+          // The next conflict may be asked for before the rest is read.
+          const known = git.repoSnapshots[projectId]
+          if (known) git.repoSnapshots[projectId] = markRaw({ ...known, summary: worktree.summary })
           await reads.refreshGitStatusAfterMutation(projectId)
         } else {
           git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = worktree

@@ -9,7 +9,7 @@ import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.t
 import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
 import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
 import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
-import { createTaskWorkflowSlice, type TaskWorkflowOperations } from './task-workflow-slice.ts'
+import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
 
 /** Tasks, their boards and their timelines. */
 export interface TasksOperations
@@ -20,7 +20,7 @@ export interface TasksOperations
     TaskLoaders,
     TaskMoveFlow,
     TaskSummaries,
-    TaskWorkflowOperations {}
+    TaskWorkflowCommands {}
 
 export function createTasksArea(
   state: AppState,
@@ -39,7 +39,7 @@ export function createTasksArea(
       ...summaries,
       ...handlers,
       ...createTaskMoveFlow(state, commands),
-      ...createTaskWorkflowSlice(state),
+      ...createTaskWorkflowCommands(state),
     },
     events: {
       'tasks:changed': handlers.applyTasksChangedEvent,

@@ -3,7 +3,9 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { TaskSummary } from '@shared/contract/task-records.ts'
 import { formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
 import { resolveTaskAccess } from '@/store/tasks/task-access.ts'
+import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/tasks/task-from-selection.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { listPaletteProjects } from './projects.ts'
 
@@ -79,7 +81,31 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
     },
     onSelect: () => store.openTaskPane(project.id, task.id, { label: formatTaskLabel(task) }),
   }))
-  return [...perProject, ...perTask]
+  return [...buildSelectionItem({ store, kbds }), ...perProject, ...perTask]
+}
+
+/** A task that quotes what is selected now. */
+function buildSelectionItem({ store, kbds }: Pick<PaletteSource, 'store' | 'kbds'>): CommandPaletteItem[] {
+  const source = useContextProviders().getActive(store.activePaneId.value ?? '')
+  const selected = source?.selection.value && source.capture()
+  const projectId = selected && resolveTaskProjectForContext(store, selected.origin)
+  if (!source || !projectId) return []
+  return [
+    {
+      id: 'task:from-selection',
+      kind: 'task',
+      label: 'New task from selection…',
+      description: source.selection.value?.label,
+      icon: 'i-lucide-circle-dot',
+      kbds: kbds('createTaskFromSelection'),
+      paneOpen: true,
+      search: { projectId, fields: { context: 'task draft ticket quote selection snippet' } },
+      onSelect() {
+        const context = source.capture()
+        if (context) openTaskDraftFromContext(store, context)
+      },
+    },
+  ]
 }
 
 /** What a search through the tasks needs, read when the palette opens. */

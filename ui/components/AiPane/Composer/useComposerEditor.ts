@@ -109,7 +109,16 @@ export function useComposerEditor(options: {
     onUpdate: () => void (contexts.contextError.value = null),
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
   })
-  watch([isDisabled, editor], () => editor.value?.setEditable(!isDisabled(), false))
+  /** While nothing can be written the browser takes the keyboard away. */
+  let hadFocus = false
+  watch([isDisabled, editor], ([disabled, now]) => {
+    if (!now) return
+    if (disabled) hadFocus ||= now.isFocused
+    now.setEditable(!disabled, false)
+    if (disabled) return
+    if (hadFocus && document.activeElement === document.body) now.commands.focus()
+    hadFocus = false
+  })
   // The placeholder is a decoration, which only a transaction draws anew.
   watch(placeholder, () => editor.value?.view.dispatch(editor.value.state.tr))
 

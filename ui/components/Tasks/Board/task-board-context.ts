@@ -1,6 +1,6 @@
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { inject, type InjectionKey, provide, type Ref } from 'vue'
-import type { TaskWorkflowCell } from '@/model/automations/workflow-handlers.ts'
+import type { WorkflowCell } from '@/model/tasks/workflow-cells.ts'
 import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
 import { useTaskWorkflowCells } from '../Common/useTaskWorkflowCells.ts'
 
@@ -8,17 +8,17 @@ import { useTaskWorkflowCells } from '../Common/useTaskWorkflowCells.ts'
 export interface TaskBoardContext {
   /** What holds for the project. */
   resolution: Ref<EffectiveTaskSettings | null>
-  /** Who handles which step. */
-  cells: Ref<TaskWorkflowCell[]>
+  /** Who carries out its steps. */
+  cells: Ref<WorkflowCell[]>
 }
 const CONTEXT: InjectionKey<TaskBoardContext> = Symbol('taskBoardWorkflow')
 
 export function useTaskBoardContext(projectId: () => string | null): TaskBoardContext {
-  const settings = useEffectiveTaskSettings(() => {
+  const { resolution } = useEffectiveTaskSettings(() => {
     const id = projectId()
     return id ? { projectId: id } : null
   })
-  const context = { ...settings, ...useTaskWorkflowCells(projectId) }
+  const context = { resolution, cells: useTaskWorkflowCells(projectId) }
   provide(CONTEXT, context)
   return context
 }

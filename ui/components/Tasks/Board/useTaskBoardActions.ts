@@ -5,7 +5,7 @@ import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
 import { type Ref, ref } from 'vue'
 import { useClipboardCopy } from '@/components/Common/useClipboardCopy.ts'
 import { type DropSide, resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
-import type { TaskCardAction, TaskColumnAction, TaskWorkflowAction } from '@/model/tasks/card-actions.ts'
+import type { TaskCardAction, TaskColumnAction, WorkflowChange } from '@/model/tasks/card-actions.ts'
 import {
   type TaskAdvanceAction,
   taskActionForAdvance,
@@ -57,7 +57,7 @@ export function useTaskBoardActions(of: {
   const { state } = store
   const { tasks } = state
   const { copy } = useClipboardCopy()
-  const { label: labelOfSize } = useTaskSizes()
+  const { label: sizeLabel } = useTaskSizes()
   const confirmTaskDelete = useTaskDeleteConfirm()
   const access = provideTaskActionAccess({ projectId: of.projectId, project: of.project })
   const maxParallelStep = ref<TaskWorkflowStep | null>(null)
@@ -97,38 +97,31 @@ export function useTaskBoardActions(of: {
     return decision ? run(() => store.deleteTask(task.id, decision)) : false
   }
 
-  async function openWorkflow({ type, step, size }: TaskWorkflowAction): Promise<boolean> {
+  function changeWorkflow({ type, step, size }: WorkflowChange): Promise<boolean> {
     const projectId = of.projectId()
-    if (!projectId) return false
     return run(async () => {
-      const { id } =
-        type === 'createWorkflow'
-          ? await store.createTaskWorkflowAutomation(projectId, step, size, labelOfSize(size) ?? size)
-          : await store.customizeTaskWorkflow(projectId, step, size)
-      await store.openAutomationPaneInActiveTab(id)
+      if (!projectId) return false
+      const automation =
+        type === 'customizeWorkflow'
+          ? await store.customizeTaskWorkflow(projectId, step, size)
+          : await store.createTaskWorkflowAutomation(projectId, step, size, sizeLabel(size) ?? size)
+      return store.openAutomationPaneInActiveTab(automation.id)
     })
   }
-  async function resetWorkflow({
-    size,
-    steps,
-  }: {
-    size: string
-    steps: TaskWorkflowStep[]
-  }): Promise<boolean> {
+  async function resetWorkflow(size: string, steps: readonly TaskWorkflowStep[]): Promise<boolean> {
     const projectId = of.projectId()
     if (!projectId || !steps.length) return false
-    const answer = await askConfirmation({
-      title: `Reset ${labelOfSize(size) ?? size} workflows to built-in?`,
+    const isConfirmed = await askConfirmation({
+      title: `Reset ${sizeLabel(size) ?? size} workflows to built-in?`,
       description: steps.map(step => taskStepLabels[step]).join(', '),
       confirmLabel: 'Reset',
       confirmColor: 'error',
     })
-    const isSure = answer === true
-    let isDone = isSure
-    // One after the other: each answers with all records.
-    if (isSure)
-      for (const step of steps)
-        isDone = (await run(() => store.resetTaskWorkflow(projectId, step, size))) && isDone
+    if (isConfirmed !== true) return false
+    let isDone = true
+    // One that fails leaves the others to be tried.
+    for (const step of steps)
+      isDone = (await run(() => store.resetTaskWorkflow(projectId, step, size))) && isDone
     return isDone
   }
 
@@ -163,9 +156,9 @@ export function useTaskBoardActions(of: {
         return run(() => store.updateTaskOverrides(taskId, { stepModes: { [action.step]: action.mode } }))
       case 'customizeWorkflow':
       case 'createWorkflow':
-        return openWorkflow(action)
+        return changeWorkflow(action)
       case 'resetWorkflow':
-        return resetWorkflow(action)
+        return resetWorkflow(action.size, action.steps)
     }
   }
 
@@ -199,7 +192,7 @@ export function useTaskBoardActions(of: {
       const projectId = of.projectId()
       if (action.type === 'newTask') newTask(action.status)
       else if (action.type === 'maxParallel') maxParallelStep.value = action.step
-      else if (action.type !== 'setStepMode') void openWorkflow(action)
+      else if (action.type !== 'setStepMode') void changeWorkflow(action)
       else if (projectId) writeProjectTaskSetting(state, projectId, `stepModes.${action.step}`, action.mode)
     },
   }

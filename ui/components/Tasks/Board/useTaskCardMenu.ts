@@ -12,12 +12,12 @@ import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
 import { resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
+import { isNewAutomationCell, workflowCellMenuLabel } from '@/model/tasks/workflow-cells.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useTaskAiActions } from '../Common/useTaskAiActions.ts'
 import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
-import { workflowActionOf, workflowCellMenuLabel } from './workflow-menu.ts'
 
 type Items = DropdownMenuItem[]
 type OwnAction = TaskCardAction extends infer A
@@ -67,7 +67,12 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
     })
 
     const descriptions = resolution
-      ? describeTaskSizes({ sizes: sizes.value, resolution, stepModes: task.overrides?.stepModes })
+      ? describeTaskSizes({
+          sizes: sizes.value,
+          resolution,
+          stepModes: task.overrides?.stepModes,
+          cells: board?.cells.value,
+        })
       : {}
     const sizeItems: Items = sizes.value.map(({ id, label }) =>
       choice(label, task.size === id, { type: 'setSize', size: id }, { description: descriptions[id] }),
@@ -115,21 +120,26 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
       return [{ type: 'checkbox' as const, label, checked: row.checked, onSelect: run(action) }]
     })
 
-    const size = resolveTaskSize(task, settings)
-    const cells = (board?.cells.value ?? []).filter(cell => cell.size === size)
-    const workflowItems = cells.flatMap(cell =>
-      item(workflowCellMenuLabel(cell, 'step'), 'i-lucide-workflow', workflowActionOf(cell)),
-    )
-    const steps = cells.filter(({ custom, hasBuiltin }) => custom && hasBuiltin).map(({ step }) => step)
-    const resetItems =
-      size && steps.length
+    const size = settings && resolveTaskSize(task, settings)
+    const cells = (size && board?.cells.value.filter(cell => cell.size === size)) || []
+    const changedSteps = cells
+      .filter(({ custom, hasBuiltin }) => custom && hasBuiltin)
+      .map(({ step }) => step)
+    const workflowItems = [
+      cells.flatMap(cell => {
+        const type = isNewAutomationCell(cell) ? 'createWorkflow' : 'customizeWorkflow'
+        const label = workflowCellMenuLabel(cell, taskStepLabels[cell.step])
+        return item(label, '', { type, step: cell.step, size: cell.size }, { icon: undefined })
+      }),
+      size && changedSteps.length
         ? item(
             'Reset to built-in…',
             'i-lucide-rotate-ccw',
-            { type: 'resetWorkflow', size, steps },
+            { type: 'resetWorkflow', size, steps: changedSteps },
             { color: 'error' },
           )
-        : []
+        : [],
+    ].filter(({ length }) => length)
 
     const groups: Items[] = [
       [
@@ -167,13 +177,7 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
         ...(stepItems.length ? [{ label: 'Workflow', icon: 'i-lucide-workflow', children: stepItems }] : []),
         ...(modeItems.length ? [{ label: 'AI steps', icon: 'i-lucide-bot', children: modeItems }] : []),
         ...(workflowItems.length
-          ? [
-              {
-                label: 'Customize workflow',
-                icon: 'i-lucide-pencil-ruler',
-                children: [workflowItems, resetItems].filter(({ length }) => length),
-              },
-            ]
+          ? [{ label: 'Customize workflow', icon: 'i-lucide-pencil-ruler', children: workflowItems }]
           : []),
       ],
       item('Delete…', 'i-lucide-trash-2', { type: 'delete' }, { color: 'error' }),

@@ -1,10 +1,10 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import type { TaskStatus, TaskWorkflowStep } from '@shared/contract/task-records.ts'
+import type { TaskStatus } from '@shared/contract/task-records.ts'
 import { workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
 import { taskActionForColumnAction, type TaskColumnAction } from '@/model/tasks/card-actions.ts'
+import { isNewAutomationCell, workflowCellMenuLabel } from '@/model/tasks/workflow-cells.ts'
 import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
-import { workflowActionOf, workflowCellMenuLabel } from './workflow-menu.ts'
 import { stepModeOverride } from './useTaskCardMenu.ts'
 
 /** What the head of a column offers: a new task there, and who does its step. */
@@ -15,14 +15,6 @@ export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatu
       actions.access.allows(...taskActionForColumnAction(action))
         ? [{ label, onSelect: () => actions.runColumnAction(action), ...more }]
         : []
-    /** Who carries the step out for tasks of each size. */
-    function workflowItems(id: string, of: TaskWorkflowStep | null): DropdownMenuItem[] {
-      const cells = (board?.cells.value ?? []).filter(cell => cell.step === of)
-      const children = cells.flatMap(cell =>
-        item(workflowCellMenuLabel(cell, 'size'), { ...workflowActionOf(cell), status: id }, {}),
-      )
-      return children.length ? [{ label: 'Customize workflow', icon: 'i-lucide-pencil-ruler', children }] : []
-    }
     const resolution = board?.resolution.value
     const step = workflowStepForRole(role)
     const row = step &&
@@ -31,6 +23,12 @@ export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatu
         checked: resolution.effective.stepModes[step].value === 'ai',
         inheritedAi: resolution.inherited.stepModes[step].value === 'ai',
       }
+    const customized = (board?.cells.value ?? [])
+      .filter(cell => cell.step === step)
+      .flatMap(cell => {
+        const type = isNewAutomationCell(cell) ? 'createWorkflow' : 'customizeWorkflow'
+        return item(workflowCellMenuLabel(cell), { type, status, step: cell.step, size: cell.size }, {})
+      })
     const groups = [
       item('New task here', { type: 'newTask', status }, { icon: 'i-lucide-plus' }),
       [
@@ -44,7 +42,9 @@ export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatu
         ...(step
           ? item('Max parallel…', { type: 'maxParallel', status, step }, { icon: 'i-lucide-gauge' })
           : []),
-        ...workflowItems(status, step),
+        ...(customized.length
+          ? [{ label: 'Customize workflow', icon: 'i-lucide-pencil-ruler', children: customized }]
+          : []),
       ],
     ]
     return groups.filter(({ length }) => length)

@@ -2,6 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
 import { type TaskSettingsSource, useEffectiveTaskSettings } from './useEffectiveTaskSettings.ts'
 import { useTaskSizes } from './useTaskSizes.ts'
+import { useTaskWorkflowCells } from './useTaskWorkflowCells.ts'
 
 /** What each size means here, and which one a task without a size runs as. */
 export function useTaskSizeDescriptions(source: () => TaskSettingsSource | null): {
@@ -10,8 +11,14 @@ export function useTaskSizeDescriptions(source: () => TaskSettingsSource | null)
 } {
   const { resolution } = useEffectiveTaskSettings(source)
   const { sizes } = useTaskSizes()
+  const cells = useTaskWorkflowCells(() => {
+    const of = source()
+    return of && ('task' in of ? of.task.projectId : of.projectId)
+  })
   return {
-    descriptions: computed(() => describeTaskSizes({ sizes: sizes.value, resolution: resolution.value })),
+    descriptions: computed(() =>
+      describeTaskSizes({ sizes: sizes.value, resolution: resolution.value, cells: cells.value }),
+    ),
     defaultSize: computed(() => resolution.value?.effective.defaultSize.value ?? null),
   }
 }

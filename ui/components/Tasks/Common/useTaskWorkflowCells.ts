@@ -1,20 +1,18 @@
 import type { TaskWorkflowHandler } from '@shared/contract/task-records.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
-import { describeTaskWorkflowHandlers, type TaskWorkflowCell } from '@/model/automations/workflow-handlers.ts'
+import { describeTaskWorkflowHandlers, type WorkflowCell } from '@/model/tasks/workflow-cells.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useTaskSizes } from './useTaskSizes.ts'
 
-/** Who handles each step of a project's tasks, by their size; nothing until it is known. */
-export function useTaskWorkflowCells(projectId: () => string | null): {
-  cells: ComputedRef<TaskWorkflowCell[]>
-} {
+/** Who carries out each step for tasks of each size; empty until that is known. */
+export function useTaskWorkflowCells(projectId: () => string | null): ComputedRef<WorkflowCell[]> {
   const store = useVelmora()
   const { state } = store
   const { sizes } = useTaskSizes()
   const handlers = shallowRef<TaskWorkflowHandler[]>([])
   let generation = 0
   watch(
-    [projectId, () => state.data.automations, () => state.settings.tasks?.sizes],
+    [projectId, () => state.data.automations, sizes],
     async ([id]) => {
       const own = ++generation
       const answer = id ? await store.listTaskWorkflowHandlers(id).catch(() => []) : []
@@ -22,8 +20,5 @@ export function useTaskWorkflowCells(projectId: () => string | null): {
     },
     { immediate: true },
   )
-  const cells = computed(() =>
-    describeTaskWorkflowHandlers(handlers.value, state.data.automations, sizes.value),
-  )
-  return { cells }
+  return computed(() => describeTaskWorkflowHandlers(handlers.value, state.data.automations, sizes.value))
 }

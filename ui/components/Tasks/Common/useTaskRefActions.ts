@@ -1,0 +1,41 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { useMenuItems } from '@/components/Common/useMenuItems.ts'
+import { findTaskByRef, formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
+import { writeClipboardText } from '@/platform/clipboard.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { useTaskAiActions } from './useTaskAiActions.ts'
+
+/** What a right click on a task's name in a text offers; nothing where no known task is named. */
+export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] {
+  const store = useVelmora()
+  const toItems = useMenuItems()
+  const aiItems = useTaskAiActions()
+
+  return element => {
+    const named = element.closest<HTMLElement>('[data-task-ref]')
+    const task = findTaskByRef(store.state.tasks, named?.dataset.taskRef)
+    if (!task) return []
+    const { id, number, projectId } = task
+    const [open = [], copy = []] = toItems<() => unknown>(
+      [
+        [
+          {
+            label: `Open task #${number}`,
+            icon: 'i-lucide-circle-dot',
+            opensPane: true,
+            action: () => store.openTaskPane(projectId, id, { label: formatTaskLabel(task) }),
+          },
+        ],
+        [
+          {
+            label: 'Copy reference',
+            icon: 'i-lucide-hash',
+            action: () => writeClipboardText(formatTaskRef(task)),
+          },
+        ],
+      ],
+      run => run(),
+    )
+    return [open, aiItems(task), copy].filter(group => group.length)
+  }
+}

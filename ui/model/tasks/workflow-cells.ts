@@ -1,0 +1,70 @@
+import { createPrefixedId } from '@shared/automations/ids.ts'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import { normalizeAutomation } from '@shared/automations/normalize.ts'
+import type { Automation } from '@shared/automations/records.ts'
+import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'
+import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
+
+/** Who carries out a step for tasks of one size. */
+export interface WorkflowCell {
+  step: TaskWorkflowStep
+  size: string
+  sizeLabel: string
+  handlerId: string | null
+  /** An automation of the person's own does it. */
+  custom: boolean
+  hasBuiltin: boolean
+  handlerName: string
+}
+
+export function describeTaskWorkflowHandlers(
+  handlers: readonly TaskWorkflowHandler[],
+  automations: readonly Pick<Automation, 'id' | 'name'>[],
+  sizes: readonly TaskSize[],
+): WorkflowCell[] {
+  return handlers.map(({ step, size, handlerId, builtinAutomationId }) => {
+    const custom = handlerId !== null && handlerId !== builtinAutomationId
+    const own = custom ? (automations.find(({ id }) => id === handlerId)?.name ?? 'custom') : null
+    return {
+      step,
+      size,
+      sizeLabel: taskSizeLabel(size, sizes) ?? size,
+      handlerId,
+      custom,
+      hasBuiltin: builtinAutomationId !== null,
+      handlerName: own ?? (handlerId ? 'built-in' : 'none'),
+    }
+  })
+}
+/** Nothing is there yet that could be changed. */
+export const isNewAutomationCell = ({ handlerId, hasBuiltin }: WorkflowCell): boolean =>
+  !handlerId && !hasBuiltin
+export function workflowCellMenuLabel(cell: WorkflowCell, stepLabel?: string): string {
+  const name = isNewAutomationCell(cell) ? 'new automation' : cell.handlerName
+  return `${stepLabel ? `${stepLabel} · ` : ''}${cell.sizeLabel} (${name})…`
+}
+
+/** An automation for a step that nothing handles: it does nothing yet, and stays off until it does. */
+export function buildTaskWorkflowAutomation(
+  projectId: string,
+  { step, size }: Pick<WorkflowCell, 'step' | 'size'>,
+  name: string,
+): Automation {
+  const trigger = createAutomationNode('taskWorkflowTrigger', { x: 80, y: 120 }, createPrefixedId('trigger'))
+  trigger.data = { ...trigger.data, steps: [step], sizes: [size] }
+  const action = createAutomationNode(
+    'completeTaskStepAction',
+    { x: 360, y: 120 },
+    createPrefixedId('action'),
+  )
+  const edge = { id: createPrefixedId('edge'), source: trigger.id, target: action.id, sourceHandle: null }
+  const automation = {
+    id: createPrefixedId('automation'),
+    projectId,
+    name,
+    enabled: false,
+    updatedAt: new Date().toISOString(),
+    graph: { nodes: [trigger, action], edges: [edge], viewport: { x: 0, y: 0, zoom: 1 } },
+  }
+  return normalizeAutomation(automation, [projectId])
+}

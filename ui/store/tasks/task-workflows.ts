@@ -1,0 +1,41 @@
+import type { Automation } from '@shared/automations/records.ts'
+import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { buildTaskWorkflowAutomation } from '@/model/tasks/workflow-cells.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { taskStepLabels } from '@/settings/tasks/fields.ts'
+import { applyAppData, changeAppData } from '../workspace/app-data.ts'
+
+/** Who carries out the steps of a project's tasks. */
+export interface TaskWorkflowCommands {
+  listTaskWorkflowHandlers: (projectId: string) => Promise<TaskWorkflowHandler[]>
+  /** Gives the automation that can now be changed. */
+  customizeTaskWorkflow: (projectId: string, step: TaskWorkflowStep, size: string) => Promise<Automation>
+  resetTaskWorkflow: (projectId: string, step: TaskWorkflowStep, size: string) => Promise<void>
+  createTaskWorkflowAutomation: (
+    projectId: string,
+    step: TaskWorkflowStep,
+    size: string,
+    sizeLabel: string,
+  ) => Promise<Automation>
+}
+
+export function createTaskWorkflowCommands(state: AppState): TaskWorkflowCommands {
+  return {
+    listTaskWorkflowHandlers: projectId => invokeBackend('list_task_workflow_automations', { projectId }),
+    async customizeTaskWorkflow(projectId, step, size) {
+      const { automation, data } = await invokeBackend('customize_task_workflow', { projectId, step, size })
+      applyAppData(state, data)
+      return automation
+    },
+    async resetTaskWorkflow(projectId, step, size) {
+      await changeAppData(state, invokeBackend('reset_task_workflow', { projectId, step, size }))
+    },
+    async createTaskWorkflowAutomation(projectId, step, size, sizeLabel) {
+      const name = `Task workflow · ${sizeLabel} · ${taskStepLabels[step]}`
+      const automation = buildTaskWorkflowAutomation(projectId, { step, size }, name)
+      const { automations } = await changeAppData(state, invokeBackend('add_automation', { automation }))
+      return automations.find(({ id }) => id === automation.id) ?? automation
+    },
+  }
+}
