@@ -28,7 +28,7 @@ function createAreas(backend: Backend): Service[] {
     createTerminalsService(backend),
     createAgentsService(backend),
     ai,
-    createGitService(backend, ai.endWorktree),
+    createGitService(backend, { endWorktree: ai.endWorktree, trailerIn: tasks.commitTrailerIn }),
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),

@@ -207,6 +207,7 @@ export function createAutomationsService(
       },
       notify_automation_frontend_ready() {
         triggers.start()
+        for (const listener of listeners) listener()
         return null
       },
       complete_automation_action({ actionId, error, result }) {

@@ -21,6 +21,7 @@ export interface WorkflowAutomations {
   list(): readonly Automation[]
   /** Adds those that are new, and changes the others. */
   save(automations: readonly Automation[]): AppData
+  /** Also called when there is a window in which they can work. */
   onChange(listener: () => void): void
   /** Settles when the run is over; null when somebody ended it. */
   run(request: TaskStepRequest): Promise<TaskStepResult | null>

@@ -9,8 +9,15 @@ import { worktreeCopyHandlers } from './worktree-copies.ts'
 /** The repositories of projects. */
 export function createGitService(
   backend: Backend,
-  /** Hears what became of the worktree of a thread. */
-  endWorktree: (threadId: string, end: 'merged' | 'discarded') => void,
+  {
+    endWorktree,
+    trailerIn,
+  }: {
+    /** Hears what became of the worktree of a thread. */
+    endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
+    /** The line with which commits in a folder say what they are for. */
+    trailerIn: (cwd: string) => string | null
+  },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
@@ -109,7 +116,8 @@ export function createGitService(
         const target = messageTarget(projectId, cwd)
         const digest = await gitClient.run('readChangeDigest', { cwd: target.cwd })
         if (!digest) return null
-        return { ...target, prompt: commitMessagePrompt(digest), trailer: null, snapshot: digest.snapshot }
+        const trailer = trailerIn(target.cwd)
+        return { ...target, prompt: commitMessagePrompt(digest), trailer, snapshot: digest.snapshot }
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),

@@ -5,7 +5,7 @@ import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
-import type { Backend, Service } from '../service.ts'
+import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createTask, requireTitle } from './new-task.ts'
 import { moveTask, putInStatus } from './move-task.ts'
@@ -39,6 +39,8 @@ function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverrid
 interface TasksService extends Service {
   /** Lets automations carry out steps of tasks. */
   useAutomations: (automations: WorkflowAutomations) => void
+  /** How commits in a folder point back to the task that is worked on there. */
+  commitTrailerIn: (cwd: string) => string | null
   /** Writes below a task what no person wrote. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
 }
@@ -70,21 +72,41 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
     })
   }
 
+  function findTaskIn(cwd: string): Task | null {
+    const envId = WORKTREE + cwd
+    for (const projectId of records.store.listProjects())
+      for (const task of records.tasksOf(projectId).values()) if (task.envId === envId) return task
+    return null
+  }
   let workflows: TaskWorkflows | undefined
   function requireWorkflows(): TaskWorkflows {
     if (!workflows) throw new Error('There are no automations here.')
     return workflows
   }
 
+  let hasBegun = false
+  /** With the first that a page asks, which after a fall may be anything. Earlier the records may need a repair. */
+  function begin(): void {
+    if (hasBegun) return
+    hasBegun = true
+    deletion.purgeOld()
+    completion.settleInterrupted()
+    engine.wake()
+  }
+  const afterBegin = (handlers: Handlers): Handlers =>
+    Object.fromEntries(
+      Object.entries(handlers).map(([name, handle]) => [
+        name,
+        (payload: never) => {
+          begin()
+          return (handle as (given: never) => unknown)(payload)
+        },
+      ]),
+    )
+
   return {
-    handlers: {
-      // The first that a page asks of tasks. Earlier nothing may be read: the records may need a repair.
-      list_task_statuses() {
-        deletion.purgeOld()
-        completion.settleInterrupted()
-        engine.wake()
-        return [...TASK_STATUSES]
-      },
+    handlers: afterBegin({
+      list_task_statuses: () => [...TASK_STATUSES],
       list_tasks: ({ projectId }) => [...records.tasksOf(projectId).values()],
       get_task({ taskId }) {
         const task = records.find(taskId)
@@ -112,12 +134,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
         engine.look(projectId)
         return resolveTaskSettings(settings(), projectId)
       },
-      find_task_for_worktree({ cwd }) {
-        const envId = WORKTREE + cwd
-        for (const projectId of records.store.listProjects())
-          for (const task of records.tasksOf(projectId).values()) if (task.envId === envId) return task
-        return null
-      },
+      find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
       resolve_task_env({ taskId }) {
         return { cwd: places.folderOf(records.get(taskId)) }
       },
@@ -202,7 +219,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
         return change(taskId, edit => {
           const { workflow } = edit.get(taskId)
           if (isAtWork(edit.get(taskId))) throw new Error('An agent works on this task. Stop it first.')
-          if (workflow.completion?.state === 'completing') throw new Error('This task is being completed.')
+          completion.requireReview(edit.get(taskId))
           const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
           edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
           putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')
@@ -216,10 +233,16 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
         requireWorkflows().customize(projectId, step, size),
       reset_task_workflow: ({ projectId, step, size }) => requireWorkflows().reset(projectId, step, size),
       get_task_workflow_automation: ({ automationId }) => requireWorkflows().builtin(automationId),
-    },
+    }),
     useAutomations(automations) {
       workflows = new TaskWorkflows(automations, settings)
       engine.useAutomations(workflows, automations)
+      // Tasks go on without anybody looking at a board.
+      automations.onChange(begin)
+    },
+    commitTrailerIn(cwd) {
+      const task = findTaskIn(cwd)
+      return task && completion.trailerOf(task)
     },
     comment: (taskId, body) => comments.add(taskId, body, [], 'ai'),
     close: () => engine.close(),

@@ -86,6 +86,7 @@ export function builtinWorkflow(
       itemVariable: 'part',
       concurrency: 1,
       failFast: true,
+      resultVariable: '',
     })
     const prompt = workstreamPrompt(BRIEF, PART, '{{part.place}}')
     add(
@@ -106,6 +107,7 @@ export function builtinWorkflow(
       itemVariable: 'focus',
       concurrency: effective.maxAgentsPerStep.value,
       failFast: true,
+      resultVariable: '',
     })
     add('agent', 'runAiPromptAction', ask('Review', reviewPrompt(BRIEF, '{{focus}}')), 'each', 1)
     last = 'focuses'

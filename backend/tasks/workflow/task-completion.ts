@@ -8,7 +8,12 @@ import type {
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
-import { effectivePostCompletionAction, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  effectivePostCompletionAction,
+  isDoneStatus,
+  roleOfStatus,
+  statusOfRole,
+} from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { commitMessagePrompt, normalizeCommitMessage } from '../../git/commit-messages.ts'
 import { gitClient } from '../../git/git-client.ts'
@@ -21,9 +26,6 @@ import { isAtWork } from './task-workflow.ts'
 const MAX_BRANCH_NAME = 40
 const FOLDER_CHANGED = 'The project folder has other uncommitted changes. Commit or stash them first.'
 const NO_FORGE = "Pull requests can't be opened here yet. Choose another action after completion."
-
-/** The line with which commits point back to their task. */
-export const commitTrailer = ({ number }: Task): string => `Refs: task#${number}`
 
 /** Approving and completing, with the work in git that follows. */
 export class TaskCompletion {
@@ -47,9 +49,13 @@ export class TaskCompletion {
     const name = slugify(`${task.number} ${task.title}`).slice(0, MAX_BRANCH_NAME).replace(/-$/, '')
     return `${this.settingsOf(task).effective.branchPrefix.value}${name || task.number}`
   }
+  /** The line with which commits point back to their task; null where none is wanted. */
+  trailerOf(task: Task): string | null {
+    const isWanted = this.settingsOf(task).effective.commitReference.value === 'trailer'
+    return isWanted ? `Refs: task#${task.number}` : null
+  }
   private messageOf(task: Task): string {
-    const trailer = this.settingsOf(task).effective.commitReference.value === 'trailer'
-    return trailer ? `${task.title}\n\n${commitTrailer(task)}` : task.title
+    return [task.title, this.trailerOf(task)].filter(Boolean).join('\n\n')
   }
 
   async preview(taskId: string): Promise<TaskCompletionPreview> {
@@ -98,7 +104,8 @@ export class TaskCompletion {
   approve(taskId: string): Promise<Task> {
     const task = this.records.get(taskId)
     this.requireReview(task)
-    this.change(task, { state: 'approved' }, edit => edit.event(taskId, 'user', { kind: 'reviewApproved' }))
+    if (task.workflow.completion?.state !== 'approved')
+      this.change(task, { state: 'approved' }, edit => edit.event(taskId, 'user', { kind: 'reviewApproved' }))
     return this.settingsOf(task).effective.autoCompleteOnApproval.value
       ? this.complete(taskId, true)
       : Promise.resolve(this.records.get(taskId))
@@ -116,6 +123,8 @@ export class TaskCompletion {
     if (task.workflow.completion?.state === 'completing')
       throw new Error('This task is being completed already.')
     if (isAtWork(task)) throw new Error('An agent works on this task. Stop it first.')
+    // Another window was faster.
+    if (isDoneStatus(TASK_STATUSES, task.status) && !task.workflow.completion) return task
     const action = runsGit ? this.actionOf(task) : 'nothing'
     if (action === 'nothing') return this.close(taskId, null)
     this.change(task, { state: 'completing' })
@@ -220,8 +229,7 @@ export class TaskCompletion {
       cwd,
       prompt: commitMessagePrompt(digest),
     })
-    const hasTrailer = this.settingsOf(task).effective.commitReference.value === 'trailer'
-    const message = normalizeCommitMessage(readMessage(raw), hasTrailer ? commitTrailer(task) : null)
+    const message = normalizeCommitMessage(readMessage(raw), this.trailerOf(task))
     const made = await gitClient.run('commitFiles', { cwd, paths, message })
     this.records.edit(task.projectId, edit => {
       edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, changes: null } })
@@ -230,7 +238,7 @@ export class TaskCompletion {
     return this.records.get(taskId)
   }
 
-  private requireReview({ status, workflow }: Task): void {
+  requireReview({ status, workflow }: Task): void {
     if (roleOfStatus(TASK_STATUSES, status) !== 'humanReview')
       throw new Error('This task is not in Human review any more.')
     if (workflow.completion?.state === 'completing') throw new Error('This task is being completed.')

@@ -69,7 +69,6 @@ function start(): void {
     commentOnTask: service.comment,
   })
   service.useAutomations(automations.workflows)
-  run('list_task_statuses', null)
 }
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
   return (service.handlers[name] ?? automations.handlers[name])!(payload) as CommandResult<N>

@@ -5,14 +5,13 @@ import {
   automationNodeTypeIcons,
   automationNodeTypeLabels,
   isTaskNodeType,
+  TASK_NODE_TYPES,
 } from '@shared/automations/node-catalog.ts'
 
-/** What starts or ends steps of a task's workflow, which agents run without automations, and what waits for forges. */
-const UNAVAILABLE: readonly AutomationNodeType[] = [
-  'taskWorkflowTrigger',
-  'completeTaskStepAction',
-  ...AUTOMATION_TRIGGER_TYPES.filter(type => type.startsWith('pullRequest')),
-]
+/** These wait for forges. */
+const UNAVAILABLE: readonly AutomationNodeType[] = AUTOMATION_TRIGGER_TYPES.filter(type =>
+  type.startsWith('pullRequest'),
+)
 const GROUPS: readonly (readonly [string, string, readonly AutomationNodeType[]])[] = [
   ['triggers', 'Triggers', AUTOMATION_TRIGGER_TYPES.filter(type => !isTaskNodeType(type))],
   ['actions-scripts', 'Scripts', ['runScriptAction', 'restartScriptAction', 'stopScriptAction']],
@@ -52,18 +51,7 @@ const GROUPS: readonly (readonly [string, string, readonly AutomationNodeType[]]
       'runCommandPaletteCommandAction',
     ],
   ],
-  [
-    'tasks',
-    'Tasks',
-    [
-      'taskStatusTrigger',
-      'readTaskAction',
-      'updateTaskAction',
-      'commentTaskAction',
-      'createTaskAction',
-      'moveTaskAction',
-    ],
-  ],
+  ['tasks', 'Tasks', TASK_NODE_TYPES],
 ]
 
 export interface AddNodeItem {

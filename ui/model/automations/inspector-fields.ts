@@ -15,6 +15,8 @@ interface FieldBase {
   placeholder?: string
   /** Left out, the field is always there. What is hidden keeps its value. */
   shown?: (data: Data) => boolean
+  /** Only where the run has this variable. */
+  needs?: string
 }
 /** How one value of a node is edited. */
 export type InspectorField =
@@ -30,6 +32,8 @@ export type InspectorField =
     })
   | (FieldBase & { kind: 'variable'; empty?: null })
   | (FieldBase & { kind: 'select'; options: readonly FieldOption[]; empty?: null })
+  /** Several can be chosen; without options the sizes of tasks. */
+  | (FieldBase & { kind: 'several'; options?: readonly FieldOption[] })
   | (FieldBase & { kind: 'number'; min: number; max?: number; step?: number; fallback: number | null })
   | (FieldBase & { kind: 'switch'; isOn?: (value: unknown) => boolean })
   | (FieldBase & {
@@ -185,6 +189,15 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
         agentCall: 'Agent call',
       }),
     },
+  ],
+  taskWorkflowTrigger: [
+    {
+      key: 'steps',
+      label: 'Steps',
+      kind: 'several',
+      options: options({ planning: 'Planning', implementation: 'Implementation', review: 'Review' }),
+    },
+    { key: 'sizes', label: 'Sizes', kind: 'several' },
   ],
   taskStatusTrigger: [text('from', 'From', { hint: status }), text('to', 'To', { hint: status })],
 
@@ -346,6 +359,7 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
     { key: 'waitForCompletion', label: 'Wait for completion', kind: 'switch' },
     ...waitFields(is('waitForCompletion', true)),
     response(is('waitForCompletion', true)),
+    { ...text('workstream', 'Workstream', { hint: OPTIONAL }), needs: 'task' },
   ],
   runAiStructuredOutputAction: [
     { key: 'agentId', label: 'Agent', kind: 'agent', placeholder: 'Pick an agent' },
@@ -546,6 +560,7 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
     taskId,
     text('title', 'Title', { hint: OPTIONAL }),
     text('body', 'Body', { hint: OPTIONAL, rows: 3 }),
+    text('workstreamProgress', 'Workstream progress', { hint: OPTIONAL }),
     { key: 'size', label: 'Size', kind: 'size', placeholder: 'Unchanged' },
   ],
   commentTaskAction: [taskId, text('body', 'Comment', { rows: 3 })],
@@ -561,11 +576,26 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
     taskId,
     text('status', 'Status', { hint: 'Id or label. A move into an AI column starts its step.' }),
   ],
+  completeTaskStepAction: [
+    {
+      key: 'outcome',
+      label: 'Outcome',
+      kind: 'select',
+      options: options({ success: 'Success', changesRequested: 'Changes requested', failed: 'Failed' }),
+    },
+    text('message', 'Message', { hint: OPTIONAL }),
+  ],
 }
 
 /** What can be set for a node as it is now. */
-export function listInspectorFields(type: AutomationNodeType, data: Data): InspectorField[] {
-  return (FIELDS[type] ?? []).filter(({ shown }) => !shown || shown(data))
+export function listInspectorFields(
+  type: AutomationNodeType,
+  data: Data,
+  hasVariable: (name: string) => boolean,
+): InspectorField[] {
+  return (FIELDS[type] ?? []).filter(
+    ({ needs, shown }) => (!shown || shown(data)) && (!needs || hasVariable(needs)),
+  )
 }
 export function fieldValue(data: Data, key: string): unknown {
   const [first = '', inner] = key.split('.')

@@ -100,7 +100,7 @@ export function describeTimelineEvent(
       return event.focus ? `${verdict}, reviewing ${event.focus}` : verdict
     }
     case 'verificationRecorded':
-      return `recorded a ${event.passed ? 'passing' : 'failing'} verification`
+      return event.passed ? 'recorded a passing verification' : 'recorded a failing verification'
     case 'stepStarted':
       return `${event.resume ? 'resumed' : 'started'} the ${event.step} step`
     case 'stepFinished':

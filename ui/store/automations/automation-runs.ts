@@ -54,7 +54,10 @@ export function createAutomationRuns(state: AppState): {
         loading.add(automationId)
         try {
           const runs = await invokeBackend('list_automation_debug_runs', { automationId, limit: MAX_RUNS })
-          // Of a run that goes on, more is known here than was written down when it began.
+          // Of a run that goes on, more is known here than was written down when it began. One that fell with the
+          // backend has ended, whatever was heard of it last.
+          for (const { executionId, status } of runs)
+            if (status !== 'running' && whole[executionId]?.status === 'running') delete whole[executionId]
           byAutomation[automationId] = runs.map(run => summaryOf(whole[run.executionId]) ?? run)
         } finally {
           loading.delete(automationId)
