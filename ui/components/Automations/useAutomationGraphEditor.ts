@@ -32,7 +32,14 @@ const structureOf = ({ edges, nodes }: AutomationGraph) =>
 const contentOf = ({ edges, nodes }: AutomationGraph) => JSON.stringify([nodes, edges])
 
 /** The graph of a pane as it is edited, with steps back and forth. Graphs are replaced, never changed in place. */
-export function useAutomationGraphEditor({ persist }: { persist: (graph: AutomationGraph) => void }) {
+export function useAutomationGraphEditor({
+  persist,
+  readOnly = () => false,
+}: {
+  persist: (graph: AutomationGraph) => void
+  /** Whether what is shown can't be changed. */
+  readOnly?: () => boolean
+}) {
   const draftGraph = shallowRef<AutomationGraph>(EMPTY)
   const selectedNodeId = ref<string | null>(null)
   const selectedEdgeId = ref<string | null>(null)
@@ -59,6 +66,7 @@ export function useAutomationGraphEditor({ persist }: { persist: (graph: Automat
   onScopeDispose(() => clearTimeout(timer))
 
   function updateGraph(graph: AutomationGraph, { nudge = false } = {}): void {
+    if (readOnly()) return
     if (!nudge && waiting.value === 'nudge') record()
     const before = draftGraph.value
     const next = normalizeAutomationGraph(graph)

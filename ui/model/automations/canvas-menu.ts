@@ -1,5 +1,5 @@
 import type { AutomationNode } from '@shared/automations/records.ts'
-import type { MenuGroups } from '@/model/app/menu-entry.ts'
+import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 
 export interface CanvasPoint {
   x: number
@@ -30,10 +30,28 @@ interface CanvasState {
   canUndo: boolean
   canRedo: boolean
   triggersEnabled: boolean
+  readOnly?: boolean
 }
 
 export function buildCanvasContextMenu(state: CanvasState): MenuGroups<AutomationCanvasAction> {
   const { canRedo, canUndo, clipboard, connected, nodeCount, target, trigger, triggersEnabled } = state
+  const fitView: MenuEntry<AutomationCanvasAction> = {
+    label: 'Fit view',
+    icon: 'i-lucide-scan',
+    command: 'fitAutomationView',
+    disabled: !nodeCount,
+    action: { type: 'fitView' },
+  }
+  const copyOf = (nodeId: string): MenuEntry<AutomationCanvasAction> => ({
+    label: 'Copy',
+    icon: 'i-lucide-copy',
+    command: 'copyAutomationNode',
+    action: { type: 'copyNode', nodeId },
+  })
+  if (state.readOnly) {
+    if (target.kind === 'edge') return []
+    return [[target.kind === 'node' ? copyOf(target.nodeId) : fitView]]
+  }
   if (target.kind === 'edge') {
     const action = { type: 'deleteEdge', edgeId: target.edgeId } as const
     const [icon, command] = ['i-lucide-unlink', 'deleteAutomationNode']
@@ -60,12 +78,7 @@ export function buildCanvasContextMenu(state: CanvasState): MenuGroups<Automatio
           command: 'duplicateAutomationNode',
           action: { type: 'duplicateNode', nodeId },
         },
-        {
-          label: 'Copy',
-          icon: 'i-lucide-copy',
-          command: 'copyAutomationNode',
-          action: { type: 'copyNode', nodeId },
-        },
+        copyOf(nodeId),
         {
           label: 'Disconnect all',
           icon: 'i-lucide-unplug',
@@ -110,13 +123,7 @@ export function buildCanvasContextMenu(state: CanvasState): MenuGroups<Automatio
         disabled: !nodeCount,
         action: { type: 'tidyGraph' },
       },
-      {
-        label: 'Fit view',
-        icon: 'i-lucide-scan',
-        command: 'fitAutomationView',
-        disabled: !nodeCount,
-        action: { type: 'fitView' },
-      },
+      fitView,
     ],
     [
       {

@@ -1,0 +1,23 @@
+import type { Automation } from '@shared/automations/records.ts'
+import { type Ref, shallowRef, watch } from 'vue'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+
+/** A workflow that comes with the program; null for an automation of the person's own, and until it is known. */
+export function useBuiltinWorkflowAutomation(
+  automationId: () => string | null | undefined,
+): Readonly<Ref<Automation | null>> {
+  const builtin = shallowRef<Automation | null>(null)
+  watch(
+    automationId,
+    async id => {
+      builtin.value = null
+      if (!id?.startsWith('builtin:')) return
+      const found = await invokeBackend('get_task_workflow_automation', { automationId: id }).catch(
+        () => null,
+      )
+      if (automationId() === id) builtin.value = found
+    },
+    { immediate: true },
+  )
+  return builtin
+}
