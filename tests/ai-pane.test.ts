@@ -63,6 +63,9 @@ test('a prompt with a file goes to the agent, which asks before it writes, and i
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Allow', exact: false }).first().click()
   await expect.poll(() => readFileSync(join(project, 'notes.md'), 'utf8')).toContain('@src/main.ts')
+  // Who has answered goes on writing.
+  await page.keyboard.type('thanks')
+  await expect.poll(() => prompt().innerText()).toBe('thanks')
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => page.getByText('Reverted').count()).toBeGreaterThan(0)
   expect(errors).toEqual([])
@@ -154,6 +157,8 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   await prompt().click()
   await page.keyboard.press('ControlOrMeta+.')
   await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await page.keyboard.type('another way')
+  await expect.poll(() => prompt().innerText()).toBe('another way')
   expect(errors).toEqual([])
 })
 

@@ -12,7 +12,13 @@ export function findWorkspaceRepository(
   return known.find(({ id }) => id === projectId) ?? (known.length === 1 ? known[0]! : null)
 }
 /** The project whose commits or changes the active pane shows. */
-export function getGitPaneProjectId(target: Pick<ShortcutTarget, 'getActiveBinding'>): string | null {
+export function getGitPaneProjectId(
+  { getProjectById }: Pick<Velmora, 'getProjectById'>,
+  target: Pick<ShortcutTarget, 'getActiveBinding'>,
+): string | null {
   const binding = target.getActiveBinding()
-  return binding?.kind === 'gitCommit' || binding?.kind === 'gitCommitGraph' ? binding.projectId : null
+  if (binding?.kind !== 'gitCommit' && binding?.kind !== 'gitCommitGraph') return null
+  // Its commands work in the project's own folder, and a pane may show the changes of another one.
+  const isElsewhere = binding.kind === 'gitCommit' && binding.cwd !== getProjectById(binding.projectId)?.path
+  return isElsewhere ? null : binding.projectId
 }

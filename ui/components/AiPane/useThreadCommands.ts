@@ -5,6 +5,7 @@ import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { startedThreadTitle } from '@/model/ai/thread-entries.ts'
 import { threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
+import { clearConversation } from '@/store/ai/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiPaneInteractions } from './ai-pane-interactions.ts'
 import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts'
@@ -60,7 +61,7 @@ export function useThreadCommands(options: {
     acceptAiNextStep: options.acceptNextStep,
     clearAiConversation() {
       if (!store.state.aiSessions[sessionKey()]?.turns.length) return false
-      store.clearAiSession(sessionKey())
+      void clearConversation(store, sessionKey())
       return true
     },
     closeAiThreadTab: options.closeTab,

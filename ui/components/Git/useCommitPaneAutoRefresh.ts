@@ -6,7 +6,12 @@ import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Keeps what the pane shows as it is on the disk, as long as it can be seen and nothing is being changed. */
-export function useCommitPaneAutoRefresh(projectId: () => string | null, isBusy: () => boolean): void {
+export function useCommitPaneAutoRefresh(
+  projectId: () => string | null,
+  isBusy: () => boolean,
+  /** Null in the project's own folder. */
+  worktreePath: () => string | null,
+): void {
   const store = useVelmora()
   const isVisible = usePaneDataVisibility()
   const running = ref(0)
@@ -14,13 +19,16 @@ export function useCommitPaneAutoRefresh(projectId: () => string | null, isBusy:
 
   const path = computed(() => {
     const id = projectId()
-    return id && isVisible.value ? (store.getProjectById(id)?.path ?? null) : null
+    return id && isVisible.value ? (worktreePath() ?? store.getProjectById(id)?.path ?? null) : null
   })
   async function refresh(): Promise<void> {
     const id = projectId()
     if (!id) return
     running.value++
-    await Promise.all([store.refreshGitWorktree(id), store.refreshGitProjectSummary(id)])
+    const linked = worktreePath()
+    await (linked
+      ? store.refreshGitLinkedWorktree(id, linked)
+      : Promise.all([store.refreshGitWorktree(id), store.refreshGitProjectSummary(id)]))
     running.value--
   }
   const markStale = () => void (isStale.value = true)

@@ -1,5 +1,7 @@
+import type { GitWorktreeChange } from '@shared/contract/git.ts'
 import { computed, ref } from 'vue'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { counted } from '@/store/git/git-action-outcome.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from './useDiffHunkOffer.ts'
 
@@ -16,7 +18,8 @@ export function useGitChangeHostActions(options: {
   host: () => GitChangeHost | null
   isBusy: () => boolean
   hasConflicts: () => boolean
-  unstagedCount: () => number | null
+  /** Null while that isn't known. */
+  unstaged: () => readonly GitWorktreeChange[] | null
 }) {
   const store = useVelmora()
   const running = ref(0)
@@ -30,6 +33,12 @@ export function useGitChangeHostActions(options: {
     } finally {
       running.value--
     }
+  }
+  /** Of a new file nothing is left. */
+  function tellDeleted(isMeant: (path: string) => boolean): string {
+    const isNew = ({ path, unstagedKind }: GitWorktreeChange) => unstagedKind === 'untracked' && isMeant(path)
+    const { length } = options.unstaged()?.filter(isNew) ?? []
+    return length ? ` ${counted(length, 'new file')} will be deleted from the disk.` : ''
   }
   const ask = async (title: string, description: string, confirmLabel: string) =>
     (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
@@ -68,7 +77,8 @@ export function useGitChangeHostActions(options: {
         )
       },
       async revertPath(path: string) {
-        const loss = `This will discard unstaged changes in "${path}". This action cannot be undone.`
+        const deleted = tellDeleted(other => other === path || other.startsWith(`${path}/`))
+        const loss = `This will discard unstaged changes in "${path}".${deleted} This action cannot be undone.`
         if (!(await ask('Discard changes?', loss, 'Discard'))) return
         await run(({ projectId, worktreePath }) =>
           worktreePath
@@ -77,8 +87,8 @@ export function useGitChangeHostActions(options: {
         )
       },
       async revertAll() {
-        const count = options.unstagedCount() ?? 'listed'
-        const loss = `This will discard all ${count} unstaged changes shown in this pane. This action cannot be undone.`
+        const count = options.unstaged()?.length ?? 'listed'
+        const loss = `This will discard all ${count} unstaged changes shown in this pane.${tellDeleted(() => true)} This action cannot be undone.`
         if (!(await ask('Discard all changes?', loss, 'Discard all'))) return
         await run(({ projectId, worktreePath }) =>
           worktreePath

@@ -9,7 +9,7 @@ interface AutomationNodeBase extends ExplorerTreeNode {
 }
 export type AutomationTreeNode =
   | (AutomationNodeBase & { kind: 'automation'; automation: Automation })
-  | (AutomationNodeBase & { kind: 'folder-missing' | 'project' })
+  | (AutomationNodeBase & { kind: 'add' | 'folder-missing' | 'project' })
 
 /** Every project with its automations; in a project's space its automations alone. */
 export function buildAutomationNodes(
@@ -36,7 +36,20 @@ export function buildAutomationNodes(
         return { id, kind: 'automation', label, project, projectId, automation }
       })
   }
-  if (!hasProjectRows) return projects.flatMap(childrenOf)
+  // Where there is no row of the project with its button, a row of its own makes more of them.
+  if (!hasProjectRows)
+    return projects.flatMap(project => {
+      const children = childrenOf(project)
+      const { id: projectId } = project
+      const add = {
+        id: `${projectId}:add`,
+        kind: 'add' as const,
+        label: 'New automation',
+        project,
+        projectId,
+      }
+      return children.length ? [...children, add] : []
+    })
   return projects.map(project => ({
     id: project.id,
     kind: 'project',

@@ -11,6 +11,8 @@ interface FocusOptions {
   skipNavigationHistory?: boolean
   /** Keeps a walk through the recent tabs going. */
   fromCycle?: boolean
+  /** The keyboard is elsewhere on purpose, such as on the button that was pressed. */
+  keepKeyboard?: boolean
 }
 
 export interface TabFocus {
@@ -68,7 +70,8 @@ export function createTabFocus(
   }
   function focusPane(tabId: string, paneId: string, options: FocusOptions = {}): void {
     if (isTransientTabId(tabId)) {
-      if (state.focusedTransientTabId !== tabId || transientPaneId !== paneId) requestPaneFocus(paneId)
+      const changed = state.focusedTransientTabId !== tabId || transientPaneId !== paneId
+      if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
       state.focusedTransientTabId = tabId
       transientPaneId = paneId
       return
@@ -82,7 +85,7 @@ export function createTabFocus(
     const stack = findStackOfPane(tab.root, paneId)
     if (stack) changeLayout(tab, showStackMember(tab.root!, stack.id, paneId))
     if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane.paneId = paneId
-    if (changed) requestPaneFocus(paneId)
+    if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
     navigation.recordNavigation(previous)
   }
   function activateTab(tabId: string, options?: FocusOptions): void {

@@ -34,6 +34,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const starts = [
     item('new-in-active-tab', 'New AI session', 'sparkles', {
       description: 'Add an AI agent pane to the current workspace',
+      context: 'ai New AI session chat thread',
       kbds: kbds('newAiPaneInActiveTab'),
       paneOpen: true,
       onSelect: store.newAiPaneInActiveTab,

@@ -40,7 +40,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
   // Keys are taught only beside what they would do now.
   const scopes = {
     workspace: findWorkspaceRepository(store, target)?.id,
-    gitPane: getGitPaneProjectId(target),
+    gitPane: getGitPaneProjectId(store, target),
   }
 
   function itemsOf(project: Project, { summary, recentCommits }: GitRepoSnapshot, rows: GitCommandRow[]) {

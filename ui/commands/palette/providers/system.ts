@@ -35,7 +35,7 @@ export function buildSystemItems(source: PaletteSource): CommandPaletteItem[] {
     ...commands.map(({ command, ...item }) =>
       buildSystemPaletteItem({ ...item, kbds: command ? kbds(command) : undefined }),
     ),
-    ...paneItems(source),
+    ...keyCommandItems(source),
   ]
 }
 
@@ -65,9 +65,9 @@ function applicationCommands(store: Velmora): SystemCommand[] {
     {
       id: 'add-project',
       label: 'Add project…',
-      description: 'Open a folder',
+      description: 'Open a folder or clone a repository',
       icon: 'folder-plus',
-      keywords: 'add project folder open new',
+      keywords: 'add project folder open clone repository new',
       onSelect: () => store.openAddProject(),
     },
     {
@@ -96,6 +96,15 @@ function applicationCommands(store: Velmora): SystemCommand[] {
       keywords: 'workspace new tab create',
       command: 'newWorkspace',
       onSelect: () => store.newWorkspace(),
+    },
+    {
+      id: 'open-overview-map',
+      label: 'Open overview map',
+      description: 'See every tab and pane on a zoomable map',
+      icon: 'layout-grid',
+      keywords: 'overview map expose zoom tabs panes grid all',
+      command: 'toggleOverviewMap',
+      onSelect: () => dispatchShortcutAction('toggleOverviewMap'),
     },
   ]
 }
@@ -272,8 +281,16 @@ function toolCommands(store: Velmora): SystemCommand[] {
   ]
 }
 
+interface KeyCommand {
+  icon: string
+  keywords: string
+  /** Only while the active pane can do it. */
+  isThere?: (kind: string | undefined) => boolean
+}
+const hasChanges = (kind?: string) => kind === 'gitCommit'
+const hasDiff = (kind?: string) => kind === 'gitCommit' || kind === 'gitCommitDiff'
 /** What a person looks for by its name who doesn't know its key; more words where the name says too little. */
-const PANE_COMMANDS: Readonly<Record<string, { icon: string; keywords: string }>> = {
+const KEY_COMMANDS: Readonly<Record<string, KeyCommand>> = {
   newTerminalInActiveTab: { icon: 'square-terminal', keywords: 'shell pane open' },
   splitPaneRight: { icon: 'square-split-horizontal', keywords: 'split horizontally beside' },
   splitPaneDown: { icon: 'square-split-vertical', keywords: 'split vertically below' },
@@ -281,13 +298,30 @@ const PANE_COMMANDS: Readonly<Record<string, { icon: string; keywords: string }>
   closeCurrentPane: { icon: 'x', keywords: 'remove' },
   openTerminalSearch: { icon: 'search', keywords: 'find text output' },
   clearTerminal: { icon: 'eraser', keywords: 'forget output' },
+  runCurrentPane: { icon: 'play', keywords: 'start script' },
+  restartCurrentPane: { icon: 'rotate-cw', keywords: 'run again script' },
+  stopCurrentPane: { icon: 'square', keywords: 'end kill script' },
+  reopenClosedWorkspace: { icon: 'undo-2', keywords: 'restore closed tab' },
+  stageAllGitChanges: { icon: 'list-plus', keywords: 'git stage add index', isThere: hasChanges },
+  unstageAllGitChanges: { icon: 'list-minus', keywords: 'git unstage index', isThere: hasChanges },
+  discardAllGitChanges: { icon: 'trash-2', keywords: 'git revert restore', isThere: hasChanges },
+  gitDiffJumpToFile: { icon: 'file-search', keywords: 'git diff go to find file', isThere: hasDiff },
+  gitDiffNextFile: { icon: 'arrow-down', keywords: 'git diff', isThere: hasDiff },
+  zoomInInterface: { icon: 'zoom-in', keywords: 'larger bigger text font size' },
+  zoomOutInterface: { icon: 'zoom-out', keywords: 'smaller text font size' },
+  resetInterfaceZoom: { icon: 'search', keywords: 'normal text font size' },
+  toggleWindowFullscreen: { icon: 'maximize-2', keywords: 'full screen window' },
+  reloadWindow: { icon: 'refresh-cw', keywords: 'restart refresh page' },
+  quitApp: { icon: 'log-out', keywords: 'exit close end application' },
 }
-function paneItems({ kbds }: PaletteSource): CommandPaletteItem[] {
+function keyCommandItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
+  const kind = store.getPaneBinding(store.activePaneId.value ?? '')?.kind
   return shortcutCommands
-    .filter(({ id }) => Object.hasOwn(PANE_COMMANDS, id))
+    .filter(({ id }) => Object.hasOwn(KEY_COMMANDS, id) && (KEY_COMMANDS[id]!.isThere?.(kind) ?? true))
     .map(command =>
       buildSystemPaletteItem({
-        ...PANE_COMMANDS[command.id]!,
+        icon: KEY_COMMANDS[command.id]!.icon,
+        keywords: KEY_COMMANDS[command.id]!.keywords,
         id: `command:${command.id}`,
         label: getShortcutCommandLabel(command),
         kbds: kbds(command.id),

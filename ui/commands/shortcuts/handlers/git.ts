@@ -28,7 +28,7 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     return true
   }
   const inProject = (act: (projectId: string) => unknown) => () => {
-    const projectId = getGitPaneProjectId(target)
+    const projectId = getGitPaneProjectId(store, target)
     if (!projectId) return false
     void act(projectId)
     return true
@@ -41,6 +41,8 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     const projectId = target.getActivePaneProjectId()
     const summary = projectId ? store.getGitRepoSnapshot(projectId)?.summary : null
     if (!projectId || !summary?.operation) return false
+    const binding = target.getActiveBinding()
+    if (binding?.kind === 'gitCommit' && !getGitPaneProjectId(store, target)) return false
     const { kind, conflictedPaths } = summary.operation
     if (verb === 'continueOperation' && (kind === 'bisect' || conflictedPaths.length)) return false
     void operations[verb](projectId, summary.rootPath)

@@ -1,5 +1,6 @@
 import type { AiMode } from '@shared/ai-modes.ts'
 import { computed, type ComputedRef, type Ref } from 'vue'
+import { clearConversation } from '@/store/ai/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { ComposerCommand } from './useComposerSlashCommands.ts'
 
@@ -12,7 +13,7 @@ export function useThreadSlashCommands(options: {
   stop: () => void
   clearEditor: () => void
 }): ComputedRef<ComposerCommand[]> {
-  const { clearAiSession } = useVelmora()
+  const store = useVelmora()
   const switchTo = (name: string, to: AiMode, icon: string): ComposerCommand => ({
     name,
     description: `Switch to ${to} mode`,
@@ -28,7 +29,7 @@ export function useThreadSlashCommands(options: {
       icon: 'i-lucide-trash-2',
       isAvailable: !options.isStreaming(),
       run() {
-        clearAiSession(options.sessionKey())
+        void clearConversation(store, options.sessionKey())
         options.clearEditor()
       },
     },

@@ -1,0 +1,17 @@
+import { askConfirmation } from '../app/confirmation.ts'
+import type { Velmora } from '../store-slices.ts'
+
+/** What was said can't be brought back, so a slip must not be enough. */
+export async function clearConversation(
+  store: Pick<Velmora, 'state' | 'clearAiSession'>,
+  sessionKey: string,
+): Promise<void> {
+  const question = {
+    title: 'Clear this conversation?',
+    description: 'All that was said in this thread is deleted. Files stay as they are.',
+    confirmLabel: 'Clear conversation',
+    confirmColor: 'error',
+  } as const
+  const isUsed = !!store.state.aiSessions[sessionKey]?.turns.length
+  if (!isUsed || (await askConfirmation(question)) === true) store.clearAiSession(sessionKey)
+}
