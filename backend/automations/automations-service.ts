@@ -1,3 +1,4 @@
+import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
 import { compileExpression } from '@shared/automations/expressions.ts'
 import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
@@ -160,6 +161,23 @@ export function createAutomationsService(
 
   return {
     workflows,
+    listActivity: () =>
+      [...running.values()].map(({ record: { automationId, executionId } }) => {
+        const automation = live().find(({ id }) => id === automationId)
+        const label = automation?.name ?? 'Automation'
+        return {
+          key: `automation:${executionId}`,
+          kind: 'automation' as const,
+          label,
+          ...(automation && { binding: createAutomationBinding(automationId, automation.projectId, label) }),
+          cwd: projects().find(({ id }) => id === automation?.projectId)?.path,
+          displayStatus: 'running' as const,
+          live: true,
+          stop: 'automationExecution' as const,
+          executionId,
+          automationId,
+        }
+      }),
     handlers: {
       add_automation({ automation }) {
         const project = projects().find(({ id }) => id === automation.projectId)

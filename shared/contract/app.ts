@@ -32,9 +32,11 @@ export interface ActivityItem {
   /** Stopping it would interrupt work. */
   live: boolean
   /** How it is stopped; absent when there is nothing to stop. */
-  stop?: 'terminalSession' | 'aiTurn'
+  stop?: 'terminalSession' | 'aiTurn' | 'automationExecution'
   sessionId?: string
   threadId?: string
+  executionId?: string
+  automationId?: string
   /** What a thread works on. */
   task?: { projectId: string; taskId: string; number: number }
   exitCode?: number | null

@@ -28,6 +28,8 @@ export function useActivityRefresh(
   useEventListener('focus', refreshNow)
   on('session:registered', refreshSoon)
   on('session:exit', refreshSoon)
+  on('automation:execution:started', refreshSoon)
+  on('automation:execution:finished', refreshSoon)
   // How a listed item is doing is read from its status; only a new one needs the list.
   on('pane-status:changed', ({ status: { key, source } }) => {
     if (source !== 'task' && isUnknownActivityKey(key)) refreshSoon()

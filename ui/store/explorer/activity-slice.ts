@@ -20,9 +20,11 @@ export interface ActivitySlice {
   stopActivityItem: (item: ActivityItem) => Promise<void>
 }
 
-function stop({ stop: how, sessionId, threadId }: ActivityItem): Promise<null> {
+function stop({ executionId, sessionId, stop: how, threadId }: ActivityItem): Promise<null> {
   if (how === 'terminalSession' && sessionId) return invokeBackend('stop_session', { sessionId })
   if (how === 'aiTurn' && threadId) return invokeBackend('stop_ai_session_thread', { threadId })
+  if (how === 'automationExecution' && executionId)
+    return invokeBackend('cancel_automation_execution', { executionId })
   return Promise.resolve(null)
 }
 
