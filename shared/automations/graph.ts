@@ -62,7 +62,8 @@ export function forEachBodyNodes({ edges }: Graph, forEachId: string): Set<strin
   const starts = edges.filter(({ source, sourceHandle }) => source === forEachId && sourceHandle === 'each')
   const found = reachableFrom(
     starts.map(({ target }) => target),
-    groupEdgesBySource(edges),
+    // A way back to the loop ends there: what follows "done" isn't part of it.
+    groupEdgesBySource(edges.filter(({ source }) => source !== forEachId)),
   )
   found.delete(forEachId)
   return found

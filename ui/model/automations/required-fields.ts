@@ -4,12 +4,13 @@ import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 type Data = Readonly<Record<string, unknown>>
 interface Requirement {
   field: string
-  message: string
+  message: string | ((data: Data) => string)
   /** Otherwise the field must not be blank. */
   fails?: (data: Data) => boolean
 }
+const isEmptyList = (key: string) => (data: Data) => !Array.isArray(data[key]) || !data[key].length
 const isBlank = (value: unknown) => typeof value !== 'string' || !value.trim()
-const need = (field: string, message: string, fails?: Requirement['fails']): Requirement => ({
+const need = (field: string, message: Requirement['message'], fails?: Requirement['fails']): Requirement => ({
   field,
   message,
   fails,
@@ -65,10 +66,14 @@ const REQUIRED: Partial<Record<AutomationNodeType, readonly Requirement[]>> = {
   ],
   branchAction: [
     need('conditionLeft', 'Branch is missing the left-hand operand.'),
-    need('conditionRight', 'Branch requires a right-hand operand.', data => {
-      const operator = CONDITION_OPERATORS.find(({ value }) => value === data.conditionOp)
-      return !!operator && !operator.unary && isBlank(data.conditionRight)
-    }),
+    need(
+      'conditionRight',
+      ({ conditionOp }) => `Branch op "${String(conditionOp)}" requires a right-hand operand.`,
+      data => {
+        const operator = CONDITION_OPERATORS.find(({ value }) => value === data.conditionOp)
+        return !!operator && !operator.unary && isBlank(data.conditionRight)
+      },
+    ),
   ],
   forEachAction: [
     need('items', 'For each is missing the items to iterate over.'),
@@ -99,6 +104,10 @@ const REQUIRED: Partial<Record<AutomationNodeType, readonly Requirement[]>> = {
     need('key', 'KV-storage action has no key.', data => data.operation !== 'list' && isBlank(data.key)),
     output('KV-storage action'),
   ],
+  taskWorkflowTrigger: [
+    need('steps', 'Task workflow trigger handles no step.', isEmptyList('steps')),
+    need('sizes', 'Task workflow trigger handles no size.', isEmptyList('sizes')),
+  ],
   readTaskAction: [need('outputVariable', 'Read task is missing its output variable.')],
   commentTaskAction: [need('body', 'Comment on task has no comment.')],
   createTaskAction: [
@@ -118,5 +127,8 @@ export function findMissingFields(
   const name = type === 'setVariableAction' && typeof data.name === 'string' ? data.name.trim() : ''
   if (isReservedVariableName(name))
     missing.push({ field: 'name', message: `"${name}" is a reserved system variable name.` })
-  return missing.map(({ field, message }) => ({ field, message }))
+  return missing.map(({ field, message }) => ({
+    field,
+    message: typeof message === 'function' ? message(data) : message,
+  }))
 }

@@ -1,4 +1,4 @@
-import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { expect, it } from 'vitest'
 import { validateAutomationGraph } from './validate-graph.ts'
@@ -43,6 +43,48 @@ it.each<[string, Step[], string, string[]]>([
     'start>a',
     ['a taskNodeWithoutTaskTrigger'],
   ],
+  [
+    'an outcome without a workflow',
+    [
+      ['start', 'taskStatusTrigger'],
+      ['a', 'completeTaskStepAction'],
+      ['b', 'commentTaskAction', { body: 'x' }],
+    ],
+    'start>a a>b',
+    ['a taskNodeWithoutTaskTrigger'],
+  ],
+  [
+    'a loop that is entered from outside',
+    [
+      start,
+      ['loop', 'forEachAction', { items: '[]' }],
+      set('a', 'x', '{{ item }}{{ x }}'),
+      set('b', 'y', '{{ results }}'),
+    ],
+    'start>loop loop:each>a a>loop loop:done>b start>a',
+    ['a forEachBodyEscapes', 'a unknownVariable value', 'b unusedOutputVariable'],
+  ],
+  [
+    'a reply taken for a conversation',
+    [
+      start,
+      [
+        'a',
+        'runAiPromptAction',
+        { agentId: 'x', prompt: 'x', responseVariable: 'reply', sessionVariable: 'chat' },
+      ],
+      ['b', 'stopAiSessionAction', { sessionVariable: 'reply' }],
+      ['c', 'stopAiSessionAction', { sessionVariable: 'chat' }],
+    ],
+    'start>a a>b b>c',
+    ['b invalidSessionRef sessionVariable'],
+  ],
+  [
+    'what was written where it is no longer used',
+    [start, ['a', 'openAction', { targetKind: 'url', url: 'x', path: '{{ gone }}' }]],
+    'start>a',
+    [],
+  ],
   ['an impossible schedule', [['a', 'cronTrigger', { cron: '61 * * * *' }]], '', ['a invalidCron cron']],
 ])('finds what is wrong with %s', (_name, steps, links, expected) => {
   const nodes = steps.map(([id, type, data]) => {
@@ -53,8 +95,9 @@ it.each<[string, Step[], string, string[]]>([
     .split(' ')
     .filter(Boolean)
     .map(id => {
-      const [source = '', target = ''] = id.split('>')
-      return { id, source, target, sourceHandle: null }
+      const [from = '', target = ''] = id.split('>')
+      const [source = '', sourceHandle = null] = from.split(':')
+      return { id, source, target, sourceHandle }
     })
   const issues = validateAutomationGraph(
     { nodes, edges, viewport: null },
@@ -62,4 +105,26 @@ it.each<[string, Step[], string, string[]]>([
   )
   const told = issues.map(({ code, field, nodeId }) => [nodeId, code, field].filter(Boolean).join(' '))
   expect(told).toEqual(expected)
+})
+
+it('tells of sizes that are gone, and of another automation for the same step', () => {
+  const build = (name: string, sizes: string[]) => {
+    const node = createAutomationNode('taskWorkflowTrigger', { x: 0, y: 0 }, name)
+    const nodes = [{ ...node, data: { ...node.data, steps: ['planning', 'review'], sizes } }]
+    return { ...newAutomation('p', name), graph: { nodes, edges: [], viewport: null } }
+  }
+  const own = build('Own', ['m', 'xl'])
+  const automations = [own, build('Other', ['m']), { ...build('Off', ['m']), enabled: false }]
+  const sizes = [{ id: 'm', label: 'Medium' }]
+  const issues = validateAutomationGraph(own.graph, {
+    projects: [],
+    globalVariables: [],
+    sizes,
+    automation: own,
+    automations,
+  })
+  expect(issues.map(({ message }) => message)).toEqual([
+    "Unknown size 'xl'.",
+    '"Other" also handles planning · Medium, review · Medium; the most recently updated automation runs.',
+  ])
 })
