@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { filledText, projectOf, type RunNode } from '../run-context.ts'
 
@@ -21,7 +21,7 @@ const open: RunNode = async context => {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
   const path = name.startsWith('file://') ? fileURLToPath(name) : name.replace(/^~(?=\/)/, () => homedir())
-  await invoke('open_path', { path: resolve(join(projectOf(context).path), path) })
+  await invoke('open_path', { path: resolve(projectOf(context).path, path) })
 }
 const runPaletteCommand: RunNode = async context => {
   const { commandId } = context.node.data

@@ -31,13 +31,20 @@ export type InspectorField =
       empty?: null
     })
   | (FieldBase & { kind: 'variable'; empty?: null })
-  | (FieldBase & { kind: 'select'; options: readonly FieldOption[]; empty?: null })
+  | (FieldBase & {
+      kind: 'select'
+      options: readonly FieldOption[]
+      empty?: null
+      /** Something else can be typed, such as a template. */
+      creatable?: boolean
+    })
+  | (FieldBase & { kind: 'agent'; creatable?: boolean })
   /** Several can be chosen; without options the sizes of tasks. */
   | (FieldBase & { kind: 'several'; options?: readonly FieldOption[] })
   | (FieldBase & { kind: 'number'; min: number; max?: number; step?: number; fallback: number | null })
   | (FieldBase & { kind: 'switch'; isOn?: (value: unknown) => boolean })
   | (FieldBase & {
-      kind: 'agent' | 'command' | 'cron' | 'customScript' | 'icon' | 'project' | 'script' | 'size'
+      kind: 'command' | 'cron' | 'customScript' | 'icon' | 'project' | 'script' | 'size'
     })
 
 const options = (labels: Readonly<Record<string, string>>): FieldOption[] =>
@@ -100,7 +107,7 @@ const session = (help: string): InspectorField => ({
   help,
 })
 const SESSION_HELP = 'Variable holding the session reference (set by the AI prompt node) or a thread id.'
-const effort: InspectorField = {
+const effort: Extract<InspectorField, { kind: 'select' }> = {
   key: 'effort',
   label: 'Reasoning effort',
   kind: 'select',
@@ -323,10 +330,16 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
   ],
 
   runAiPromptAction: [
-    { key: 'agentId', label: 'Agent', kind: 'agent', placeholder: 'Pick an agent' },
+    { key: 'agentId', label: 'Agent', kind: 'agent', creatable: true, placeholder: 'Pick an agent' },
     { ...project, shown: isNot('target', 'path') },
     text('prompt', 'Prompt', { rows: 4, placeholder: 'Describe what the agent should do…' }),
-    { key: 'mode', label: 'Mode', kind: 'select', options: options({ agent: 'Agent', plan: 'Plan' }) },
+    {
+      key: 'mode',
+      label: 'Mode',
+      kind: 'select',
+      creatable: true,
+      options: options({ agent: 'Agent', plan: 'Plan' }),
+    },
     {
       key: 'target',
       label: 'Target',
@@ -334,11 +347,12 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
       options: options({ local: 'Local', newWorktree: 'New worktree', path: 'Directory' }),
     },
     text('cwd', 'Directory', { shown: is('target', 'path'), placeholder: '/path/to/checkout' }),
-    effort,
+    { ...effort, creatable: true },
     {
       key: 'speed',
       label: 'Speed',
       kind: 'select',
+      creatable: true,
       empty: null,
       options: options({ '': 'Standard', fast: 'Fast' }),
     },
@@ -351,6 +365,7 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
       empty: null,
       placeholder: 'Agent default',
     },
+    { ...text('workstream', 'Workstream', { hint: OPTIONAL }), needs: 'task' },
     {
       ...session('Capture the AI session reference for downstream wait/continue/stop nodes.'),
       hint: OPTIONAL,
@@ -359,7 +374,6 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
     { key: 'waitForCompletion', label: 'Wait for completion', kind: 'switch' },
     ...waitFields(is('waitForCompletion', true)),
     response(is('waitForCompletion', true)),
-    { ...text('workstream', 'Workstream', { hint: OPTIONAL }), needs: 'task' },
   ],
   runAiStructuredOutputAction: [
     { key: 'agentId', label: 'Agent', kind: 'agent', placeholder: 'Pick an agent' },

@@ -8,7 +8,6 @@ interface Requirement {
   /** Otherwise the field must not be blank. */
   fails?: (data: Data) => boolean
 }
-const isEmptyList = (key: string) => (data: Data) => !Array.isArray(data[key]) || !data[key].length
 const isBlank = (value: unknown) => typeof value !== 'string' || !value.trim()
 const need = (field: string, message: Requirement['message'], fails?: Requirement['fails']): Requirement => ({
   field,
@@ -20,6 +19,8 @@ const session = (type: string) => need('sessionVariable', `${type} has no sessio
 const output = (name: string) => need('outputVariable', `${name} has no output variable.`)
 const customScript = (key: string) => (data: Data) =>
   data.targetKind === 'customScript' && isBlank((data.customScript as Data | undefined)?.[key])
+
+const isEmptyList = (value: unknown) => !Array.isArray(value) || !value.length
 
 const REQUIRED: Partial<Record<AutomationNodeType, readonly Requirement[]>> = {
   cronTrigger: [need('cron', 'Cron trigger is missing a cron expression.')],
@@ -105,8 +106,8 @@ const REQUIRED: Partial<Record<AutomationNodeType, readonly Requirement[]>> = {
     output('KV-storage action'),
   ],
   taskWorkflowTrigger: [
-    need('steps', 'Task workflow trigger handles no step.', isEmptyList('steps')),
-    need('sizes', 'Task workflow trigger handles no size.', isEmptyList('sizes')),
+    need('steps', 'Task workflow trigger handles no step.', ({ steps }) => isEmptyList(steps)),
+    need('sizes', 'Task workflow trigger handles no size.', ({ sizes }) => isEmptyList(sizes)),
   ],
   readTaskAction: [need('outputVariable', 'Read task is missing its output variable.')],
   commentTaskAction: [need('body', 'Comment on task has no comment.')],

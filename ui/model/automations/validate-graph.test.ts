@@ -1,4 +1,4 @@
-import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { expect, it } from 'vitest'
 import { validateAutomationGraph } from './validate-graph.ts'
@@ -44,46 +44,61 @@ it.each<[string, Step[], string, string[]]>([
     ['a taskNodeWithoutTaskTrigger'],
   ],
   [
-    'an outcome without a workflow',
-    [
-      ['start', 'taskStatusTrigger'],
-      ['a', 'completeTaskStepAction'],
-      ['b', 'commentTaskAction', { body: 'x' }],
-    ],
-    'start>a a>b',
-    ['a taskNodeWithoutTaskTrigger'],
-  ],
-  [
     'a loop that is entered from outside',
     [
-      start,
-      ['loop', 'forEachAction', { items: '[]' }],
-      set('a', 'x', '{{ item }}{{ x }}'),
-      set('b', 'y', '{{ results }}'),
+      ['start', 'taskWorkflowTrigger', { steps: ['review'], sizes: ['m', 'gone'] }],
+      ['loop', 'forEachAction', { items: '[1]', itemVariable: 'one', resultVariable: '' }],
+      set('a', 'x', '{{ one }}{{ x }}'),
+      ['b', 'completeTaskStepAction'],
     ],
-    'start>loop loop:each>a a>loop loop:done>b start>a',
-    ['a forEachBodyEscapes', 'a unknownVariable value', 'b unusedOutputVariable'],
+    'start>loop loop:each>a a>b start>a',
+    [
+      'a forEachBodyEscapes',
+      'b taskStepOutcomeInForEach',
+      'start unknownTaskSize sizes',
+      'a unknownVariable value',
+    ],
   ],
   [
-    'a reply taken for a conversation',
+    'a session that is none',
     [
       start,
       [
-        'a',
+        'ai',
         'runAiPromptAction',
-        { agentId: 'x', prompt: 'x', responseVariable: 'reply', sessionVariable: 'chat' },
+        { agentId: 'x', prompt: 'x', responseVariable: 'said', sessionVariable: 'talk' },
       ],
-      ['b', 'stopAiSessionAction', { sessionVariable: 'reply' }],
-      ['c', 'stopAiSessionAction', { sessionVariable: 'chat' }],
+      ['a', 'stopAiSessionAction', { sessionVariable: 'said' }],
+      ['b', 'stopAiSessionAction', { sessionVariable: 'talk' }],
     ],
-    'start>a a>b b>c',
-    ['b invalidSessionRef sessionVariable'],
+    'start>ai ai>a a>b',
+    ['a invalidSessionRef sessionVariable'],
   ],
   [
     'what was written where it is no longer used',
     [start, ['a', 'openAction', { targetKind: 'url', url: 'x', path: '{{ gone }}' }]],
     'start>a',
     [],
+  ],
+  [
+    'the conversation that has started the run',
+    [
+      ['start', 'aiThreadTrigger'],
+      ['a', 'stopAiSessionAction', { sessionVariable: 'thread' }],
+    ],
+    'start>a',
+    [],
+  ],
+  [
+    'a loop that is led back to, and what follows it',
+    [
+      start,
+      ['loop', 'forEachAction', { items: '[]' }],
+      set('a', 'x', '{{ item }}'),
+      set('b', 'y', '{{ results }}'),
+    ],
+    'start>loop loop:each>a a>loop loop:done>b start>b',
+    ['a unusedOutputVariable', 'b unusedOutputVariable'],
   ],
   ['an impossible schedule', [['a', 'cronTrigger', { cron: '61 * * * *' }]], '', ['a invalidCron cron']],
 ])('finds what is wrong with %s', (_name, steps, links, expected) => {
@@ -101,30 +116,28 @@ it.each<[string, Step[], string, string[]]>([
     })
   const issues = validateAutomationGraph(
     { nodes, edges, viewport: null },
-    { projects: [], globalVariables: [] },
+    { projects: [], globalVariables: [], sizes: [{ id: 'm', label: 'M' }] },
   )
   const told = issues.map(({ code, field, nodeId }) => [nodeId, code, field].filter(Boolean).join(' '))
   expect(told).toEqual(expected)
 })
 
-it('tells of sizes that are gone, and of another automation for the same step', () => {
-  const build = (name: string, sizes: string[]) => {
-    const node = createAutomationNode('taskWorkflowTrigger', { x: 0, y: 0 }, name)
-    const nodes = [{ ...node, data: { ...node.data, steps: ['planning', 'review'], sizes } }]
-    return { ...newAutomation('p', name), graph: { nodes, edges: [], viewport: null } }
+it('warns of another automation that takes the same tasks', () => {
+  const take = (id: string, enabled: boolean, sizes: string[]) => {
+    const trigger = createAutomationNode('taskWorkflowTrigger', { x: 0, y: 0 }, id)
+    const nodes = [{ ...trigger, data: { ...trigger.data, steps: ['planning'], sizes } }]
+    const graph = { nodes, edges: [], viewport: null }
+    return { id, projectId: 'p', name: id, enabled, graph, updatedAt: '' }
   }
-  const own = build('Own', ['m', 'xl'])
-  const automations = [own, build('Other', ['m']), { ...build('Off', ['m']), enabled: false }]
-  const sizes = [{ id: 'm', label: 'Medium' }]
-  const issues = validateAutomationGraph(own.graph, {
+  const automation = take('own', true, ['s', 'm'])
+  const issues = validateAutomationGraph(automation.graph, {
     projects: [],
     globalVariables: [],
-    sizes,
-    automation: own,
-    automations,
+    automation,
+    automations: [automation, take('off', false, ['m']), take('other', true, ['m', 'l'])],
+    sizes: ['s', 'm', 'l'].map(id => ({ id, label: `Size ${id}` })),
   })
   expect(issues.map(({ message }) => message)).toEqual([
-    "Unknown size 'xl'.",
-    '"Other" also handles planning · Medium, review · Medium; the most recently updated automation runs.',
+    '"other" also handles planning · Size m; the most recently updated automation runs.',
   ])
 })

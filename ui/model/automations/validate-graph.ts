@@ -16,15 +16,20 @@ import {
   missingFieldIssue,
 } from './issues.ts'
 import { findMissingFields } from './required-fields.ts'
-import { checkLoops, checkTaskContext, checkTaskSizes, checkWorkflowOverlap } from './task-issues.ts'
 import { checkVariables } from './variable-references.ts'
+import {
+  checkForEachBodies,
+  checkTaskContext,
+  checkTaskSizes,
+  checkWorkflowOverlap,
+} from './workflow-checks.ts'
 
 interface Known {
   projects: readonly Project[]
   globalVariables: readonly Pick<GlobalVariable, 'name'>[]
-  /** Left out, sizes aren't checked. */
-  sizes?: readonly Pick<TaskSize, 'id' | 'label'>[]
-  /** The one whose graph it is. */
+  /** Of tasks. */
+  sizes?: readonly TaskSize[]
+  /** The one that is checked, and all there are. */
   automation?: Automation | null
   automations?: readonly Automation[]
 }
@@ -72,11 +77,11 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
     checkCronTrigger(node, issues)
     checkStructuredOutputSchema(node, issues)
   }
-  checkLoops(graph, issues)
+  checkForEachBodies(graph, issues)
   checkTaskContext(graph, issues)
   const { automation, automations = [], sizes } = known
-  if (sizes) checkTaskSizes(graph, sizes, issues)
-  if (automation) checkWorkflowOverlap(graph, automation, automations, sizes ?? [], issues)
+  if (sizes) checkTaskSizes(nodes, sizes, issues)
+  if (automation) checkWorkflowOverlap(nodes, automation, automations, sizes ?? [], issues)
   const edges = groupEdgesBySource(graph.edges)
   const reached = reachableFrom(
     triggers.map(({ id }) => id),

@@ -3,19 +3,15 @@ import {
   expressionIdentifiers,
   isReservedVariableName,
   isValidVariablePath,
-  parseSessionRef,
   templateSpans,
 } from '@shared/automation-templates.ts'
 import { descendantsOf, type EdgesBySource } from '@shared/automations/graph.ts'
 import type { AutomationNode } from '@shared/automations/records.ts'
 import { type AutomationIssue, checkUnusedOutputVariable } from './issues.ts'
 
-type Data = AutomationNode['data']
 interface Producer {
   node: AutomationNode
   reaches: ReadonlySet<string>
-  /** Whether it writes down which conversation an agent works in. */
-  isSession: boolean
 }
 interface Reference {
   node: AutomationNode
@@ -23,8 +19,8 @@ interface Reference {
   variableName: string
   /** One that stands in an expression may also be a function or a name of the expression's own. */
   soft: boolean
-  /** It has to name a conversation. */
-  isSession: boolean
+  /** The session of an AI prompt itself, not a value. */
+  session?: boolean
 }
 const OUTPUTS = [
   'outputVariable',
@@ -38,7 +34,7 @@ const READS_SESSION = ['waitForAiSessionAction', 'continueAiThreadAction', 'stop
 /** Texts that a node keeps as they are. */
 const PLAIN = ['label', 'schema', 'icon', 'cron']
 /** What a node doesn't look at as it is set; it may still hold what was written there before. */
-const UNUSED: Readonly<Record<string, (data: Data) => readonly string[]>> = {
+const UNUSED: Readonly<Record<string, (data: AutomationNode['data']) => readonly string[]>> = {
   openAction: ({ targetKind }) => (targetKind === 'file' ? ['url'] : ['path']),
   gitOperationAction: ({ operation }) => (operation === 'commit' ? [] : ['message']),
   userDatabaseAction: ({ operation }) =>
@@ -53,48 +49,46 @@ const UNUSED: Readonly<Record<string, (data: Data) => readonly string[]>> = {
     CONDITION_OPERATORS.find(({ value }) => value === conditionOp)?.unary ? ['conditionRight'] : [],
 }
 
-function producedBy({ data, type }: AutomationNode): { name: string; isSession: boolean }[] {
+function producedBy({ data, type }: AutomationNode): string[] {
   const keys = type === 'setVariableAction' ? ['name'] : OUTPUTS
-  return keys
+  const own = keys
     .filter(key => key !== 'sessionVariable' || !READS_SESSION.includes(type))
-    .flatMap(key => {
-      const name = data[key]
-      const isNamed = typeof name === 'string' && name.trim() !== ''
-      return isNamed ? [{ name: name.trim(), isSession: key === 'sessionVariable' }] : []
-    })
+    .map(key => data[key])
+  return own.filter((name): name is string => typeof name === 'string' && name !== '')
 }
 function referencesOf(node: AutomationNode): Reference[] {
   const { data, type } = node
   const found: Reference[] = []
-  const add = (field: string, variableName: string, soft: boolean, isSession = false) =>
-    found.push({ node, field, variableName, soft, isSession })
+  const add = (field: string, source: string) => {
+    if (isValidVariablePath(source))
+      found.push({ node, field, variableName: source.split('.')[0]!, soft: false })
+    else
+      for (const variableName of expressionIdentifiers(source))
+        found.push({ node, field, variableName, soft: true })
+  }
   const skipped = [...PLAIN, ...(UNUSED[type]?.(data) ?? [])]
   for (const [field, value] of Object.entries(data))
     if (typeof value === 'string' && !skipped.includes(field))
-      for (const { source } of templateSpans(value))
-        if (isValidVariablePath(source)) add(field, source.split('.')[0]!, false)
-        else for (const name of expressionIdentifiers(source)) add(field, name, true)
+      for (const { source } of templateSpans(value)) add(field, source)
   const { conditionLeft, conditionOp, sessionVariable } = data
   if (conditionOp === 'expression' && typeof conditionLeft === 'string' && !conditionLeft.includes('{{'))
-    for (const name of expressionIdentifiers(conditionLeft)) add('conditionLeft', name, true)
+    for (const variableName of expressionIdentifiers(conditionLeft))
+      found.push({ node, field: 'conditionLeft', variableName, soft: true })
   const session =
-    READS_SESSION.includes(type) && typeof sessionVariable === 'string'
-      ? parseSessionRef(sessionVariable)
-      : null
-  if (session) add('sessionVariable', session.variableName, false, session.bareSessionRef)
+    READS_SESSION.includes(type) && typeof sessionVariable === 'string' ? sessionVariable.trim() : ''
+  if (session)
+    found.push({
+      node,
+      field: 'sessionVariable',
+      variableName: session.split('.')[0]!,
+      soft: false,
+      session: !session.includes('.'),
+    })
   return found
 }
-/** What is wrong with a read; null when something before it has written the variable. */
-function problemOf({ isSession, node, variableName }: Reference, known: readonly Producer[]): string | null {
-  const variable = `${isSession ? 'Session variable' : 'Variable'} "${variableName}"`
-  const [first] = known
-  if (!first)
-    return `${variable} is not produced ${isSession ? 'by any AI prompt action upstream' : 'anywhere in the graph'}.`
-  const upstream = known.filter(({ reaches }) => reaches.has(node.id))
-  if (!upstream.length) return `${variable} is produced by "${first.node.data.label}" but not on this branch.`
-  if (!isSession || upstream.some(producer => producer.isSession)) return null
-  return `${variable} must reference an AI prompt session — "${upstream[0]!.node.data.label}" doesn't produce one.`
-}
+
+const givesSession = ({ node: { data, type } }: Producer, name: string) =>
+  type === 'runAiPromptAction' && data.sessionVariable === name
 
 /** Variables that are read where nothing has written them, and those that nobody reads. */
 export function checkVariables(
@@ -105,19 +99,28 @@ export function checkVariables(
 ): void {
   const producers = new Map<string, Producer[]>()
   for (const node of nodes)
-    for (const { isSession, name } of producedBy(node)) {
+    for (const name of producedBy(node)) {
       const reaches = descendantsOf(node.id, edges)
-      producers.set(name, [...(producers.get(name) ?? []), { node, reaches, isSession }])
+      producers.set(name, [...(producers.get(name) ?? []), { node, reaches }])
     }
   const references = nodes.flatMap(referencesOf)
-  for (const reference of references) {
-    const { field, isSession, node, soft, variableName } = reference
-    // Of what every run knows, only the thread that has started it is a conversation.
+  for (const { field, node, session, soft, variableName } of references) {
     const isGiven = given.has(variableName) || isReservedVariableName(variableName)
-    if (soft || (isGiven && (!isSession || variableName === 'thread'))) continue
-    const message = problemOf(reference, producers.get(variableName) ?? [])
-    const code = isSession ? 'invalidSessionRef' : 'unknownVariable'
-    if (message) issues.push({ nodeId: node.id, severity: 'error', code, message, field, variableName })
+    // Of what a run knows from its start, only the thread that has started it is a session.
+    if (soft || (isGiven && (!session || variableName === 'thread'))) continue
+    const known = producers.get(variableName) ?? []
+    const before = known.filter(({ reaches }) => reaches.has(node.id))
+    if (session ? before.some(one => givesSession(one, variableName)) : before.length) continue
+    const [first] = before.length ? before : known
+    const label = first && (first.node.data.label || first.node.type)
+    const what = `${session ? 'Session variable' : 'Variable'} "${variableName}"`
+    const message = before.length
+      ? `${what} must reference an AI prompt session — "${label}" doesn't produce one.`
+      : first
+        ? `${what} is produced by "${label}" but not on this branch.`
+        : `${what} is not produced ${session ? 'by any AI prompt action upstream' : 'anywhere in the graph'}.`
+    const code = session ? 'invalidSessionRef' : 'unknownVariable'
+    issues.push({ nodeId: node.id, severity: 'error', code, message, field, variableName })
   }
   for (const [name, writers] of producers)
     checkUnusedOutputVariable(

@@ -25,6 +25,7 @@ async function act(
   const fields = { name: typeof name === 'string' && name ? name : 'Shell command', command, cwd }
   const pane = await store.openAutomationShellPane({ ...fields, focus: focus !== false })
   const { paneId, key, sessionId, status, exitCode, lastExitSuccess: success } = pane
+  if (!sessionId) throw new Error('Shell pane action did not start a terminal session.')
   return { paneId, key, sessionId, status, exitCode, success }
 }
 /** Does for a run what only the page can, and answers it. */
