@@ -20,7 +20,7 @@ test('an automation is put together, runs, and is the same after a restart', asy
     await page.keyboard.press('Enter')
     await page.getByRole('treeitem', { name: 'hello' }).waitFor()
     await page.getByRole('tab', { name: 'Automations' }).click()
-    await page.getByRole('button', { name: /^(Create automation|New automation in shop)$/ }).click()
+    await page.getByRole('button', { name: /^(Create automation|New automation for shop)$/ }).click()
 
     await node('Run script').click()
     await page.keyboard.press('Delete')

@@ -155,6 +155,7 @@ export function useAutomationGraphEditor({
       if (waiting.value) record()
       draftGraph.value = { ...graph, viewport: draftGraph.value.viewport }
       if (!findNode(selectedNodeId.value)) selectedNodeId.value = null
+      if (!graph.edges.some(({ id }) => id === selectedEdgeId.value)) selectedEdgeId.value = null
       record()
     },
     updateGraph,

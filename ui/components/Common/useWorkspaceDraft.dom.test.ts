@@ -3,6 +3,7 @@ import { mount } from '@vue/test-utils'
 import { defineComponent, h, nextTick } from 'vue'
 import { beforeEach, expect, test } from 'vitest'
 import { type PaneScope, providePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { paneOverlayTabId } from '@/model/workspace/tab-lookup.ts'
 import { createWorkspaceTab, state } from '@/store/app/state.ts'
 import { clearWorkspaceDraftsForResource } from '@/store/workspace/shared-drafts.ts'
 import { useWorkspaceDraft, type WorkspaceDraftHandle } from './useWorkspaceDraft.ts'
@@ -18,7 +19,7 @@ beforeEach(async () => {
 })
 
 /** A view in the pane with the draft of one comment. */
-function open(): { draft: WorkspaceDraftHandle<string>; close: () => void } {
+function open(paneId = pane.id): { draft: WorkspaceDraftHandle<string>; close: () => void } {
   let draft: WorkspaceDraftHandle<string>
   const View = defineComponent(() => {
     draft = useWorkspaceDraft(
@@ -28,7 +29,7 @@ function open(): { draft: WorkspaceDraftHandle<string>; close: () => void } {
     return () => null
   })
   const Pane = defineComponent(() => {
-    providePaneScope({ paneId: pane.id } as PaneScope)
+    providePaneScope({ paneId } as PaneScope)
     return () => h(View)
   })
   const view = mount(Pane)
@@ -72,4 +73,28 @@ test('what ends late leaves alone what was written meanwhile', () => {
   expect([attach(text => `${text} [file]`), draft.value.value]).toEqual([false, 'new'])
   clearWorkspaceDraftsForResource(['comment'])
   expect(draft.value.value).toBe('')
+})
+
+test('what lies over a pane goes on with what was left there, and keeps it in a tab of its own', async () => {
+  function cover() {
+    const leaf = createBoundLeaf()
+    const tab = { ...createWorkspaceTab(), id: paneOverlayTabId(leaf.id), root: leaf }
+    const returnTo = { tabId: state.tabs[0]!.id, paneId: pane.id }
+    state.paneOverlays = [{ tab, type: 'cover', hostPaneId: pane.id, returnTo, returnElement: null }]
+    return { leaf, ...open(leaf.id) }
+  }
+  const first = cover()
+  first.draft.value.value = 'Half a sen'
+  const sent = first.draft.captureClear()
+  first.close()
+  state.paneOverlays = []
+  await nextTick()
+
+  const second = cover()
+  expect(second.draft.value.value).toBe('Half a sen')
+  state.paneOverlays = []
+  state.tabs = [{ ...createWorkspaceTab(), root: second.leaf }]
+  await nextTick()
+  expect(second.draft.value.value).toBe('Half a sen')
+  expect([sent(), second.draft.isRestored()]).toEqual([true, false])
 })

@@ -11,6 +11,14 @@ const nameOf = ({ name }: GlobalVariable) => name || 'Unnamed variable'
 export const valueText = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value))
 const editedText = (value: unknown) => JSON.stringify(value, null, 2) ?? 'null'
+/** Whether a text says the same: `1.0` on the way to `1.05` is left as it was typed. */
+function isTextOf(text: string | undefined, value: unknown): boolean {
+  try {
+    return text !== undefined && JSON.stringify(JSON.parse(text)) === JSON.stringify(value)
+  } catch {
+    return false
+  }
+}
 
 export type GlobalVariablesEditor = ReturnType<typeof useGlobalVariablesEditor>
 
@@ -30,8 +38,9 @@ export function useGlobalVariablesEditor() {
     variables => {
       jsonDrafts.value = Object.fromEntries(
         variables.map(({ id, value }) => {
-          const isWrong = id in jsonErrors.value
-          return [id, isWrong ? (jsonDrafts.value[id] ?? '') : editedText(value)]
+          const typed = jsonDrafts.value[id]
+          const isKept = id in jsonErrors.value || isTextOf(typed, value)
+          return [id, isKept ? (typed ?? '') : editedText(value)]
         }),
       )
       if (!variables.some(({ id }) => id === expandedId.value)) expandedId.value = null

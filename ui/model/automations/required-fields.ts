@@ -20,6 +20,8 @@ const output = (name: string) => need('outputVariable', `${name} has no output v
 const customScript = (key: string) => (data: Data) =>
   data.targetKind === 'customScript' && isBlank((data.customScript as Data | undefined)?.[key])
 
+const isEmptyList = (value: unknown) => !Array.isArray(value) || !value.length
+
 const REQUIRED: Partial<Record<AutomationNodeType, readonly Requirement[]>> = {
   cronTrigger: [need('cron', 'Cron trigger is missing a cron expression.')],
   scriptStatusTrigger: [script('Script-status trigger')],
@@ -98,6 +100,10 @@ const REQUIRED: Partial<Record<AutomationNodeType, readonly Requirement[]>> = {
   kvStorageAction: [
     need('key', 'KV-storage action has no key.', data => data.operation !== 'list' && isBlank(data.key)),
     output('KV-storage action'),
+  ],
+  taskWorkflowTrigger: [
+    need('steps', 'Task workflow trigger handles no step.', ({ steps }) => isEmptyList(steps)),
+    need('sizes', 'Task workflow trigger handles no size.', ({ sizes }) => isEmptyList(sizes)),
   ],
   readTaskAction: [need('outputVariable', 'Read task is missing its output variable.')],
   commentTaskAction: [need('body', 'Comment on task has no comment.')],

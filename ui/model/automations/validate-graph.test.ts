@@ -43,6 +43,37 @@ it.each<[string, Step[], string, string[]]>([
     'start>a',
     ['a taskNodeWithoutTaskTrigger'],
   ],
+  [
+    'a loop that is entered from outside',
+    [
+      ['start', 'taskWorkflowTrigger', { steps: ['review'], sizes: ['m', 'gone'] }],
+      ['loop', 'forEachAction', { items: '[1]', itemVariable: 'one', resultVariable: '' }],
+      set('a', 'x', '{{ one }}{{ x }}'),
+      ['b', 'completeTaskStepAction'],
+    ],
+    'start>loop loop:each>a a>b start>a',
+    [
+      'a forEachBodyEscapes',
+      'b taskStepOutcomeInForEach',
+      'start unknownTaskSize sizes',
+      'a unknownVariable value',
+    ],
+  ],
+  [
+    'a session that is none',
+    [
+      start,
+      [
+        'ai',
+        'runAiPromptAction',
+        { agentId: 'x', prompt: 'x', responseVariable: 'said', sessionVariable: 'talk' },
+      ],
+      ['a', 'stopAiSessionAction', { sessionVariable: 'said' }],
+      ['b', 'stopAiSessionAction', { sessionVariable: 'talk' }],
+    ],
+    'start>ai ai>a a>b',
+    ['a invalidSessionRef sessionVariable'],
+  ],
   ['an impossible schedule', [['a', 'cronTrigger', { cron: '61 * * * *' }]], '', ['a invalidCron cron']],
 ])('finds what is wrong with %s', (_name, steps, links, expected) => {
   const nodes = steps.map(([id, type, data]) => {
@@ -53,13 +84,34 @@ it.each<[string, Step[], string, string[]]>([
     .split(' ')
     .filter(Boolean)
     .map(id => {
-      const [source = '', target = ''] = id.split('>')
-      return { id, source, target, sourceHandle: null }
+      const [from = '', target = ''] = id.split('>')
+      const [source = '', sourceHandle = null] = from.split(':')
+      return { id, source, target, sourceHandle }
     })
   const issues = validateAutomationGraph(
     { nodes, edges, viewport: null },
-    { projects: [], globalVariables: [] },
+    { projects: [], globalVariables: [], sizes: [{ id: 'm', label: 'M' }] },
   )
   const told = issues.map(({ code, field, nodeId }) => [nodeId, code, field].filter(Boolean).join(' '))
   expect(told).toEqual(expected)
+})
+
+it('warns of another automation that takes the same tasks', () => {
+  const take = (id: string, enabled: boolean, sizes: string[]) => {
+    const trigger = createAutomationNode('taskWorkflowTrigger', { x: 0, y: 0 }, id)
+    const nodes = [{ ...trigger, data: { ...trigger.data, steps: ['planning'], sizes } }]
+    const graph = { nodes, edges: [], viewport: null }
+    return { id, projectId: 'p', name: id, enabled, graph, updatedAt: '' }
+  }
+  const automation = take('own', true, ['s', 'm'])
+  const issues = validateAutomationGraph(automation.graph, {
+    projects: [],
+    globalVariables: [],
+    automation,
+    automations: [automation, take('off', false, ['m']), take('other', true, ['m', 'l'])],
+    sizes: ['s', 'm', 'l'].map(id => ({ id, label: `Size ${id}` })),
+  })
+  expect(issues.map(({ message }) => message)).toEqual([
+    '"other" also handles planning · Size m; the most recently updated automation runs.',
+  ])
 })

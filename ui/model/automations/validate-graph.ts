@@ -1,13 +1,13 @@
 import {
   groupEdgesBySource,
   isTriggerNode,
-  needsTaskContext,
   reachableFrom,
   taskTriggerKinds,
 } from '@shared/automations/graph.ts'
-import type { AutomationGraph } from '@shared/automations/records.ts'
+import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import type { TaskSize } from '@shared/task-sizes.ts'
 import {
   type AutomationIssue,
   checkCronTrigger,
@@ -17,10 +17,21 @@ import {
 } from './issues.ts'
 import { findMissingFields } from './required-fields.ts'
 import { checkVariables } from './variable-references.ts'
+import {
+  checkForEachBodies,
+  checkTaskContext,
+  checkTaskSizes,
+  checkWorkflowOverlap,
+} from './workflow-checks.ts'
 
 interface Known {
   projects: readonly Project[]
   globalVariables: readonly Pick<GlobalVariable, 'name'>[]
+  /** Of tasks. */
+  sizes?: readonly TaskSize[]
+  /** The one that is checked, and all there are. */
+  automation?: Automation | null
+  automations?: readonly Automation[]
 }
 
 /** What would go wrong when the automation runs. */
@@ -37,6 +48,8 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
       ...(field && { field }),
     })
 
+  for (const type of graph.unavailableNodeTypes ?? [])
+    report('unavailableNodeType', null, `Unavailable node type: ${type}. Rebuild this workflow.`)
   if (nodes.length && !triggers.length)
     report('noTriggers', null, 'Graph contains action nodes but no trigger — nothing will ever fire.')
   const projectIds = new Set(known.projects.map(({ id }) => id))
@@ -64,14 +77,11 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
     checkCronTrigger(node, issues)
     checkStructuredOutputSchema(node, issues)
   }
-  const given = taskTriggerKinds(graph)
-  if (!given.length)
-    for (const node of nodes.filter(needsTaskContext))
-      report(
-        'taskNodeWithoutTaskTrigger',
-        node.id,
-        `"${node.data.label}" acts on the workflow's task, but no task trigger starts this automation.`,
-      )
+  checkForEachBodies(graph, issues)
+  checkTaskContext(graph, issues)
+  const { automation, automations = [], sizes } = known
+  if (sizes) checkTaskSizes(nodes, sizes, issues)
+  if (automation) checkWorkflowOverlap(nodes, automation, automations, sizes ?? [], issues)
   const edges = groupEdgesBySource(graph.edges)
   const reached = reachableFrom(
     triggers.map(({ id }) => id),
@@ -81,7 +91,11 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
     if (!reached.has(id))
       report('unreachableNode', id, `Action "${data.label}" is not reachable from any trigger.`)
   const hasThread = triggers.some(({ type }) => type === 'aiThreadTrigger')
-  const names = [...known.globalVariables.map(({ name }) => name), ...given, ...(hasThread ? ['thread'] : [])]
+  const names = [
+    ...known.globalVariables.map(({ name }) => name),
+    ...taskTriggerKinds(graph),
+    ...(hasThread ? ['thread'] : []),
+  ]
   checkVariables(nodes, edges, new Set(names), issues)
   return issues
 }

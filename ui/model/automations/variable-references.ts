@@ -18,6 +18,8 @@ interface Reference {
   variableName: string
   /** One that stands in an expression may also be a function or a name of the expression's own. */
   soft: boolean
+  /** The session of an AI prompt itself, not a value. */
+  session?: boolean
 }
 const OUTPUTS = [
   'outputVariable',
@@ -55,10 +57,21 @@ function referencesOf(node: AutomationNode): Reference[] {
   if (conditionOp === 'expression' && typeof conditionLeft === 'string' && !conditionLeft.includes('{{'))
     for (const variableName of expressionIdentifiers(conditionLeft))
       found.push({ node, field: 'conditionLeft', variableName, soft: true })
-  if (READS_SESSION.includes(type) && typeof sessionVariable === 'string' && sessionVariable)
-    add('sessionVariable', sessionVariable)
+  const session =
+    READS_SESSION.includes(type) && typeof sessionVariable === 'string' ? sessionVariable.trim() : ''
+  if (session)
+    found.push({
+      node,
+      field: 'sessionVariable',
+      variableName: session.split('.')[0]!,
+      soft: false,
+      session: !session.includes('.'),
+    })
   return found
 }
+
+const givesSession = ({ node: { data, type } }: Producer, name: string) =>
+  type === 'runAiPromptAction' && data.sessionVariable === name
 
 /** Variables that are read where nothing has written them, and those that nobody reads. */
 export function checkVariables(
@@ -74,15 +87,22 @@ export function checkVariables(
       producers.set(name, [...(producers.get(name) ?? []), { node, reaches }])
     }
   const references = nodes.flatMap(referencesOf)
-  for (const { field, node, soft, variableName } of references) {
-    if (soft || given.has(variableName) || isReservedVariableName(variableName)) continue
+  for (const { field, node, session, soft, variableName } of references) {
+    const isGiven = given.has(variableName) || isReservedVariableName(variableName)
+    if (soft || (isGiven && !session)) continue
     const known = producers.get(variableName) ?? []
-    if (known.some(({ reaches }) => reaches.has(node.id))) continue
-    const [first] = known
-    const message = first
-      ? `Variable "${variableName}" is produced by "${first.node.data.label}" but not on this branch.`
-      : `Variable "${variableName}" is not produced anywhere in the graph.`
-    issues.push({ nodeId: node.id, severity: 'error', code: 'unknownVariable', message, field, variableName })
+    const before = known.filter(({ reaches }) => reaches.has(node.id))
+    if (session ? before.some(one => givesSession(one, variableName)) : before.length) continue
+    const [first] = before.length ? before : known
+    const label = first && (first.node.data.label || first.node.type)
+    const what = `${session ? 'Session variable' : 'Variable'} "${variableName}"`
+    const message = before.length
+      ? `${what} must reference an AI prompt session — "${label}" doesn't produce one.`
+      : first
+        ? `${what} is produced by "${label}" but not on this branch.`
+        : `${what} is not produced ${session ? 'by any AI prompt action upstream' : 'anywhere in the graph'}.`
+    const code = session ? 'invalidSessionRef' : 'unknownVariable'
+    issues.push({ nodeId: node.id, severity: 'error', code, message, field, variableName })
   }
   for (const [name, writers] of producers)
     checkUnusedOutputVariable(

@@ -23,7 +23,7 @@ interface TaskPaneOptions {
 
 export interface TaskPaneOpeners {
   openTaskPane: (projectId: string, taskId: string, options?: TaskPaneOptions) => Opened
-  /** Goes on with a task of the project that is being written, if there is one. */
+  /** Goes on with a task of the project that is being written or was left half-written, if there is one. */
   openNewTaskPane: (projectId: string, seed?: TaskSeed, options?: TaskPaneOptions) => Opened
   openTaskBoardPane: (projectId: string) => Opened
 }
@@ -36,6 +36,24 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
           return binding.draftId
     return undefined
   }
+  /** The tasks that were begun, with their projects. */
+  const begun = new Map<string, string>()
+  /** One that nobody shows any more, though something is written in it. */
+  function takeLeftDraft(projectId: string, { body, parentId = null, status }: TaskSeed = {}) {
+    if (body) return undefined
+    const shown = new Set(
+      allTabs(state).flatMap(({ root }) =>
+        listLayoutPanes(root).map(({ binding }) => (binding?.kind === 'task' ? binding.draftId : null)),
+      ),
+    )
+    const id = [...begun.keys()].findLast(known => {
+      const draft = state.tasks.drafts[known]
+      const isLeft = begun.get(known) === projectId && !shown.has(known) && draft?.parentId === parentId
+      return isLeft && !!(draft.title.trim() || draft.body.trim() || draft.attachments.length)
+    })
+    if (id && status) state.tasks.drafts[id]!.status = status
+    return id
+  }
   const dedicated = { mode: 'dedicated' } as const
   return {
     openTaskPane: (projectId, taskId, { label = '', placement = dedicated, ...request } = {}) =>
@@ -47,7 +65,11 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
       }),
     openNewTaskPane(projectId, taskSeed, { placement = dedicated, activation, source } = {}) {
       const wanted = activation ?? getCurrentPaneActivation() ?? undefined
-      const draftId = (wanted ? undefined : findDraftId(projectId)) ?? createThreadId()
+      const draftId =
+        (wanted ? undefined : findDraftId(projectId)) ??
+        takeLeftDraft(projectId, taskSeed) ??
+        createThreadId()
+      begun.set(draftId, projectId)
       return openPane({
         binding: createDraftTaskBinding(projectId, draftId),
         placement,

@@ -23,18 +23,32 @@ export interface WorkspaceDrafts {
 
 /**
  * What people are writing in panes. It outlives the components, which come and go. A pane that moves takes its drafts along,
- * and one that was closed finds them again when it comes back while its tab is still there.
+ * and one that was closed finds them again when it comes back while its tab is still there. What lies over a pane writes into
+ * that pane: it is another pane each time it is opened, yet goes on with what was left half-written there.
  */
 export function createWorkspaceDrafts(state: AppState): WorkspaceDrafts {
   const drafts = shallowReactive(new Map<string, WorkspaceDraft>())
   const homes = new Map<string, string>()
-  const idOf = (paneId: string, path: DraftPath) => JSON.stringify([paneId, ...path])
+  /** The panes that lay over others, with the pane beneath; known also after they are gone or got a tab of their own. */
+  const keepers = new Map<string, string>()
+  function keeperOf(paneId: string): string {
+    const known = keepers.get(paneId)
+    if (known) return known
+    const host = state.paneOverlays.find(({ tab }) => tab.root?.id === paneId)?.hostPaneId
+    if (!host) return paneId
+    const keeper = keeperOf(host)
+    keepers.set(paneId, keeper)
+    return keeper
+  }
+  const idOf = (paneId: string, path: DraftPath) => JSON.stringify([keeperOf(paneId), ...path])
+  const hasWriter = (keeper: string) =>
+    [...keepers].some(([paneId, pane]) => pane === keeper && findPane(state, paneId))
 
   function forgetClosed(): void {
     for (const [id, { paneId }] of drafts) {
       const tabId = findPane(state, paneId)?.tab.id ?? homes.get(paneId)
       if (tabId && findTab(state, tabId)) homes.set(paneId, tabId)
-      else {
+      else if (!hasWriter(paneId)) {
         drafts.delete(id)
         homes.delete(paneId)
       }
@@ -46,9 +60,10 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDrafts {
   return {
     get: (paneId, path) => drafts.get(idOf(paneId, path)),
     set(draft) {
-      const home = findPane(state, draft.paneId)?.tab.id
-      if (home) homes.set(draft.paneId, home)
-      drafts.set(idOf(draft.paneId, draft.path), draft)
+      const paneId = keeperOf(draft.paneId)
+      const home = findPane(state, paneId)?.tab.id
+      if (home) homes.set(paneId, home)
+      drafts.set(idOf(paneId, draft.path), { ...draft, paneId })
     },
     delete: (paneId, path) => drafts.delete(idOf(paneId, path)),
     clear(path) {

@@ -3,6 +3,8 @@ import { decodeBase64 } from '@/model/terminals/base64.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const EVERY_MS = 700
+/** After each failure in a row; the last holds from then on. */
+const RETRY_MS = [1000, 2000, 5000, 10_000]
 
 /** What a terminal has printed; read again and again while it `isLive`. */
 export function useStepTerminalLog(options: {
@@ -17,7 +19,7 @@ export function useStepTerminalLog(options: {
   let generation = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  async function read(key: string, own: number, seen: string): Promise<void> {
+  async function read(key: string, own: number, seen: string, failures = 0): Promise<void> {
     const wasLive = isLive()
     let state = seen
     try {
@@ -28,6 +30,9 @@ export function useStepTerminalLog(options: {
     } catch (error) {
       if (own !== generation) return
       onError(error)
+      const wait = RETRY_MS[failures] ?? RETRY_MS.at(-1)
+      timer = setTimeout(() => void read(key, own, seen, failures + 1), wait)
+      return
     }
     // Once more after its end: the last lines come with it.
     if (wasLive) timer = setTimeout(() => void read(key, own, state), EVERY_MS)

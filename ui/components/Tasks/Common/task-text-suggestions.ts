@@ -1,10 +1,11 @@
 import type { Editor, Range } from '@tiptap/core'
 import { createSuggestionMenu } from '@/components/AiPane/Composer/suggestion-menu.ts'
+import { useEmojiSuggestion } from '@/components/AiPane/Composer/useEmojiSuggestion.ts'
 import { useProjectFileMatches } from '@/components/AiPane/Composer/useProjectFileMatches.ts'
+import { rankTaskMentions } from '@/components/AiPane/Composer/useTaskMentions.ts'
 import { formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-const MAX_TASKS = 8
 const insert = (text: string) => (editor: Editor, range: Range) =>
   void editor
     .chain()
@@ -12,7 +13,7 @@ const insert = (text: string) => (editor: Editor, range: Range) =>
     .insertContentAt(range, { type: 'text', text: `${text} ` })
     .run()
 
-/** Offers what a text about a task can name: files of the project after "@", its other tasks after "#". */
+/** Offers what a text about a task can name: files of the project after "@", its tasks after "#", emoji after ":". */
 export function useTaskTextSuggestions(
   projectId: () => string | null,
 ): ReturnType<typeof createSuggestionMenu>[] {
@@ -38,19 +39,15 @@ export function useTaskTextSuggestions(
     name: 'taskPromptTasks',
     char: '#',
     label: 'Tasks',
-    rows(query) {
-      const wanted = query.toLowerCase()
-      return Object.values(store.state.tasks.byProject[projectId() ?? '']?.byId ?? {})
-        .filter(task => `${task.number} ${task.title}`.toLowerCase().includes(wanted))
-        .toSorted((a, b) => b.updatedAt - a.updatedAt)
-        .slice(0, MAX_TASKS)
-        .map(task => ({
+    rows: query =>
+      rankTaskMentions(Object.values(store.state.tasks.byProject[projectId() ?? '']?.byId ?? {}), query).map(
+        task => ({
           key: task.id,
           label: formatTaskLabel(task),
           icon: 'i-lucide-circle-dot',
           pick: insert(formatTaskRef(task)),
-        }))
-    },
+        }),
+      ),
   })
-  return [files, tasks]
+  return [files, tasks, useEmojiSuggestion()]
 }

@@ -1,0 +1,114 @@
+import {
+  forEachBodyNodes,
+  isTaskWorkflowTrigger,
+  needsTaskContext,
+  taskTriggerKinds,
+} from '@shared/automations/graph.ts'
+import type { Automation, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
+import type { TaskSize } from '@shared/task-sizes.ts'
+import type { AutomationIssue } from './issues.ts'
+
+const nameOf = ({ data, type }: AutomationNode) => data.label || type
+const listOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : [])
+
+/** Ways into the turns of a loop from outside, and what a turn can't tell the run. */
+export function checkForEachBodies(graph: AutomationGraph, issues: AutomationIssue[]): void {
+  for (const loop of graph.nodes.filter(({ type }) => type === 'forEachAction')) {
+    const body = forEachBodyNodes(graph, loop.id)
+    const entered = new Set(
+      graph.edges
+        .filter(({ source, sourceHandle }) => {
+          const isOwn = source === loop.id && sourceHandle === 'each'
+          return !isOwn && !body.has(source)
+        })
+        .map(({ target }) => target),
+    )
+    for (const node of graph.nodes) {
+      if (!body.has(node.id)) continue
+      const place = `"${nameOf(node)}" is in the body of For each "${nameOf(loop)}"`
+      if (entered.has(node.id))
+        issues.push({
+          nodeId: node.id,
+          severity: 'error',
+          code: 'forEachBodyEscapes',
+          message: `${place} but is also reachable from outside it.`,
+        })
+      if (node.type === 'completeTaskStepAction')
+        issues.push({
+          nodeId: node.id,
+          severity: 'warning',
+          code: 'taskStepOutcomeInForEach',
+          message: `${place}: an iteration's variables never reach the run, so the step outcome is lost.`,
+        })
+    }
+  }
+}
+
+/** Nodes that work on the task of their run where nothing gives it one. */
+export function checkTaskContext(graph: AutomationGraph, issues: AutomationIssue[]): void {
+  const hasWorkflow = graph.nodes.some(isTaskWorkflowTrigger)
+  const hasTask = taskTriggerKinds(graph).length > 0
+  for (const node of graph.nodes.filter(needsTaskContext))
+    if (node.type === 'completeTaskStepAction' ? !hasWorkflow : !hasTask)
+      issues.push({
+        nodeId: node.id,
+        severity: 'error',
+        code: 'taskNodeWithoutTaskTrigger',
+        message: `"${nameOf(node)}" acts on the workflow's task, but no Task workflow trigger starts this automation.`,
+      })
+}
+
+export function checkTaskSizes(
+  nodes: readonly AutomationNode[],
+  sizes: readonly TaskSize[],
+  issues: AutomationIssue[],
+): void {
+  const isKnown = (size: string) => sizes.some(({ id }) => id === size)
+  for (const { data, id, type } of nodes) {
+    const size = type === 'updateTaskAction' && typeof data.size === 'string' ? data.size.trim() : ''
+    const named =
+      type === 'taskWorkflowTrigger' ? listOf(data.sizes) : size && !size.includes('{{') ? [size] : []
+    const field = type === 'taskWorkflowTrigger' ? 'sizes' : 'size'
+    for (const unknown of named.filter(one => !isKnown(one)))
+      issues.push({
+        nodeId: id,
+        severity: 'warning',
+        code: 'unknownTaskSize',
+        message: `Unknown size '${unknown}'.`,
+        field,
+      })
+  }
+}
+
+/** The steps and sizes of tasks that a trigger handles. */
+function listCells({ data }: AutomationNode, sizes: readonly TaskSize[]): string[] {
+  const labelOf = (size: string) => sizes.find(({ id }) => id === size)?.label ?? size.toUpperCase()
+  return listOf(data.steps).flatMap(step => listOf(data.sizes).map(size => `${step} · ${labelOf(size)}`))
+}
+/** Another automation that takes the same tasks: only one of them runs. */
+export function checkWorkflowOverlap(
+  nodes: readonly AutomationNode[],
+  automation: Automation,
+  automations: readonly Automation[],
+  sizes: readonly TaskSize[],
+  issues: AutomationIssue[],
+): void {
+  if (!automation.enabled) return
+  const others = automations.filter(
+    ({ enabled, id, projectId }) => enabled && id !== automation.id && projectId === automation.projectId,
+  )
+  for (const trigger of nodes.filter(isTaskWorkflowTrigger)) {
+    const own = new Set(listCells(trigger, sizes))
+    for (const { graph, name } of others) {
+      const handled = graph.nodes.filter(isTaskWorkflowTrigger).flatMap(node => listCells(node, sizes))
+      const shared = [...new Set(handled)].filter(cell => own.has(cell))
+      if (shared.length)
+        issues.push({
+          nodeId: trigger.id,
+          severity: 'warning',
+          code: 'taskWorkflowOverlap',
+          message: `"${name}" also handles ${shared.join(', ')}; the most recently updated automation runs.`,
+        })
+    }
+  }
+}
