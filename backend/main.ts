@@ -4,6 +4,7 @@ import { createLaterAnswers } from './app/answers-for-later.ts'
 import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
+import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
 import { serveGit } from './git/git-process.ts'
@@ -39,11 +40,13 @@ function createAreas(backend: Backend): Service[] {
     if (!handler) throw new Error(`Unknown command: ${name}`)
     return await handler(payload)
   }
-  const around = { work: ai.work, invoke, commentOnTask: tasks.comment }
+  const shell = new ShellClient()
+  const around = { work: ai.work, invoke, commentOnTask: tasks.comment, runShell: shell.run }
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
-  return [...areas, automations]
+  return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }
 
 if (process.argv[2] === GIT_PROCESS) serveGit()
+else if (process.argv[2] === SHELL_PROCESS) serveShell()
 else serveHost(createAreas)

@@ -20,13 +20,14 @@ import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
-/** A run in steps of milliseconds needn't be told step by step. */
+/** A run in steps of milliseconds needn't be told step by step, and a long one less often: all of it is told each time. */
 const TELL_MS = 100
 const MAX_RUNNING = 20
 
 interface Around {
   work: AgentWork
   invoke: Invoke
+  runShell: Surroundings['runShell']
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
 }
 
@@ -55,7 +56,8 @@ export function createAutomationsService(
       backend.emit('automation:debug:run-updated', { run })
     }
     if (run.status !== 'running') send()
-    else if (!telling.has(run.executionId)) telling.set(run.executionId, setTimeout(send, TELL_MS))
+    else if (!telling.has(run.executionId))
+      telling.set(run.executionId, setTimeout(send, Math.max(TELL_MS, run.steps.length)))
   }
   function globals(): Record<string, unknown> {
     const known = readSettings(backend.database.documents).globalVariables ?? []

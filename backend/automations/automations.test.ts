@@ -9,6 +9,7 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import { openBackend, type RunningBackend } from '../service.ts'
 import { putProject } from '../workspace/app-data.ts'
 import { createAutomationsService } from './automations-service.ts'
+import { runShell } from './shell.ts'
 
 let folder: string
 let backend: RunningBackend
@@ -31,6 +32,7 @@ beforeEach(() => {
     work: {} as never,
     invoke: () => Promise.resolve([]) as never,
     commentOnTask: () => null as never,
+    runShell,
   })
 })
 afterEach(async () => {

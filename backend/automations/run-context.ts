@@ -7,7 +7,7 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend } from '../service.ts'
-import { quoteForShell } from './shell.ts'
+import { quoteForShell, type ShellRequest, type ShellResult } from './shell.ts'
 
 /** What the areas of the backend answer, called as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
@@ -28,6 +28,8 @@ export interface Surroundings {
   backend: Backend
   invoke: Invoke
   work: AgentWork
+  /** Runs a command without a terminal. */
+  runShell: (request: ShellRequest) => Promise<ShellResult>
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>

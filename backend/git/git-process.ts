@@ -1,10 +1,7 @@
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { type GitReply, type GitRequest, createGitTasks } from './git-tasks.ts'
 
-/**
- * A small process of its own for git: starting a program stops the one that starts it, the longer the more memory that
- * holds, and the backend must answer meanwhile.
- */
+/** The small process that runs git. */
 export function serveGit(): void {
   const write = (reply: GitReply) => process.stdout.write(`${JSON.stringify(reply)}\n`)
   const tasks = createGitTasks(changed => write({ changed }))

@@ -39,7 +39,7 @@ export async function measure() {
       'loop',
       [
         node('go', 'manualTrigger', 0),
-        node('each', 'forEachAction', 1, { items: list, itemVariable: 'item', concurrency: 1 }),
+        node('each', 'forEachAction', 1, { items: list, itemVariable: 'item' }),
         node('step', 'runShellCommandAction', 2, { command: 'true {{ item }}' }),
       ],
       [

@@ -8,7 +8,7 @@ import {
   projectOf,
   type RunNode,
 } from '../run-context.ts'
-import { runShell, type ShellResult } from '../shell.ts'
+import type { ShellResult } from '../shell.ts'
 import { waitForSession } from './scripts.ts'
 
 const DIFFS: Readonly<Record<string, string>> = {
@@ -18,7 +18,7 @@ const DIFFS: Readonly<Record<string, string>> = {
 }
 
 function run(context: NodeContext, command: string, timeoutMs: number | null): Promise<ShellResult> {
-  const { signal, onKill } = context
+  const { onKill, runShell, signal } = context
   return runShell({ command, cwd: projectOf(context).path, timeoutMs, signal, onStart: onKill })
 }
 function requireSuccess({ exitCode, stderr }: ShellResult): void {

@@ -6,6 +6,7 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AgentWork, ThreadWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
+import { runShell } from '../../automations/shell.ts'
 import { createAutomationsService } from '../../automations/automations-service.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { LinkedWorktrees } from '../../git/linked-worktrees.ts'
@@ -67,6 +68,7 @@ function start(): void {
     invoke: (name, payload) =>
       Promise.resolve(name === 'list_ai_thread_summaries' ? [] : run(name, payload)) as never,
     commentOnTask: service.comment,
+    runShell,
   })
   service.useAutomations(automations.workflows)
 }

@@ -1,0 +1,78 @@
+import { LineSplitter } from '@shared/backend-frames.ts'
+import { type OwnProcess, startOwnProcess } from '../own-process.ts'
+import { runShell, type ShellRequest, type ShellResult } from './shell.ts'
+
+/** The argument that makes our own program the process that runs the commands of automations. */
+export const SHELL_PROCESS = 'shell-process'
+/** What doesn't end when it is told to is killed by then. */
+const LAST_END_MS = 2500
+
+type Request = { id: number } & (Pick<ShellRequest, 'command' | 'cwd' | 'timeoutMs'> | { end: true })
+type Reply = { id: number } & ({ result: ShellResult } | { error: string })
+
+export function serveShell(): void {
+  const running = new Map<number, AbortController>()
+  const write = (reply: Reply) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  let isOver = false
+  async function run({
+    id,
+    ...request
+  }: { id: number } & Pick<ShellRequest, 'command' | 'cwd' | 'timeoutMs'>) {
+    const ending = new AbortController()
+    running.set(id, ending)
+    try {
+      write({ id, result: await runShell({ ...request, signal: ending.signal }) })
+    } catch (error) {
+      write({ id, error: (error as Error).message })
+    }
+    running.delete(id)
+    if (isOver && !running.size) process.exit(0)
+  }
+  const lines = new LineSplitter(line => {
+    const request = JSON.parse(line) as Request
+    if ('end' in request) running.get(request.id)?.abort()
+    else void run(request)
+  })
+  process.stdin.on('data', chunk => lines.push(chunk))
+  // The backend has ended, and what ran for it ends, too.
+  process.stdin.on('end', () => {
+    isOver = true
+    if (!running.size) process.exit(0)
+    for (const ending of running.values()) ending.abort()
+    setTimeout(() => process.exit(0), LAST_END_MS)
+  })
+  process.stdout.on('error', () => {})
+}
+
+/** Runs commands in a process of their own, which is started when first needed and again when it ended. */
+export class ShellClient {
+  private process: OwnProcess | undefined
+  private lastId = 0
+  private readonly waiting = new Map<number, (reply: Omit<Reply, 'id'>) => void>()
+
+  readonly run = ({ command, cwd, onStart, signal, timeoutMs }: ShellRequest): Promise<ShellResult> =>
+    new Promise((resolve, reject) => {
+      const id = ++this.lastId
+      const end = () => this.waiting.has(id) && this.process?.send({ id, end: true })
+      this.waiting.set(id, reply => {
+        this.waiting.delete(id)
+        signal.removeEventListener('abort', end)
+        if ('result' in reply) resolve((reply as { result: ShellResult }).result)
+        else reject(new Error((reply as { error: string }).error))
+      })
+      this.process ??= startOwnProcess<Reply>(
+        SHELL_PROCESS,
+        reply => this.waiting.get(reply.id)?.(reply),
+        () => {
+          this.process = undefined
+          for (const settle of this.waiting.values()) settle({ error: 'The command was interrupted.' })
+        },
+      )
+      this.process.send({ id, command, cwd, timeoutMs })
+      signal.addEventListener('abort', end, { once: true })
+      onStart?.(end)
+    })
+  close(): void {
+    this.process?.close()
+  }
+}
