@@ -86,8 +86,7 @@ export function effectivePostCompletionAction(
   if (task.slice || !task.envId?.startsWith('wt:')) return null
   const action = task.overrides?.postCompletionAction ?? settings?.postCompletionAction?.value
   if (!action) return 'unknown'
-  // Committing to a branch is for work in the project's folder.
-  return action === 'nothing' || action === 'commitToBranch' ? null : action
+  return action === 'nothing' ? null : action
 }
 export function runsPostCompletionGit(task: Task, settings: Partial<FlatTaskSettings> | null): boolean {
   return effectivePostCompletionAction(task, settings) !== null
