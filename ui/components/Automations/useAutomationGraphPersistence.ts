@@ -2,6 +2,8 @@ import type { Automation, AutomationGraph } from '@shared/automations/records.ts
 import { onScopeDispose, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/useWorkspaceDraft.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { onAppStateReset } from '@/store/app/state-reset.ts'
+import { state } from '@/store/app/state.ts'
 
 const SAVE_MS = 300
 
@@ -24,6 +26,13 @@ export function useAutomationGraphPersistence(options: {
   /** One write after the other; a failed one doesn't hold up the next. */
   let tail = Promise.resolve()
 
+  /** What waited when the drafts were dropped isn't written any more. */
+  let generation = 0
+  onAppStateReset(state, () => {
+    generation++
+    pending = null
+  })
+
   function flush(): Promise<void> {
     clearTimeout(timer)
     const write = pending
@@ -36,7 +45,9 @@ export function useAutomationGraphPersistence(options: {
     if (!id) return
     draft.value.value = graph
     const clear = draft.captureClear()
+    const own = generation
     pending = async () => {
+      if (own !== generation) return
       try {
         await save(id, graph)
         clear()

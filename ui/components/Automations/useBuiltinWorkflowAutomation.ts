@@ -2,16 +2,17 @@ import type { Automation } from '@shared/automations/records.ts'
 import { type Ref, shallowRef, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** A workflow that comes with the program; null for an automation of the person's own, and until it is known. */
+/** A workflow that comes with the program; null for an automation of the person's own, undefined until it is known. */
 export function useBuiltinWorkflowAutomation(
   automationId: () => string | null | undefined,
-): Readonly<Ref<Automation | null>> {
-  const builtin = shallowRef<Automation | null>(null)
+): Readonly<Ref<Automation | null | undefined>> {
+  const builtin = shallowRef<Automation | null>()
   watch(
     automationId,
     async id => {
-      builtin.value = null
-      if (!id?.startsWith('builtin:')) return
+      const isBuiltin = id?.startsWith('builtin:')
+      builtin.value = isBuiltin ? undefined : null
+      if (!id || !isBuiltin) return
       const found = await invokeBackend('get_task_workflow_automation', { automationId: id }).catch(
         () => null,
       )

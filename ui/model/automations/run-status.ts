@@ -4,17 +4,17 @@ import type {
   AutomationExecutionStatus,
   AutomationNode,
 } from '@shared/automations/records.ts'
-import type { StatusFaceMood } from '@/model/app/status-moods.ts'
+import type { StatusFaceKind, StatusFaceMood } from '@/model/app/status-moods.ts'
 
 export type NodeRunStatus = AutomationExecutionStatus | 'pending'
 
 export const RUN_STATUS_LOOKS: Readonly<
-  Record<NodeRunStatus, { word: string; mood: StatusFaceMood; text: string }>
+  Record<NodeRunStatus, { word: string; mood: StatusFaceMood; kind?: StatusFaceKind; text: string }>
 > = {
   running: { word: 'Running', mood: 'running', text: 'text-primary' },
   succeeded: { word: 'Done', mood: 'done', text: 'text-success' },
   failed: { word: 'Failed', mood: 'failed', text: 'text-error' },
-  canceled: { word: 'Canceled', mood: 'failed', text: 'text-warning' },
+  canceled: { word: 'Canceled', mood: 'idle', kind: 'cancelled', text: 'text-warning' },
   pending: { word: 'Pending', mood: 'idle', text: 'text-dimmed' },
   skipped: { word: 'Skipped', mood: 'idle', text: 'text-dimmed' },
 }

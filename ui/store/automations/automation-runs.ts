@@ -25,6 +25,8 @@ export function createAutomationRuns(state: AppState): {
   operations: AutomationRuns
   /** Takes over what is newer than what is known. */
   accept: (run: AutomationDebugRun) => void
+  /** Reads what went on before the page was there, and how that ended which it still takes for running. */
+  refreshRunning: () => Promise<void>
 } {
   function accept(run: AutomationDebugRun): void {
     const { byAutomation, whole } = state.automationRuns
@@ -86,5 +88,14 @@ export function createAutomationRuns(state: AppState): {
     isAutomationRunning: automationId => countRunning(automationId) > 0,
     countRunningAutomationRuns: countRunning,
   }
-  return { operations, accept }
+  async function refreshRunning(): Promise<void> {
+    const listed = await invokeBackend('list_running_automation_executions', null)
+    const known = Object.values(state.automationRuns.whole).filter(({ status }) => status === 'running')
+    const ids = new Set([...listed, ...known].map(({ executionId }) => executionId))
+    const runs = await Promise.all(
+      [...ids].map(executionId => invokeBackend('get_automation_debug_run', { executionId })),
+    )
+    for (const run of runs) if (run) accept(run)
+  }
+  return { operations, accept, refreshRunning }
 }

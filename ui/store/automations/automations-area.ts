@@ -23,6 +23,11 @@ export function createAutomationsArea(state: AppState, store: Velmora): StoreAre
         showSystemNotification(title, body, { urgency }),
     },
     // Nothing starts by itself before there is a window that could show it.
-    loads: { refresh: [() => invokeBackend('notify_automation_frontend_ready', null).catch(() => {})] },
+    loads: {
+      refresh: [
+        () => invokeBackend('notify_automation_frontend_ready', null).catch(() => {}),
+        () => runs.refreshRunning().catch(() => {}),
+      ],
+    },
   }
 }
