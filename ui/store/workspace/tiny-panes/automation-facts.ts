@@ -6,7 +6,7 @@ import type { Velmora } from '../../store-slices.ts'
 
 const STATES: Record<string, TinyPaneState> = { succeeded: 'done', failed: 'failed', running: 'running' }
 
-/** How the last runs of an automation went, as far as they are known; else what it is made of. */
+/** How the last runs of an automation went, as far as they are known. */
 export function buildAutomationTinyPaneFacts(
   { state }: Velmora,
   { automationId }: AutomationBinding,
@@ -20,7 +20,11 @@ export function buildAutomationTinyPaneFacts(
     (a, b) => b.startedAtMs - a.startedAtMs,
   )
   const newest = runs[0]
-  if (!newest) return { loaded: true, placeholder: { icon: 'i-lucide-workflow', text: 'No runs yet' } }
+  if (!newest) {
+    // Runs are only read once somebody looks at the automation.
+    const text = byAutomation[automationId] ? 'No runs yet' : 'Automation'
+    return { loaded: true, placeholder: { icon: 'i-lucide-workflow', text } }
+  }
   const { status, error } = newest
   const chip: TinyPaneChipSpec = STATES[status]
     ? { text: scriptStatusLabel(status), status: status as ScriptStatus }

@@ -66,7 +66,10 @@ function buildTerminalTinyPaneFacts(
   const links = shown?.detectedLinks ?? []
   return {
     loaded: true,
-    placeholder: command || links.length ? undefined : { icon: 'i-lucide-square-terminal', text: 'Shell' },
+    placeholder:
+      binding.kind === 'shell' && !links.length
+        ? { icon: 'i-lucide-square-terminal', text: 'Shell' }
+        : undefined,
     well: command ? { prefix: '$', parts: [command] } : undefined,
     chip:
       exitCode === null
