@@ -205,3 +205,24 @@ test('after closing a tab the one visited before it is shown, and it can be open
   store.navigateBack()
   expect(active().id).toBe(a)
 })
+
+test('a thread that comes back from the archive is shown again, unless its pane went on with another', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const paneId = await openShell()
+  const tabId = active().id
+  const shown = () => {
+    const binding = listLayoutPanes(active().root).find(({ id }) => id === paneId)?.binding
+    return binding?.kind === 'ai' ? binding.threadId : null
+  }
+  store.reuseAiPaneForThread(tabId, paneId, 'claude', '/p', 'p', { threadId: 't1' })
+  const reopen = store.closeArchivedAiThreads(['t1'])
+  expect(shown()).not.toBe('t1')
+  reopen()
+  expect(shown()).toBe('t1')
+
+  const reopenLate = store.closeArchivedAiThreads(['t1'])
+  store.newAiThreadInPane(tabId, paneId)
+  const later = shown()
+  reopenLate()
+  expect(shown()).toBe(later)
+})
