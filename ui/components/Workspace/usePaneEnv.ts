@@ -37,7 +37,8 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     isOffered: computed(
       () =>
         !!project.value &&
-        pane().binding?.kind !== 'ai' &&
+        // These stay where they are: a thread where it works, a review at its worktree.
+        !['ai', 'gitWorktree'].includes(pane().binding?.kind ?? '') &&
         !tab.value?.readOnly &&
         (envs.value.length > 1 || !isLocalEnvId(envId.value)),
     ),

@@ -66,13 +66,14 @@ export function createThreadHistory(
         console.warn('Failed to archive AI session from bulk archive:', error)
       }
     if (!archived.length) return
-    store.closeArchivedAiThreads(archived)
+    const reopen = store.closeArchivedAiThreads(archived)
     const isOne = archived.length === 1
     showUndoToast({
       title: isOne ? 'Thread archived' : 'Threads archived',
       description: `${isOne ? '1 thread' : `${archived.length} threads`} archived from ${from}.`,
       async undo() {
         for (const id of archived) await archive(id, false)
+        reopen()
       },
       finalize() {},
     })
@@ -125,12 +126,15 @@ export function createThreadHistory(
         return
       }
       if (!archived) return
-      store.closeArchivedAiThreads([threadId])
+      const reopen = store.closeArchivedAiThreads([threadId])
       if (!entry) return
       showUndoToast({
         title: 'Thread archived',
         description: `"${threadDisplayTitle(entry)}" was archived.`,
-        undo: () => archive(threadId, false),
+        async undo() {
+          await archive(threadId, false)
+          reopen()
+        },
         finalize() {},
       })
     },

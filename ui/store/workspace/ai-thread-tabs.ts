@@ -46,8 +46,11 @@ export interface AiThreadTabs {
   ) => void
   /** The tab shows the project where the thread of the pane works. */
   followShownAiThread: (tabId: string, paneId: string) => void
-  /** Takes archived threads out of every pane; one that showed nothing else gets a fresh thread. */
-  closeArchivedAiThreads: (threadIds: readonly string[]) => void
+  /**
+   * Takes archived threads out of every pane; one that showed nothing else gets a fresh thread.
+   * What it answers puts them back, except where the person has gone on with something else.
+   */
+  closeArchivedAiThreads: (threadIds: readonly string[]) => () => void
   /** False when there is no other thread to show. */
   cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
   /** A fresh thread in place of the one on show. */
@@ -72,6 +75,15 @@ export function createAiThreadTabs(
 ): AiThreadTabs {
   const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding } = context
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
+
+  /** Something was sent there, or waits to be. */
+  function isInUse(threadId: string): boolean {
+    const session = findSession(threadId)
+    if (!session) return false
+    const { composer, optimisticSubmittedTurn, pendingAttachments, queuedPrompts, turns } = session
+    const held = turns.length + queuedPrompts.length + pendingAttachments.length
+    return held > 0 || !!optimisticSubmittedTurn || !!composer?.text.trim()
+  }
 
   /** One step back undoes it; `edit` answers null to leave all as it is. */
   function edit(tabId: string, paneId: string, change: (binding: AiBinding) => AiBinding | null): void {
@@ -193,7 +205,8 @@ export function createAiThreadTabs(
           return threads.some(thread => threadIds.includes(thread)) ? { tabId: tab.id, paneId: id } : []
         }),
       )
-      if (!shown.length) return
+      const changes: { tabId: string; paneId: string; former: AiBinding; next: AiBinding }[] = []
+      if (!shown.length) return () => {}
       commitHistoryMutation(() => {
         for (const { paneId, tabId } of shown) {
           const tab = getTab(state, tabId)
@@ -208,8 +221,27 @@ export function createAiThreadTabs(
             replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: next })),
           )
           if (!left) preCreateFreshAiSession(paneId, next)
+          changes.push({ tabId, paneId, former: binding, next })
         }
       })
+      return () => {
+        const untouched = changes.flatMap(({ former, next, paneId, tabId }) => {
+          const tab = findTab(state, tabId)
+          const now = tab && findAiPaneNode(tab, paneId)?.binding
+          const isSame =
+            now?.threadId === next.threadId && String(paneThreadTabs(now)) === String(paneThreadTabs(next))
+          const isFresh = !paneThreadTabs(former).includes(next.threadId!)
+          return tab && isSame && !(isFresh && isInUse(next.threadId!)) ? [{ tab, paneId, former }] : []
+        })
+        if (!untouched.length) return
+        commitHistoryMutation(() => {
+          for (const { former, paneId, tab } of untouched)
+            changeLayout(
+              tab,
+              replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: former })),
+            )
+        })
+      }
     },
     reorderAiThreadTabs(tabId, paneId, threadId, targetThreadId, placement) {
       const pane = findAiPaneNode(getTab(state, tabId), paneId)

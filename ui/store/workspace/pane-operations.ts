@@ -18,6 +18,7 @@ import {
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import {
   findPane,
@@ -147,7 +148,11 @@ export function createPaneOperations(
       // A pane that is only emptied stays as it is shown.
       if (listLayoutPanes(next).length < listLayoutPanes(tab.root).length)
         context.exitFullscreenBeforeTabMutation(tabId)
+      const title = context.getTabLabel(tabId)
       changeLayout(tab, next)
+      // An empty tab isn't called after what it once showed.
+      if (!tab.root && tab.kind === 'workspace' && tab.name === title)
+        tab.name = nameNextWorkspace(state.tabs, tabId)
       if (focused && findLeaf(tab.root, focused)) return
       const paneId = resolveVisiblePaneId(tab.root)
       if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })

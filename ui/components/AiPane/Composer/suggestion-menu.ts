@@ -20,6 +20,8 @@ export interface SuggestionRow {
   disabled?: boolean
   /** Isn't chosen by a key before somebody goes to it. */
   isLastResort?: boolean
+  /** Is chosen before the rows above it that answer the query less well. */
+  isBestMatch?: boolean
   /** Rows with the same heading stand together below it; an empty one is only a line. */
   heading?: string
   /** Puts the choice in place of what was typed. */
@@ -68,6 +70,8 @@ export function createSuggestionMenu(options: {
   const active = computed(() => {
     if (chosen.value !== null && isFree(chosen.value)) return chosen.value
     if (options.requiresNavigation) return -1
+    const best = rows.value.findIndex(({ disabled, isBestMatch }) => !disabled && isBestMatch)
+    if (best >= 0) return best
     return rows.value.findIndex(({ disabled, isLastResort }) => !disabled && !isLastResort)
   })
   // The same place in another list is another row.

@@ -53,6 +53,7 @@ export function useAtMentionSuggestions(options: {
     heading: string,
     target: MentionTarget,
     label: string,
+    query: string,
     shown: Partial<SuggestionRow>,
   ): SuggestionRow {
     return {
@@ -60,6 +61,8 @@ export function useAtMentionSuggestions(options: {
       key: JSON.stringify(target),
       heading,
       label,
+      // "car" means the file cart.js rather than a thread that has the cart somewhere in its title.
+      isBestMatch: label.replace(/^@/, '').toLowerCase().startsWith(query),
       pick(composer, range, { withShift }) {
         insertMention(composer, range, target, label)
         if (withShift && shown.agent) options.launchAgent?.(shown.agent.id)
@@ -73,12 +76,18 @@ export function useAtMentionSuggestions(options: {
       isOffered('setting', 'appearance.rail-buttons.ai') && !isAssistantThreadPurpose(purpose)
     const assistant =
       offersAssistant && 'orvo'.includes(query)
-        ? [mention('Agents', 'orvo', '@orvo', { description: 'App agent', isOrvo: true, isCode: true })]
+        ? [
+            mention('Agents', 'orvo', '@orvo', query, {
+              description: 'App agent',
+              isOrvo: true,
+              isCode: true,
+            }),
+          ]
         : []
     return [
       ...assistant,
       ...findMentionableAgents(definitions.agents, projectId, query).map(agent =>
-        mention('Agents', { agentId: agent.id }, `@${agent.handle}`, {
+        mention('Agents', { agentId: agent.id }, `@${agent.handle}`, query, {
           description: agent.description,
           agent,
           isCode: true,
@@ -102,7 +111,7 @@ export function useAtMentionSuggestions(options: {
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
       .slice(0, MAX_THREADS)
       .map(entry =>
-        mention('Threads', { thread: entry.id }, threadDisplayTitle(entry), {
+        mention('Threads', { thread: entry.id }, threadDisplayTitle(entry), query, {
           icon: 'i-lucide-message-square',
         }),
       )
@@ -131,7 +140,7 @@ export function useAtMentionSuggestions(options: {
         ...agents(query),
         ...threads(query),
         ...found.value.map(({ basename, dirname, path }) =>
-          mention('Files', { file: path }, basename, {
+          mention('Files', { file: path }, basename, query, {
             description: dirname,
             icon: 'i-lucide-file',
             isCode: true,

@@ -3,6 +3,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { getRelativePath } from '@shared/paths.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
+import type { WorkspaceDraftHandle } from '@/components/Common/useWorkspaceDraft.ts'
 import { useTransientNotice } from '@/components/Common/useTransientNotice.ts'
 import { attachmentKindOf } from '@/model/ai/attachments.ts'
 import { getActivePlatformAdapter, isRemoteControlClient } from '@/platform/backend-bridge.ts'
@@ -36,6 +37,8 @@ export function useTaskImages(of: {
   origin: () => LibraryItemOrigin | null
   ids: () => readonly string[]
   change: (ids: string[]) => void
+  /** Where the pictures are kept, if that outlives the editor: one that is still being saved then gets there, too. */
+  draft?: WorkspaceDraftHandle<string[]>
 }): TaskImages {
   const { state, getProjectById } = useVelmora()
   const { message: notice, flash } = useTransientNotice()
@@ -59,9 +62,16 @@ export function useTaskImages(of: {
     if (!origin) return flash('This editor cannot attach images.')
     if (of.ids().length + saving.value >= TASK_IMAGE_LIMIT) return flash('Tasks can have at most 10 images.')
     saving.value++
+    const { draft } = of
+    // Only a draft that was begun can be changed later.
+    if (draft) draft.value.value = [...of.ids()]
+    const addLate = draft?.captureUpdate()
+    const isWanted = () => isCurrent() || draft?.isRestored() === true
     try {
-      const item = await savePicture(state, file, { projectId: of.projectId(), origin, isCurrent })
+      const request = { projectId: of.projectId(), origin, isCurrent: isWanted }
+      const item = await savePicture(state, file, request)
       if (isCurrent()) attach(item.id)
+      else addLate?.(ids => (ids.length < TASK_IMAGE_LIMIT ? [...ids, item.id] : ids))
     } catch (error) {
       if (isCurrent()) flash(toErrorMessage(error) || 'Could not attach image.')
     } finally {

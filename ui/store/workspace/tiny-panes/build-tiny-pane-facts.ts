@@ -13,6 +13,7 @@ import { columnStatusFace, taskStatusFace } from '@/model/tasks/task-display.ts'
 import { countOf, type TinyPaneFacts } from '@/model/workspace/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 import { buildAiTinyPaneFacts } from './ai-facts.ts'
+import { buildAutomationTinyPaneFacts } from './automation-facts.ts'
 import { buildGitTinyPaneFacts } from './git-facts.ts'
 
 /** What the page knows of a pane by now. Reads nothing, so that many can be shown at once. */
@@ -31,6 +32,8 @@ export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFa
       return buildTaskTinyPaneFacts(store, binding)
     case 'taskBoard':
       return buildTaskBoardTinyPaneFacts(store, binding)
+    case 'automation':
+      return buildAutomationTinyPaneFacts(store, binding)
     case 'browser':
       return { loaded: true, placeholder: { icon: 'i-lucide-globe', text: binding.url || 'Browser' } }
     case 'artifact':
@@ -60,15 +63,17 @@ function buildTerminalTinyPaneFacts(
   const error = shown?.health.lastError
   const stateChip =
     status === 'idle' ? undefined : { text: scriptStatusLabel(status), status: status as ScriptStatus }
+  const links = shown?.detectedLinks ?? []
   return {
     loaded: true,
+    placeholder: command || links.length ? undefined : { icon: 'i-lucide-square-terminal', text: 'Shell' },
     well: command ? { prefix: '$', parts: [command] } : undefined,
     chip:
       exitCode === null
         ? stateChip
         : { text: `exit ${exitCode}`, mono: true, tone: exitCode ? 'error' : 'success' },
     strip: error ? { text: error, tone: 'error', icon: 'i-lucide-triangle-alert' } : undefined,
-    rows: shown?.detectedLinks.slice(0, 3).map(({ text }) => ({
+    rows: links.slice(0, 3).map(({ text }) => ({
       text: text.replace(/^https?:\/\//, ''),
       icon: 'i-lucide-external-link',
     })),
