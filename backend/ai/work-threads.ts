@@ -51,7 +51,7 @@ export interface AgentWork {
   /** Settles when the agent has nothing more to do in the thread. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>
   /** Goes on in a thread that is there already. */
-  say(threadId: string, prompt: string, source: TurnSource): Promise<WorkEnd>
+  say(threadId: string, prompt: string, source: TurnSource, pictureIds?: readonly string[]): Promise<WorkEnd>
   /** How what a thread does now ends. */
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
@@ -103,8 +103,14 @@ export class WorkThreads implements AgentWork {
     thread.send({ prompt, attachments, recordHistory: false }, { source })
     return await this.end(threadId)
   }
-  async say(threadId: string, prompt: string, source: TurnSource): Promise<WorkEnd> {
-    this.threads.get(threadId).send({ prompt, recordHistory: false }, { source })
+  async say(
+    threadId: string,
+    prompt: string,
+    source: TurnSource,
+    pictureIds: readonly string[] = [],
+  ): Promise<WorkEnd> {
+    const attachments = this.findPictures(pictureIds)
+    this.threads.get(threadId).send({ prompt, attachments, recordHistory: false }, { source })
     return await this.end(threadId)
   }
   async end(threadId: string): Promise<WorkEnd> {

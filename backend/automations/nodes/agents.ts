@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { parseSessionRef } from '@shared/automation-templates.ts'
+import { formatValue } from '@shared/automations/expressions.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
 import {
   fieldText,
   filledText,
+  filledValue,
   keep,
   type NodeContext,
   type NodeResult,
@@ -54,6 +56,13 @@ function findThread(context: NodeContext): string {
   return threadId
 }
 
+/** Pictures of the library: a list of their ids, such as a task has, or the ids one after the other. */
+function findPictureIds(context: NodeContext): string[] {
+  const value = fieldText(context, 'attachments') ? filledValue(context, 'attachments') : []
+  const ids = Array.isArray(value) ? value.map(String) : formatValue(value).split(/[\s,"[\]]+/)
+  return ids.filter(Boolean)
+}
+
 const runPrompt: RunNode = async context => {
   const { automation, executionId, invoke, node, work } = context
   const project = projectOf(context)
@@ -79,6 +88,7 @@ const runPrompt: RunNode = async context => {
       permissionMode: text('permissionMode'),
       link: { kind: 'automation', automationId: automation.id, executionId },
       source: { kind: 'automation', name: automation.name },
+      pictureIds: findPictureIds(context),
     },
     filledText(context, 'prompt'),
   )
@@ -94,7 +104,7 @@ const continueThread: RunNode = async context => {
   const { automation, node, work } = context
   const threadId = findThread(context)
   const source = { kind: 'automation', name: automation.name } as const
-  const done = work.say(threadId, filledText(context, 'prompt'), source)
+  const done = work.say(threadId, filledText(context, 'prompt'), source, findPictureIds(context))
   context.step.output = { value: { session: { threadId } }, truncated: false }
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, done)
   done.catch(() => {})

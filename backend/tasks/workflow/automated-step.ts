@@ -74,14 +74,16 @@ export async function runAutomatedStep(
     )
   const own: AgentWork = {
     run(given, prompt) {
-      const { agent, cwd, workstream } = given
+      const { agent, cwd, pictureIds = [], workstream } = given
       const usual = run.settings.ai[step]
       // The settings' model is one of the settings' agent.
       const isUsual = !agent.agentId || agent.agentId === usual.agentId.value
       const choice = (key: 'model' | 'effort' | 'speed') => agent[key] ?? (isUsual ? usual[key].value : null)
       if (workstream !== undefined) setProgress(workstream)
+      const thread = run.describeThread(step, given.title, workstream)
       const details = {
-        ...run.describeThread(step, given.title, workstream),
+        ...thread,
+        pictureIds: [...new Set([...(thread.pictureIds ?? []), ...pictureIds])],
         threadId: given.threadId,
         cwd,
         readOnly: given.readOnly,
@@ -96,7 +98,8 @@ export async function runAutomatedStep(
       }
       return attend(given.threadId, () => work.run(details, prompt))
     },
-    say: (threadId, prompt, source) => attend(threadId, () => work.say(threadId, prompt, source)),
+    say: (threadId, prompt, source, pictureIds) =>
+      attend(threadId, () => work.say(threadId, prompt, source, pictureIds)),
     end: threadId => work.end(threadId),
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),

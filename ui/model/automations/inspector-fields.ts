@@ -17,6 +17,8 @@ interface FieldBase {
   shown?: (data: Data) => boolean
   /** Only where the run has this variable. */
   needs?: string
+  /** Only where it doesn't. */
+  lacks?: string
 }
 /** How one value of a node is edited. */
 export type InspectorField =
@@ -130,6 +132,13 @@ const headers: InspectorField = {
   placeholder: '{ "Authorization": "Bearer {{ token }}" }',
   help: 'JSON object. Values are sent as strings.',
 }
+const attachments = (placeholder?: string): InspectorField => ({
+  key: 'attachments',
+  label: 'Attachments',
+  hint: OPTIONAL,
+  kind: 'text',
+  placeholder,
+})
 const failOnError: InspectorField = { key: 'failOnError', label: 'Fail run on non-2xx', kind: 'switch' }
 const TEMPLATES = 'Supports {{ var }} templates.'
 const path = (placeholder: string, shown?: FieldBase['shown']): InspectorField => ({
@@ -365,6 +374,8 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
       empty: null,
       placeholder: 'Agent default',
     },
+    { ...attachments('{{task.attachments}}'), needs: 'task' },
+    { ...attachments(), lacks: 'task' },
     { ...text('workstream', 'Workstream', { hint: OPTIONAL }), needs: 'task' },
     {
       ...session('Capture the AI session reference for downstream wait/continue/stop nodes.'),
@@ -392,6 +403,7 @@ const FIELDS: Partial<Record<AutomationNodeType, readonly InspectorField[]>> = {
   continueAiThreadAction: [
     session(SESSION_HELP),
     text('prompt', 'Prompt', { rows: 3, placeholder: 'Now write tests for {{ feature }}…' }),
+    attachments(),
     { key: 'waitForCompletion', label: 'Wait for completion', kind: 'switch', isOn: whole },
     ...waitFields(isNot('waitForCompletion', false)),
     response(isNot('waitForCompletion', false)),
@@ -608,7 +620,8 @@ export function listInspectorFields(
   hasVariable: (name: string) => boolean,
 ): InspectorField[] {
   return (FIELDS[type] ?? []).filter(
-    ({ needs, shown }) => (!shown || shown(data)) && (!needs || hasVariable(needs)),
+    ({ lacks, needs, shown }) =>
+      (!shown || shown(data)) && (!needs || hasVariable(needs)) && (!lacks || !hasVariable(lacks)),
   )
 }
 export function fieldValue(data: Data, key: string): unknown {
