@@ -44,35 +44,59 @@ export function serveShell(): void {
   process.stdout.on('error', () => {})
 }
 
-/** Runs commands in a process of their own, which is started when first needed and again when it ended. */
-export class ShellClient {
-  private process: OwnProcess | undefined
-  private lastId = 0
-  private readonly waiting = new Map<number, (reply: Omit<Reply, 'id'>) => void>()
+/** Starting a program keeps a process busy for milliseconds, so commands that run side by side have one each. */
+const MAX_PROCESSES = 4
 
-  readonly run = ({ command, cwd, onStart, signal, timeoutMs }: ShellRequest): Promise<ShellResult> =>
-    new Promise((resolve, reject) => {
-      const id = ++this.lastId
-      const end = () => this.waiting.has(id) && this.process?.send({ id, end: true })
+/** One process, and who waits for it. */
+class ShellProcess {
+  readonly waiting = new Map<number, (reply: Omit<Reply, 'id'>) => void>()
+  private readonly process: OwnProcess
+
+  constructor(onEnd: () => void) {
+    this.process = startOwnProcess<Reply>(
+      SHELL_PROCESS,
+      reply => this.waiting.get(reply.id)?.(reply),
+      () => {
+        onEnd()
+        for (const settle of this.waiting.values()) settle({ error: 'The command was interrupted.' })
+      },
+    )
+  }
+  run(id: number, { command, cwd, onStart, signal, timeoutMs }: ShellRequest): Promise<ShellResult> {
+    return new Promise((resolve, reject) => {
+      const end = () => this.waiting.has(id) && this.process.send({ id, end: true })
       this.waiting.set(id, reply => {
         this.waiting.delete(id)
         signal.removeEventListener('abort', end)
         if ('result' in reply) resolve((reply as { result: ShellResult }).result)
         else reject(new Error((reply as { error: string }).error))
       })
-      this.process ??= startOwnProcess<Reply>(
-        SHELL_PROCESS,
-        reply => this.waiting.get(reply.id)?.(reply),
-        () => {
-          this.process = undefined
-          for (const settle of this.waiting.values()) settle({ error: 'The command was interrupted.' })
-        },
-      )
       this.process.send({ id, command, cwd, timeoutMs })
       signal.addEventListener('abort', end, { once: true })
       onStart?.(end)
     })
+  }
   close(): void {
-    this.process?.close()
+    this.process.close()
+  }
+}
+
+/** Runs commands in small processes of their own, which are started when they are needed. */
+export class ShellClient {
+  private readonly processes = new Set<ShellProcess>()
+  private lastId = 0
+
+  readonly run = (request: ShellRequest): Promise<ShellResult> => {
+    const [idlest] = [...this.processes].toSorted((a, b) => a.waiting.size - b.waiting.size)
+    const isFree = idlest && (!idlest.waiting.size || this.processes.size === MAX_PROCESSES)
+    return (isFree ? idlest : this.start()).run(++this.lastId, request)
+  }
+  private start(): ShellProcess {
+    const started: ShellProcess = new ShellProcess(() => this.processes.delete(started))
+    this.processes.add(started)
+    return started
+  }
+  close(): void {
+    for (const one of this.processes) one.close()
   }
 }
