@@ -119,9 +119,9 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
     restoreFocus() {
       const root = options.root()
       const holder = document.activeElement
-      if (!root || rememberedKey.value === null || !isHere) return
+      if (!root || !isHere) return
       if (isNowhere()) return focusRemembered()
-      if (!root.contains(holder)) return
+      if (rememberedKey.value === null || !root.contains(holder)) return
       const key = keyAround(holder)
       // A button that belongs to no row keeps it.
       if (holder !== root && (key === null || key === rememberedKey.value)) return
