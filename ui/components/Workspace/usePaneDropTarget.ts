@@ -1,6 +1,8 @@
 import type { DropZone } from '@shared/workspace/layout-types.ts'
 import { type Ref, ref, watch } from 'vue'
-import { dropZoneAt, isDraggedFrom, workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { sinkAcceptsContext, useContextSinks } from '@/store/workspace/context-sinks.ts'
+import { draggedPaneContext, endPaneContextDrag } from '@/store/workspace/pane-context-drag.ts'
+import { acceptDrop, dropZoneAt, isDraggedFrom, workspaceDrag } from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** The pane that takes what is dropped on an element. */
@@ -28,6 +30,14 @@ export function usePaneDropTarget(
   const zone = ref<DropZone | null>(null)
   watch(workspaceDrag, drag => !drag && (zone.value = null))
 
+  /** Text from another pane goes into the prompt of this one, wherever it is dropped. */
+  function acceptedText(event: DragEvent) {
+    const paneId = place()?.paneId
+    const sink = paneId && useContextSinks().get(paneId)
+    const context = draggedPaneContext(event)
+    const isOther = context?.origin.paneId !== paneId
+    return context && sink && isOther && sinkAcceptsContext(sink, context) ? { context, sink } : null
+  }
   function accepted() {
     const drag = workspaceDrag.value
     const target = place()
@@ -39,16 +49,22 @@ export function usePaneDropTarget(
     return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null
   }
   function mark(event: DragEvent): void {
+    if (acceptedText(event)) {
+      // A field in the pane may take it for itself.
+      zone.value = event.defaultPrevented ? null : 'center'
+      acceptDrop(event, { kind: 'binding' })
+      event.stopPropagation()
+      return
+    }
     const found = accepted()
     if (!found) {
       zone.value = null
       return
     }
     const { drag, target } = found
-    event.preventDefault()
+    acceptDrop(event, drag)
     // What lies within the element may take it for itself.
     event.stopPropagation()
-    event.dataTransfer!.dropEffect = drag.kind === 'binding' ? 'copy' : 'move'
     // An empty pane takes its content also in a stack, where panes only go beside it.
     const isFilled = target.isEmpty && (drag.kind === 'binding' || !target.stackId)
     const kind = isFilled ? 'empty' : target.stackId ? 'stack' : 'pane'
@@ -63,6 +79,15 @@ export function usePaneDropTarget(
       if (!element.value?.contains(event.relatedTarget as Node | null)) zone.value = null
     },
     drop(event) {
+      const text = acceptedText(event)
+      if (text) {
+        event.preventDefault()
+        event.stopPropagation()
+        zone.value = null
+        endPaneContextDrag()
+        void text.sink.accept(text.context)
+        return
+      }
       const found = accepted()
       const at = zone.value
       zone.value = null

@@ -62,6 +62,17 @@ export function startWorkspaceDrag(
   }
 }
 
+/** Says that a drop is taken here: a thing is copied and a pane moved, unless the drag allows only the other. */
+export function acceptDrop(event: DragEvent, { kind }: Pick<WorkspaceDrag, 'kind'>): void {
+  event.preventDefault()
+  const { dataTransfer } = event
+  if (!dataTransfer) return
+  const allowed = dataTransfer.effectAllowed.toLowerCase()
+  const isAllowed = (effect: string) => /^(all|uninitialized)?$/.test(allowed) || allowed.includes(effect)
+  const [wanted, other] = kind === 'binding' ? (['copy', 'move'] as const) : (['move', 'copy'] as const)
+  dataTransfer.dropEffect = isAllowed(wanted) || !isAllowed(other) ? wanted : other
+}
+
 export const PANE_HEADER_PX = 36
 
 /** What a pane can be dropped on: an empty place, a pane, or the content under the tabs of a stack. */
