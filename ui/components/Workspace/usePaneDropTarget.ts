@@ -1,8 +1,19 @@
 import type { DropZone } from '@shared/workspace/layout-types.ts'
 import { type Ref, ref, watch } from 'vue'
-import { sinkAcceptsContext, useContextSinks } from '@/store/workspace/context-sinks.ts'
-import { draggedPaneContext, endPaneContextDrag } from '@/store/workspace/pane-context-drag.ts'
-import { acceptDrop, dropZoneAt, isDraggedFrom, workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { useContextSinks } from '@/store/workspace/context-sinks.ts'
+import {
+  carriesPaneContext,
+  endPaneContextDrag,
+  isPaneContextDragActive,
+  paneContextFromDrag,
+} from '@/store/workspace/pane-context-drag.ts'
+import {
+  dropZoneAt,
+  isDraggedFrom,
+  markDropEffect,
+  pickDropEffect,
+  workspaceDrag,
+} from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** The pane that takes what is dropped on an element. */
@@ -28,15 +39,18 @@ export function usePaneDropTarget(
 ): PaneDropTarget {
   const store = useVelmora()
   const zone = ref<DropZone | null>(null)
-  watch(workspaceDrag, drag => !drag && (zone.value = null))
+  watch(
+    () => workspaceDrag.value !== null || isPaneContextDragActive(),
+    isDragging => !isDragging && (zone.value = null),
+  )
 
-  /** Text from another pane goes into the prompt of this one, wherever it is dropped. */
-  function acceptedText(event: DragEvent) {
+  /** Text from elsewhere, for a pane with a prompt that takes it wherever it is dropped. */
+  function acceptedContext(event: DragEvent) {
     const paneId = place()?.paneId
-    const sink = paneId && useContextSinks().get(paneId)
-    const context = draggedPaneContext(event)
-    const isOther = context?.origin.paneId !== paneId
-    return context && sink && isOther && sinkAcceptsContext(sink, context) ? { context, sink } : null
+    const sink = paneId && carriesPaneContext(event) ? useContextSinks().get(paneId) : null
+    const context = sink && paneContextFromDrag(event)
+    const isFromHere = context?.origin.paneId === paneId
+    return context && !isFromHere && (sink.canAccept?.(context) ?? true) ? { context, sink } : null
   }
   function accepted() {
     const drag = workspaceDrag.value
@@ -49,11 +63,11 @@ export function usePaneDropTarget(
     return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null
   }
   function mark(event: DragEvent): void {
-    if (acceptedText(event)) {
-      // A field in the pane may take it for itself.
-      zone.value = event.defaultPrevented ? null : 'center'
-      acceptDrop(event, { kind: 'binding' })
+    if (acceptedContext(event)) {
+      event.preventDefault()
       event.stopPropagation()
+      event.dataTransfer!.dropEffect = pickDropEffect(event, 'copy')
+      zone.value = 'center'
       return
     }
     const found = accepted()
@@ -62,9 +76,10 @@ export function usePaneDropTarget(
       return
     }
     const { drag, target } = found
-    acceptDrop(event, drag)
+    event.preventDefault()
     // What lies within the element may take it for itself.
     event.stopPropagation()
+    markDropEffect(event, drag.kind)
     // An empty pane takes its content also in a stack, where panes only go beside it.
     const isFilled = target.isEmpty && (drag.kind === 'binding' || !target.stackId)
     const kind = isFilled ? 'empty' : target.stackId ? 'stack' : 'pane'
@@ -79,12 +94,13 @@ export function usePaneDropTarget(
       if (!element.value?.contains(event.relatedTarget as Node | null)) zone.value = null
     },
     drop(event) {
-      const text = acceptedText(event)
+      const text = acceptedContext(event)
       if (text) {
         event.preventDefault()
         event.stopPropagation()
-        zone.value = null
         endPaneContextDrag()
+        zone.value = null
+        store.focusPane(text.sink.tabId, text.sink.paneId)
         void text.sink.accept(text.context)
         return
       }

@@ -1,7 +1,7 @@
 import type { LayoutStack } from '@shared/workspace/layout-types.ts'
 import { findLeaf, shownPane } from '@shared/workspace/layout-tree.ts'
 import { type Ref, ref, shallowRef, watch } from 'vue'
-import { acceptDrop, workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { markDropEffect, workspaceDrag } from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 interface TabMark {
@@ -34,8 +34,9 @@ export function useStackDrop(target: () => { tabId: string; stack: LayoutStack }
     const drag = workspaceDrag.value
     const isOther = drag?.kind === 'pane' && drag.paneId !== target().stack.id
     if (!isOther && drag?.kind !== 'binding') return null
-    acceptDrop(event, drag)
+    event.preventDefault()
     event.stopPropagation()
+    markDropEffect(event, drag.kind)
     return drag
   }
   function movePane(drag: { tabId: string; paneId: string }, beforePaneId: string | null): void {

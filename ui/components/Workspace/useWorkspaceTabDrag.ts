@@ -9,7 +9,7 @@ import {
   type TabSpan,
 } from '@/model/workspace/tab-strip-geometry.ts'
 import type { TabPosition } from '@/store/workspace/tab-operations.ts'
-import { acceptDrop, workspaceDrag, type WorkspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { markDropEffect, workspaceDrag, type WorkspaceDrag } from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** How long a drag rests on a tab before the tab opens, so that the drop can go on inside. */
@@ -96,8 +96,9 @@ export function useWorkspaceTabDrag(
     dragover(event) {
       const place = resolve(event)
       if (!place || place.isNothing) return clear()
+      event.preventDefault()
       const { drag, tabId, offset } = place
-      acceptDrop(event, drag)
+      markDropEffect(event, drag.kind)
       if (tabId) return hover(tabId, drag.kind)
       clear()
       insertionAt.value = offset

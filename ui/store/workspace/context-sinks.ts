@@ -33,7 +33,7 @@ export interface ContextSinks {
   candidates: (context: PaneContext, environment?: RoutingEnvironment) => RoutingCandidate[]
 }
 
-export function sinkAcceptsContext({ accepts, canAccept }: ContextSink, context: PaneContext): boolean {
+function sinkAcceptsContext({ accepts, canAccept }: ContextSink, context: PaneContext): boolean {
   return (accepts === '*' || accepts.includes(context.locator.kind)) && (canAccept?.(context) ?? true)
 }
 async function deliverContextsToSink(sink: ContextSink, intent: OpenIntent): Promise<boolean> {

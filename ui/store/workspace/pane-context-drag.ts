@@ -7,15 +7,10 @@ const MAX_JSON_LENGTH = 100_000
 
 /** One drag at a time; `bare` when nothing on it says what it is. */
 const dragged = shallowRef<{ context: PaneContext; bare: boolean } | null>(null)
-function remember(context: PaneContext, bare: boolean): void {
-  dragged.value = { context, bare }
-  // The end isn't told when the source has gone, but every drag begins with a press.
-  window.addEventListener('pointerdown', endPaneContextDrag, { once: true, capture: true })
-}
 
 /** Puts text from a pane, with where it stands, on a drag. */
 export function beginPaneContextDrag({ dataTransfer }: DragEvent, context: PaneContext): void {
-  remember(context, false)
+  dragged.value = { context, bare: false }
   if (!dataTransfer) return
   dataTransfer.effectAllowed = 'copy'
   const json = JSON.stringify(context)
@@ -24,7 +19,7 @@ export function beginPaneContextDrag({ dataTransfer }: DragEvent, context: PaneC
 }
 /** For a drag that already carries something of its own. */
 export function announcePaneContextDrag(context: PaneContext): void {
-  remember(context, true)
+  dragged.value = { context, bare: true }
 }
 export function endPaneContextDrag(): void {
   dragged.value = null
@@ -33,11 +28,6 @@ export const isPaneContextDragActive = (): boolean => dragged.value !== null
 export const carriesPaneContext = ({ dataTransfer }: DragEvent): boolean =>
   isPaneContextDragActive() || !!dataTransfer?.types.includes(TYPE)
 
-/** What this window drags, known also while nothing on the drag can be read yet. */
-export function draggedPaneContext({ dataTransfer }: DragEvent): PaneContext | null {
-  const isOurs = dragged.value?.bare || dataTransfer?.types.includes(TYPE)
-  return isOurs ? (dragged.value?.context ?? null) : null
-}
 export function paneContextFromDrag({ dataTransfer }: DragEvent): PaneContext | null {
   const types = dataTransfer?.types ?? []
   try {

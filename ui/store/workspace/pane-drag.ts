@@ -62,15 +62,19 @@ export function startWorkspaceDrag(
   }
 }
 
-/** Says that a drop is taken here: a thing is copied and a pane moved, unless the drag allows only the other. */
-export function acceptDrop(event: DragEvent, { kind }: Pick<WorkspaceDrag, 'kind'>): void {
-  event.preventDefault()
-  const { dataTransfer } = event
-  if (!dataTransfer) return
-  const allowed = dataTransfer.effectAllowed.toLowerCase()
-  const isAllowed = (effect: string) => /^(all|uninitialized)?$/.test(allowed) || allowed.includes(effect)
-  const [wanted, other] = kind === 'binding' ? (['copy', 'move'] as const) : (['move', 'copy'] as const)
-  dataTransfer.dropEffect = isAllowed(wanted) || !isAllowed(other) ? wanted : other
+/** What a drop does, as far as the drag allows it: with any other effect nothing could be dropped. */
+export function pickDropEffect(
+  { dataTransfer }: Pick<DragEvent, 'dataTransfer'>,
+  wanted: 'copy' | 'move',
+): 'copy' | 'move' {
+  const allowed = dataTransfer?.effectAllowed.toLowerCase() ?? 'all'
+  const allows = (effect: string) => ['all', 'uninitialized'].includes(allowed) || allowed.includes(effect)
+  const other = wanted === 'copy' ? 'move' : 'copy'
+  return !allows(wanted) && allows(other) ? other : wanted
+}
+export function markDropEffect(event: DragEvent, kind: WorkspaceDrag['kind']): void {
+  if (event.dataTransfer)
+    event.dataTransfer.dropEffect = pickDropEffect(event, kind === 'binding' ? 'copy' : 'move')
 }
 
 export const PANE_HEADER_PX = 36
