@@ -11,7 +11,7 @@ import { listPaletteProjects } from './projects.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'onSelect'
 > {
   /** The item's own part of the id. */
   key: string
@@ -128,6 +128,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
       description: `Stage and commit changes in ${name}`,
       icon: 'git-commit-vertical',
       words: '',
+      prepare: () => store.prepareGitChanges(id, path),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
     }
