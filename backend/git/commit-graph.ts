@@ -3,8 +3,7 @@ import { readLog } from './commits.ts'
 import { layOutGraph, sortByDescent } from './graph-lanes.ts'
 import { listBranches } from './refs.ts'
 import { findCommit, findCommits, requireRepository } from './repository.ts'
-import { runGit } from './run-git.ts'
-import { parseWorktrees } from './worktrees.ts'
+import { readWorktrees } from './worktrees.ts'
 
 export interface ReadCommitGraph {
   cwd: string
@@ -19,9 +18,9 @@ async function findUsualStarts(cwd: string): Promise<string[]> {
   const [commits, upstream, worktrees] = await Promise.all([
     findCommits(cwd, ['HEAD', ...mains]),
     findCommit(cwd, '@{upstream}'),
-    runGit(cwd, ['worktree', 'list', '--porcelain', '-z']),
+    readWorktrees(cwd),
   ])
-  return [...commits, ...(upstream ? [upstream] : []), ...parseWorktrees(worktrees).map(({ head }) => head)]
+  return [...commits, ...(upstream ? [upstream] : []), ...worktrees.map(({ head }) => head)]
 }
 
 export async function readCommitGraph(request: ReadCommitGraph): Promise<GitCommitGraph> {
