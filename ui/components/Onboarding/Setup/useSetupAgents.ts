@@ -99,7 +99,7 @@ export function useSetupAgents(): SetupAgents {
   onScopeDispose(() => {
     isGone = true
     const { customAgents, defaultAiProvider: id } = state.settingsDraft
-    const agent = findAgent(id, state.availableAgents, state.registryAgents)
+    const agent = findAgent(id, state.registryAgents, state.availableAgents)
     const isChosen = isEnabled(id) || customAgents.some(custom => custom.id === id)
     const status = state.agentAuthStatuses[baseAgentId(id)]
     const isSignedIn = !!status && status.kind !== 'none'
