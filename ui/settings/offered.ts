@@ -40,9 +40,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   agents: { pages: ['agents', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
-  git: {
-    settings: ['git.archive-threads-on-removal'],
-  },
   pullRequests: {
     settings: [
       'tasks.pull-request-state',
