@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import ui from '@nuxt/ui/vite'
 import vue from '@vitejs/plugin-vue'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { uiTheme } from './ui/plugins/ui-theme.ts'
 
 const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
@@ -10,6 +10,14 @@ const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
 const replacements: Record<string, string> = {
   UCheckbox: path('./ui/components/Common/UCheckbox.vue'),
   UContextMenu: path('./ui/components/Common/ContextMenuTouchSwitch.vue'),
+  UIcon: path('./ui/components/Common/UIcon.ts'),
+}
+/** Icons are most of what the kit's own components draw. */
+const iconsOfTheKit: Plugin = {
+  name: 'icons-of-the-kit',
+  enforce: 'pre',
+  resolveId: (id, importer) =>
+    /^\..*\/Icon\.vue$/.test(id) && importer?.includes('/@nuxt/ui/') ? replacements.UIcon : null,
 }
 
 export default defineConfig({
@@ -26,6 +34,7 @@ export default defineConfig({
   // The page's own content policy allows one WebSocket address: the shell server's, which passes it on to us.
   server: { host: '127.0.0.1', hmr: { protocol: 'ws', host: 'orvo-shell.localhost', clientPort: 80 } },
   plugins: [
+    iconsOfTheKit,
     vue(),
     ui({
       ui: uiTheme,

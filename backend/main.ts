@@ -29,7 +29,11 @@ function createAreas(backend: Backend): Service[] {
     createTerminalsService(backend),
     createAgentsService(backend),
     ai,
-    createGitService(backend, { endWorktree: ai.endWorktree, trailerIn: tasks.commitTrailerIn }),
+    createGitService(backend, {
+      endWorktree: ai.endWorktree,
+      trailerIn: tasks.commitTrailerIn,
+      archiveThreadsIn: ai.archiveThreadsIn,
+    }),
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),

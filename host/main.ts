@@ -107,7 +107,7 @@ async function main(): Promise<void> {
       const settings: BridgeSettings = {
         platform: process.platform,
         guestPages,
-        frame: { cornerButtons, movedByPage },
+        frame: { cornerButtons, movedByPage, isShown: !headless },
       }
       return `const bridgeSettings = ${JSON.stringify(settings)};\n${bridge}`
     },

@@ -112,6 +112,8 @@ export interface WindowFrame {
   readonly cornerButtons: { readonly start: number; readonly end: number }
   /** The page moves the window; else the regions do that it marks for it. */
   readonly movedByPage: boolean
+  /** False without a screen, where nobody sits before the window. */
+  readonly isShown: boolean
 }
 
 /** The one object that the host gives its pages, as `window.sidecar`. */

@@ -140,6 +140,11 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
     await page.keyboard.press('ControlOrMeta+Enter')
     await page.getByRole('button', { name: 'Edit queued message' }).getByText(text).waitFor()
   }
+  const waiting = () => page.getByRole('button', { name: 'Edit queued message' }).allInnerTexts()
+  await page.getByRole('button', { name: 'Move queued message' }).last().press('ArrowUp')
+  await expect.poll(waiting).toEqual(['say second', 'say first'])
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(waiting).toEqual(['say first', 'say second'])
   await page.getByRole('button', { name: 'Edit queued message' }).first().click()
   await page.getByRole('textbox', { name: 'Queued message' }).waitFor()
   await page.keyboard.type(' of all @main')
@@ -159,6 +164,13 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   await page.getByRole('button', { name: 'Send message' }).waitFor()
   await page.keyboard.type('another way')
   await expect.poll(() => prompt().innerText()).toBe('another way')
+
+  await prompt().fill('long')
+  await page.getByRole('button', { name: 'Send message' }).click()
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await page.keyboard.type('on I go')
+  await expect.poll(() => prompt().innerText()).toBe('on I go')
   expect(errors).toEqual([])
 })
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { BackendClient } from './backend-client.ts'
 import { removeFolder } from './remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
@@ -144,10 +145,14 @@ test('four agents work in one project, one in a worktree, and the changes of one
   await revert(c!)
   expect(existsSync(join(project, 'c.md'))).toBe(false)
 
+  const settings = { gitArchiveThreadsOnEnvRemoval: true } as AppSettings
+  await backend.invoke('save_settings', { settings })
   expect(
     await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: worktree }),
   ).toMatchObject({
     worktrees: [],
   })
   expect([existsSync(worktree), git('branch', '--list', 'velmora/*')]).toEqual([false, ''])
+  const archived = (await backend.invoke('list_ai_thread_summaries', null)).filter(known => known.archived)
+  expect(archived.map(({ threadId }) => threadId)).toEqual([d!.threadId])
 })

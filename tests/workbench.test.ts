@@ -132,7 +132,10 @@ test('output is searched, and only what exists can be clicked', async () => {
   await expect.poll(() => read('build')).toContain('\nbuilt')
   await page.keyboard.press('Control+f')
   await page.getByPlaceholder('Search terminal...').fill('main')
-  await page.getByText(/^\d of \d$/).waitFor()
+  await page
+    .locator('[aria-live]')
+    .getByText(/^\d of \d$/)
+    .waitFor()
   await page.keyboard.press('Escape')
 
   const rows = pane('build').locator('.xterm-rows > div')

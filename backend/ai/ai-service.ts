@@ -40,6 +40,7 @@ const MAX_DESCRIBED_TEXT = 2000
 export function createAiService(backend: Backend): Service & {
   work: AgentWork
   endWorktree: AgentRuns['endWorktree']
+  archiveThreadsIn: WorkThreads['archiveIn']
 } {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
@@ -324,6 +325,7 @@ export function createAiService(backend: Backend): Service & {
   return {
     work,
     endWorktree: (threadId, end) => runs.endWorktree(threadId, end),
+    archiveThreadsIn: folder => work.archiveIn(folder),
     handlers: {
       ...createDefinitionHandlers(backend, definitions, runs, monitors),
       ...threadHandlers,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { enqueue, toQueuedPrompt } from './prompt-queue.ts'
+import { changeQueue, enqueue, toQueuedPrompt } from './prompt-queue.ts'
 
 test('what is said into a turn reaches the agent in the order in which it was said', () => {
   const say = (prompt: string, queuePolicy: 'queue' | 'steer') =>
@@ -8,4 +8,15 @@ test('what is said into a turn reaches the agent in the order in which it was sa
   for (const text of ['one', 'two']) queue = enqueue(queue, say(text, 'steer'))
   queue = enqueue(queue, say('now', 'steer'), true)
   expect(queue.map(({ text }) => text)).toEqual(['now', 'one', 'two', 'later'])
+})
+
+test('a waiting prompt is put before another one or at the end, and is the next where the other was sent', () => {
+  const queue = ['a', 'b', 'c'].map(id => ({ ...toQueuedPrompt({ prompt: id }, () => []), id }))
+  const move = (id: string, beforeId: string | null) =>
+    changeQueue(queue, { kind: 'move', id, beforeId }, () => []).map(({ text }) => text)
+  expect(move('c', 'a')).toEqual(['c', 'a', 'b'])
+  expect(move('a', 'c')).toEqual(['b', 'a', 'c'])
+  expect(move('a', null)).toEqual(['b', 'c', 'a'])
+  expect(move('c', 'sent')).toEqual(['c', 'a', 'b'])
+  expect(() => move('gone', 'a')).toThrow('already sent')
 })

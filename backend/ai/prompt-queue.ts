@@ -21,6 +21,8 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
   }
 }
 
+const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
+
 /** Prompts that steer stand before those that wait for their turn, in the order in which they were written. */
 export function enqueue(
   queue: readonly QueuedPrompt[],
@@ -28,8 +30,7 @@ export function enqueue(
   isNext = false,
 ): QueuedPrompt[] {
   if (isNext) return [prompt, ...queue]
-  const place =
-    prompt.kind === 'steer' ? queue.findLastIndex(({ kind }) => kind === 'steer') + 1 : queue.length
+  const place = isSteer(prompt) ? queue.findLastIndex(isSteer) + 1 : queue.length
   return queue.toSpliced(place, 0, prompt)
 }
 
@@ -56,6 +57,13 @@ export function changeQueue(
     case 'resend': {
       const { dispatchError: _, ...rest } = prompt
       return queue.with(index, rest)
+    }
+    case 'move': {
+      const others = queue.toSpliced(index, 1)
+      if (action.beforeId === null) return [...others, prompt]
+      const at = others.findIndex(({ id }) => id === action.beforeId)
+      // The other one was sent meanwhile: then this is the next.
+      return others.toSpliced(at < 0 ? others.findLastIndex(isSteer) + 1 : at, 0, prompt)
     }
     case 'edit': {
       const { displaySegments: _, ...rest } = prompt

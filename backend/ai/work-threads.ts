@@ -3,6 +3,7 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { TurnSource } from '@shared/ai/turn-origins.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
+import { isPathInside } from '@shared/paths.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import type { Database } from '../storage/database.ts'
@@ -151,6 +152,11 @@ export class WorkThreads implements AgentWork {
     thread.record.change(view => Object.assign(view, { archived: true, unreadBadge: null }))
     thread.record.answer()
     thread.record.tellSummary()
+  }
+  /** Archives what worked in a folder that is gone. */
+  archiveIn(folder: string): void {
+    for (const { threadId, cwd } of this.threads.listSummaries())
+      if (isPathInside(cwd, folder)) this.archive(threadId)
   }
   changedFiles(threadId: string): string[] {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []

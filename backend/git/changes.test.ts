@@ -145,6 +145,19 @@ test('a side that is taken as a whole keeps its own line ends', async () => {
   expect([read('file'), repo.git('show', ':file')]).toEqual(['theirs\n', 'theirs\n'])
 })
 
+test('a stash that no longer fits says why and is kept', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'stashed\n')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  const pop = () => gitChanges.popStash({ cwd, stashId: stash!.id })
+  repo.write('file', 'edited\n')
+  await expect(pop()).rejects.toThrow('would be overwritten by merge: file')
+  repo.commit('second')
+  await expect(pop()).rejects.toThrow('Resolve the conflicts')
+  expect([status(), await listStashes({ cwd })]).toMatchObject([['UU file'], [{ id: stash!.id }]])
+})
+
 test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {
   repo.write('file', 'a\n')
   const first = repo.commit('first')

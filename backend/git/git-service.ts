@@ -12,17 +12,24 @@ export function createGitService(
   {
     endWorktree,
     trailerIn,
+    archiveThreadsIn,
   }: {
     /** Hears what became of the worktree of a thread. */
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
     /** The line with which commits in a folder say what they are for. */
     trailerIn: (cwd: string) => string | null
+    archiveThreadsIn: (folder: string) => void
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
   const messageTarget = (projectId: string, cwd: string | null) => {
     const { documents } = backend.database
     return commitMessageTarget(readSettings(documents), cwd ?? findProject(documents, projectId).path)
+  }
+  async function removeWorktree(projectCwd: string, path: string) {
+    const left = await worktrees.remove(projectCwd, path)
+    if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
+    return left
   }
   gitClient.onWorktreeChange = change => backend.emit('git:worktree-changed', change)
   return {
@@ -96,7 +103,7 @@ export function createGitService(
         const hasMore = keepWorktree || (await gitClient.run('findUnsavedWork', place)).localSettings !== null
         const left = hasMore
           ? await worktrees.list(projectCwd)
-          : await worktrees.remove(projectCwd, worktreePath)
+          : await removeWorktree(projectCwd, worktreePath)
         const snapshot = { cwd: projectCwd, limit: 10 }
         return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left }
       },
@@ -131,7 +138,7 @@ export function createGitService(
         worktrees.confirmRemoval(projectCwd, worktreePath),
       async delete_git_worktree({ projectCwd, worktreePath }) {
         const threadId = worktrees.findThread(worktreePath)
-        const left = await worktrees.remove(projectCwd, worktreePath)
+        const left = await removeWorktree(projectCwd, worktreePath)
         if (threadId) endWorktree(threadId, 'discarded')
         return { repoSnapshot: null, worktrees: left }
       },

@@ -39,7 +39,13 @@ export async function readOperation(gitDir: string, conflictedPaths: string[]): 
     ['MERGE_HEAD', 'merge'],
     ['BISECT_LOG', 'bisect'],
   ] as const
-  for (const [mark, kind] of marks) if (await exists(gitDir, mark)) return { kind, conflictedPaths }
+  for (const [mark, kind] of marks) {
+    if (!(await exists(gitDir, mark))) continue
+    // Only the message that git prepared knows the name of what is merged.
+    const message = kind === 'merge' ? await read(gitDir, 'MERGE_MSG') : null
+    const onto = /^Merge (?:remote-tracking )?(?:branch|tag) '([^']+)'/.exec(message ?? '')?.[1]
+    return { kind, conflictedPaths, ...(onto && { onto }) }
+  }
   // Between two commits of a sequence neither has a mark of its own.
   const next = await read(gitDir, 'sequencer', 'todo')
   if (next) return { kind: next.startsWith('revert') ? 'revert' : 'cherryPick', conflictedPaths }

@@ -133,7 +133,7 @@ test('reads conflicts, and the operation that waits for them', async () => {
   expect(() => repo.git('merge', 'other')).toThrow('merge')
   expect((await summarize()).unstaged).toEqual([expect.stringContaining('file bothModified')])
   const { summary } = (await readRepoSnapshot({ cwd, limit: 5 }))!
-  expect(summary.operation).toEqual({ kind: 'merge', conflictedPaths: ['file'] })
+  expect(summary.operation).toEqual({ kind: 'merge', onto: 'other', conflictedPaths: ['file'] })
   const { oldText, newText } = await readWorktreeFile({ cwd, path: 'file', staged: false })
   expect([oldText, newText]).toEqual(['ours\n', expect.stringContaining('=======')])
 })

@@ -55,9 +55,17 @@ function explain(error: ExecFileException, output: string): GitError {
       undefined,
       output,
     )
-  const lines = output.split('\n').map(line => line.trim())
-  const said = lines.find(line => /^(fatal|error): /.test(line)) ?? lines.find(Boolean)
-  return new GitError(said?.replace(/^(fatal|error): /, '') ?? error.message, undefined, output)
+  const lines = output.split('\n')
+  const told = lines.findIndex(line => /^(fatal|error): /.test(line))
+  const at = told < 0 ? lines.findIndex(line => line.trim()) : told
+  if (at < 0) return new GitError(error.message, undefined, output)
+  // The files that it is about stand below.
+  const files = lines.slice(
+    at + 1,
+    lines.findIndex((line, i) => i > at && !line.startsWith('\t')),
+  )
+  const said = [lines[at]!.trim().replace(/^(fatal|error): /, ''), files.map(file => file.trim()).join(', ')]
+  return new GitError(said.join(' ').trim(), undefined, output)
 }
 
 /** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */

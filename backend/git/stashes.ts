@@ -35,9 +35,15 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
   const stash = `stash@{${place}}`
   if (change === 'drop') await runGit(root, ['stash', 'drop', '--quiet', stash])
   else
-    await runGit(root, ['stash', change, '--quiet', '--index', stash]).catch(() =>
-      runGit(root, ['stash', change, '--quiet', stash]),
-    )
+    await runGit(root, ['stash', change, '--quiet', '--index', stash])
+      .catch((error: GitError) => {
+        if (!error.output.includes('without --index')) throw error
+        return runGit(root, ['stash', change, '--quiet', stash])
+      })
+      .catch((error: GitError) => {
+        if (!error.output.includes('CONFLICT')) throw error
+        throw new GitError('It conflicts with later changes. Resolve the conflicts; the stash is kept.')
+      })
   return await listStashes({ cwd })
 }
 interface OneStash extends InFolder {

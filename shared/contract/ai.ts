@@ -24,6 +24,8 @@ type OfSession<More = unknown> = { sessionId: string } & More
 export type QueueAction =
   | { kind: 'remove' | 'steer' | 'resend'; id: string }
   | { kind: 'edit'; id: string; text: string }
+  /** Right before another prompt, or to the end. */
+  | { kind: 'move'; id: string; beforeId: string | null }
   | {
       kind: 'update'
       id: string

@@ -217,6 +217,8 @@ export const uiTheme = {
     variants: {
       orientation: { vertical: { root: 'items-center', actions: 'mt-0 items-center' } },
       title: { true: { description: 'mt-0' } },
+      // What went wrong is told to the end, unless it is a whole report.
+      color: { error: { description: 'line-clamp-6 break-words whitespace-pre-line' } },
     },
   },
 

@@ -27,7 +27,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
-  gettingStarted: { settings: ['appearance.rail-buttons.gettingStarted'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
@@ -42,9 +41,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   agents: { pages: ['agents', 'skills-mcp'] },
   monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
-  git: {
-    settings: ['git.archive-threads-on-removal'],
-  },
   pullRequests: {
     settings: [
       'tasks.pull-request-state',

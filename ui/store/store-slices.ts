@@ -11,6 +11,7 @@ import { joinOperations } from './join-areas.ts'
 import { lateStore } from './late-store.ts'
 import { createLibraryArea, type LibraryOperations } from './library/library-area.ts'
 import { createPullRequestsArea, type PullRequestsOperations } from './pull-requests/pull-requests-area.ts'
+import { createCommitNotes } from './onboarding/note-commits.ts'
 import { createStart, type StartSlice } from './store-startup.ts'
 import { createTasksArea, type TasksOperations } from './tasks/tasks-area.ts'
 import { createTerminalsArea, type TerminalsOperations } from './terminals/terminals-area.ts'
@@ -39,7 +40,7 @@ export interface Velmora
 export type StoreLayer = (inner: Velmora, state: AppState) => Partial<Velmora>
 
 /** From the inside out. */
-const LAYERS: readonly StoreLayer[] = [createPaneNavigation]
+const LAYERS: readonly StoreLayer[] = [createPaneNavigation, createCommitNotes]
 
 const createAreas = (store: Velmora) =>
   [

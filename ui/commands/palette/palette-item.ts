@@ -54,6 +54,8 @@ export interface CommandPaletteItem {
   children?: CommandPaletteItem[]
   placeholder?: string
   search?: PaletteSearchInfo
+  /** Begins to read what it will show, while the person still looks at its name. */
+  prepare?: () => void
   onSelect?: () => unknown
 }
 export interface CommandPaletteGroup {

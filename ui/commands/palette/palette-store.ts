@@ -11,8 +11,8 @@ export const palette = reactive({
     palette.key++
     palette.open = true
   },
+  /** The term stays until the next opening: a list that goes needn't be searched again. */
   closePalette(): void {
     palette.open = false
-    palette.term = ''
   },
 })

@@ -13,6 +13,8 @@ const RENDER_MS = 100
 /** Whole sentences at once are no longer read while they come; drawing them seldom leaves the page free. */
 const FAST_CHARACTERS = 300
 const FAST_RENDER_MS = 300
+/** More at once is drawn in steps, between which the page answers. */
+const STEP_CHARACTERS = 6000
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
 
@@ -48,10 +50,12 @@ export function useStreamedBlocks(
     const now = source()
     if (!now) return
     renderedAt = performance.now()
-    const kept = now.text.startsWith(text) ? blocks.value.slice(0, -OPEN_BLOCKS) : []
-    const open = now.text.startsWith(text) ? blocks.value.slice(-OPEN_BLOCKS) : []
-    pauseMs = now.text.length - text.length > FAST_CHARACTERS ? FAST_RENDER_MS : RENDER_MS
-    text = now.text
+    const reached = now.text.startsWith(text) ? text.length : 0
+    const kept = reached ? blocks.value.slice(0, -OPEN_BLOCKS) : []
+    const open = reached ? blocks.value.slice(-OPEN_BLOCKS) : []
+    pauseMs = now.text.length - reached > FAST_CHARACTERS ? FAST_RENDER_MS : RENDER_MS
+    text = now.text.slice(0, reached + STEP_CHARACTERS)
+    if (text !== now.text) timer = setTimeout(render)
     const last = kept.at(-1)
     let start = last ? last.start + last.raw.length : 0
     const next = [...kept]

@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import AiRailButton from '@/components/AiRail/AiRailButton.vue'
+import GettingStartedRailButton from '@/components/Onboarding/GettingStartedRailButton.vue'
 import SearchRailButton from '@/components/ProjectSpaces/SearchRailButton.vue'
 import SettingsRailButton from '@/components/ProjectSpaces/SettingsRailButton.vue'
 import type { PinnableRailView } from '@/model/explorer/pinned-rail.ts'
@@ -10,6 +11,7 @@ type Loader = () => Promise<{ default: Component }>
 /** What can stand in the explorer's column or on the shelf, loaded when first shown; a feature adds its line. */
 export const railViews: { readonly [V in PinnableRailView]?: Loader } = {
   ai: () => import('@/components/AiRail/AiRailPane.vue'),
+  gettingStarted: () => import('@/components/Onboarding/GettingStartedPane.vue'),
 }
 
 export interface RailButtonEntry {
@@ -29,6 +31,11 @@ export const railButtons: readonly RailButtonEntry[] = [
     id: 'search',
     place: 'head',
     component: SearchRailButton,
+  },
+  {
+    id: 'gettingStarted',
+    place: 'head',
+    component: GettingStartedRailButton,
   },
   {
     id: 'settings',

@@ -30,6 +30,8 @@ export interface VirtualListFocus {
   focusItem: (index: number) => Promise<void>
   /** The next time that the keyboard comes to the list, it comes to this row. */
   remember: (key: string) => void
+  /** The chosen row is another one: it comes into view, and the keyboard goes along if it was on the one before. */
+  followSelection: (before: string | null, index: number) => void
 }
 
 /** Keeps the keyboard in a list that builds only the rows in sight: on the same row, or else on the list itself. */
@@ -82,6 +84,12 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
     rememberedKey: readonly(rememberedKey),
     focusItem,
     remember: key => (rememberedKey.value = key),
+    followSelection(before, index) {
+      const focused = keyAround(document.activeElement)
+      if (focused !== null && focused === before) return void focusItem(index)
+      options.scrollToItem(index)
+      if (focused === null) rememberedKey.value = options.itemKey(options.items()[index]!)
+    },
     focusedRowKey: () => keyAround(document.activeElement),
     handleKeydown(event) {
       const key = keyAround(event.target) ?? (event.target === options.root() ? rememberedKey.value : null)
@@ -119,9 +127,9 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
     restoreFocus() {
       const root = options.root()
       const holder = document.activeElement
-      if (!root || rememberedKey.value === null || !isHere) return
+      if (!root || !isHere) return
       if (isNowhere()) return focusRemembered()
-      if (!root.contains(holder)) return
+      if (rememberedKey.value === null || !root.contains(holder)) return
       const key = keyAround(holder)
       // A button that belongs to no row keeps it.
       if (holder !== root && (key === null || key === rememberedKey.value)) return

@@ -73,7 +73,7 @@ export function useDiffHunkOffer(options: {
     hide: () => (shown.value = null),
     findChange() {
       if (shown.value) return toChange(shown.value)
-      const top = anchor.topIndex.value
+      const top = anchor.findLanded() ?? anchor.topIndex.value
       const start = rows.value.findHunkStarts().find(({ rowIndex }) => rowIndex >= top)
       const hunk = find(top) ?? (start ? find(start.rowIndex) : null)
       return hunk && toChange(hunk)

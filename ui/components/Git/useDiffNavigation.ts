@@ -7,17 +7,13 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 /** Going from change to change, and opening and closing files without losing one's place. */
 export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections, anchor: DiffScrollAnchor) {
   const { rows } = viewer
-  /** Where the last jump led: near the end of the list its row can't reach the top. */
-  let landed: { rowId: string; index: number; offset: number } | null = null
   /** Files closed within one tick, with the one at the top of the view. */
   let closing: { topFile: string | null; hasClosedTop: boolean } | null = null
 
   const isCollapsed = (key: string) => sections.collapsedKeys.value.has(key)
 
   function goToHunk(direction: 1 | -1): boolean {
-    const isThere = landed && Math.abs(anchor.scrollTop.value - landed.offset) <= 1
-    const known = isThere ? rows.value.findNear(landed!.rowId, landed!.index, 256) : -1
-    const current = known >= 0 ? known : anchor.topIndex.value
+    const current = anchor.findLanded() ?? anchor.topIndex.value
     const starts = rows.value.findHunkStarts()
     const target =
       direction > 0
@@ -25,8 +21,6 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
         : starts.findLast(({ rowIndex }) => rowIndex < current)
     if (!target) return false
     void anchor.scrollToRow(target.rowIndex)
-    const index = target.rowIndex
-    landed = { rowId: rows.value.rowAt(index)!.rowId, index, offset: anchor.scrollTop.value }
     return true
   }
   async function showHeader(key: string): Promise<void> {
@@ -37,7 +31,6 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
   return {
     nextHunk: () => goToHunk(1),
     previousHunk: () => goToHunk(-1),
-    landedRow: () => landed?.index ?? null,
     toggleFileCollapsed(key: string) {
       const collapse = !isCollapsed(key)
       sections.setCollapsed([key], collapse)

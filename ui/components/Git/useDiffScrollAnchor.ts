@@ -34,6 +34,8 @@ export function useDiffScrollAnchor(options: {
   const activeFileKey = shallowRef<string | null>(null)
   let pinned: { key: string; timer: number } | null = null
   let navigation = 0
+  /** Where the last jump led: near the end of the list its row can't reach the top. */
+  let landed: { rowId: string; index: number; offset: number } | null = null
   let lineTarget: LineTarget | null = null
   let isAnchoring = false
 
@@ -116,6 +118,7 @@ export function useDiffScrollAnchor(options: {
     const row = rows.value.rowAt(index)
     if (!row) return
     const turn = ++navigation
+    landed = null
     unpin()
     pinned = { key: row.fileKey, timer: window.setTimeout(unpin, PIN_MS) }
     activeFileKey.value = row.fileKey
@@ -125,6 +128,7 @@ export function useDiffScrollAnchor(options: {
     if (now >= 0) {
       scrollTo(rows.value.offsets[now]!)
       if (list.value) scrollTop.value = list.value.scrollTop
+      landed = { rowId: row.rowId, index: now, offset: scrollTop.value }
       onWindow(now, now)
     }
     onActiveFile(row.fileKey)
@@ -154,6 +158,13 @@ export function useDiffScrollAnchor(options: {
     if (index >= 0) void scrollToRow(index)
   }
 
+  /** The row that was jumped to, as long as nothing was scrolled since. */
+  function findLanded(): number | null {
+    if (!landed || Math.abs(scrollTop.value - landed.offset) > 1) return null
+    const index = rows.value.findNear(landed.rowId, landed.index, MAX_DISTANCE)
+    return index < 0 ? null : index
+  }
+
   onScopeDispose(() => {
     navigation++
     unpin()
@@ -165,6 +176,7 @@ export function useDiffScrollAnchor(options: {
     visibleRows,
     visibleTop,
     handleScroll,
+    findLanded,
     scrollToRow,
     scrollToFile,
     scrollToLine,

@@ -1,11 +1,12 @@
 import { type Ref, ref } from 'vue'
 import { diffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
 import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
-import type { DiffFileEntry } from '@/model/git/diff-types.ts'
+import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import type { GitFileContext } from './git-repository.ts'
 import { useGitFileActions } from './useGitFileActions.ts'
 
 interface Viewer {
+  focus: () => void
   nextHunk: () => boolean
   previousHunk: () => boolean
   toggleFileCollapsed: (key: string) => void
@@ -23,14 +24,14 @@ export function adjacentDiffEntry<T extends { key: string }>(
   return entries[at + step] ?? null
 }
 
-/** Lets the commands for diffs act on the one in this pane. Gives whether a file is looked for by its name. */
+/** Lets the commands for diffs act on the one in this pane. Gives what the list in which a file is looked for needs. */
 export function useGitDiffPaneHandle(source: {
   entries: () => readonly DiffFileEntry[]
   activeKey: () => string | null
   select: (entry: DiffFileEntry) => unknown
   viewer: () => Viewer | null | undefined
   repository: () => GitFileContext | null
-}): { isPickerOpen: Ref<boolean> } {
+}): { isPickerOpen: Ref<boolean>; jumpTo: (file: DiffFile) => Promise<void> } {
   const { entries, activeKey, select, viewer, repository } = source
   const isPickerOpen = ref(false)
   const { openHistory, openBlame } = useGitFileActions(repository)
@@ -69,5 +70,13 @@ export function useGitDiffPaneHandle(source: {
       openActiveFileHistory: onActiveFile(openHistory),
       blameActiveFile: onActiveFile(openBlame),
     })
-  return { isPickerOpen }
+  return {
+    isPickerOpen,
+    async jumpTo(file) {
+      const entry = entries().find(known => known.file === file)
+      if (!entry) return
+      await select(entry)
+      viewer()?.focus()
+    },
+  }
 }

@@ -37,7 +37,8 @@ export function useGitPaneToolbarItems(projectId: () => string | null): Computed
       operation && rootPath
         ? [
             item(
-              `Continue ${describeGitOperation(operation).toLowerCase()}`,
+              // The names of branches stay as they are.
+              `Continue ${describeGitOperation(operation).replace(/^./, first => first.toLowerCase())}`,
               'play',
               () => commits.continueOperation(id, rootPath),
               {

@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { useVelmora } from '@/store/useVelmora.ts'
 import { useFocusOnPaneFocusRequest } from '@/components/Common/useFocusOnPaneFocusRequest.ts'
 
 /** Gives the keyboard that a pane gets to a place in it, also when that place is only there once something is read. */
@@ -8,6 +9,7 @@ export function useLateFocus<T>(options: {
   focus: (place: T) => unknown
 }): void {
   const { paneId, place, focus } = options
+  const { activePaneId } = useVelmora()
   let isWanted = false
   useFocusOnPaneFocusRequest({
     paneId,
@@ -20,6 +22,8 @@ export function useLateFocus<T>(options: {
   watch(
     place,
     now => {
+      // While something else is read, what had the keyboard may go.
+      if (now === null) isWanted = activePaneId.value === paneId()
       if (now === null || !isWanted) return
       isWanted = false
       // The person may have gone elsewhere meanwhile.

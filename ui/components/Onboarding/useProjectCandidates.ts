@@ -23,7 +23,8 @@ export interface ProjectCandidates {
   toggleAll: () => void
   scanFolder: () => Promise<void>
   removeRoot: (root: string) => void
-  /** True when all of them are projects now. */
+  /** True when all of them are projects now. What failed stays ticked. */
+  addPaths: (paths: string[]) => Promise<boolean>
   addSelected: () => Promise<boolean>
 }
 
@@ -139,20 +140,25 @@ export function useProjectCandidates(): ProjectCandidates {
       candidates.value = candidates.value.filter(({ path }) => isListed(path))
       selected.value = selected.value.filter(isListed)
     },
-    async addSelected() {
-      adding.value = true
-      errors.value = {}
-      try {
-        const { failed } = await addProjectPaths(selected.value)
-        errors.value = Object.fromEntries(failed.map(({ path, message }) => [path, message]))
-        selected.value = failed.map(({ path }) => path)
-        return !failed.length
-      } catch (failure) {
-        error.value = toErrorMessage(failure)
-        return false
-      } finally {
-        adding.value = false
-      }
-    },
+    addPaths,
+    addSelected: () => addPaths(selected.value),
+  }
+
+  async function addPaths(paths: string[]): Promise<boolean> {
+    if (adding.value) return false
+    adding.value = true
+    errors.value = {}
+    try {
+      const { failed } = await addProjectPaths(paths)
+      errors.value = Object.fromEntries(failed.map(({ path, message }) => [path, message]))
+      const others = selected.value.filter(path => !paths.includes(path))
+      selected.value = [...others, ...failed.map(({ path }) => path)]
+      return !failed.length
+    } catch (failure) {
+      error.value = toErrorMessage(failure)
+      return false
+    } finally {
+      adding.value = false
+    }
   }
 }

@@ -70,7 +70,13 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
   if (terminal.cols === cols && terminal.rows === rows) return
   // What was drawn for the old size would show for a moment.
   rendererOf(terminal).clear()
+  // Lines break into more when a terminal becomes narrower, and a full one would forget its last ones for them.
+  const { options, buffer } = terminal
+  const { scrollback } = options
+  const most = buffer.normal.length * Math.ceil(terminal.cols / cols)
+  options.scrollback = Math.max(scrollback!, most)
   terminal.resize(cols, rows)
+  options.scrollback = scrollback
 }
 
 export const isInert = (element: Element) => element.closest('[inert]') !== null

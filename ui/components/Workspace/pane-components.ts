@@ -31,6 +31,12 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
 
 const loaded = new Map<Loader, Component>()
 
+/** Each fetches the code of a kind, whose panes then appear at once. What was shown before keeps its instance. */
+export const fetchPaneCode = [...new Set(Object.values(paneComponents))].map(load => async () => {
+  const { default: component } = await load()
+  if (!loaded.has(load)) loaded.set(load, component)
+})
+
 export function paneComponent(binding: PaneBinding | null): Component {
   if (!binding) return EmptyPane
   const load = paneComponents[binding.kind]

@@ -1,6 +1,19 @@
 import type { DropZone } from '@shared/workspace/layout-types.ts'
 import { type Ref, ref, watch } from 'vue'
-import { dropZoneAt, isDraggedFrom, workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { useContextSinks } from '@/store/workspace/context-sinks.ts'
+import {
+  carriesPaneContext,
+  endPaneContextDrag,
+  isPaneContextDragActive,
+  paneContextFromDrag,
+} from '@/store/workspace/pane-context-drag.ts'
+import {
+  dropZoneAt,
+  isDraggedFrom,
+  markDropEffect,
+  pickDropEffect,
+  workspaceDrag,
+} from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** The pane that takes what is dropped on an element. */
@@ -26,8 +39,19 @@ export function usePaneDropTarget(
 ): PaneDropTarget {
   const store = useVelmora()
   const zone = ref<DropZone | null>(null)
-  watch(workspaceDrag, drag => !drag && (zone.value = null))
+  watch(
+    () => workspaceDrag.value !== null || isPaneContextDragActive(),
+    isDragging => !isDragging && (zone.value = null),
+  )
 
+  /** Text from elsewhere, for a pane with a prompt that takes it wherever it is dropped. */
+  function acceptedContext(event: DragEvent) {
+    const paneId = place()?.paneId
+    const sink = paneId && carriesPaneContext(event) ? useContextSinks().get(paneId) : null
+    const context = sink && paneContextFromDrag(event)
+    const isFromHere = context?.origin.paneId === paneId
+    return context && !isFromHere && (sink.canAccept?.(context) ?? true) ? { context, sink } : null
+  }
   function accepted() {
     const drag = workspaceDrag.value
     const target = place()
@@ -39,6 +63,13 @@ export function usePaneDropTarget(
     return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null
   }
   function mark(event: DragEvent): void {
+    if (acceptedContext(event)) {
+      event.preventDefault()
+      event.stopPropagation()
+      event.dataTransfer!.dropEffect = pickDropEffect(event, 'copy')
+      zone.value = 'center'
+      return
+    }
     const found = accepted()
     if (!found) {
       zone.value = null
@@ -48,7 +79,7 @@ export function usePaneDropTarget(
     event.preventDefault()
     // What lies within the element may take it for itself.
     event.stopPropagation()
-    event.dataTransfer!.dropEffect = drag.kind === 'binding' ? 'copy' : 'move'
+    markDropEffect(event, drag.kind)
     // An empty pane takes its content also in a stack, where panes only go beside it.
     const isFilled = target.isEmpty && (drag.kind === 'binding' || !target.stackId)
     const kind = isFilled ? 'empty' : target.stackId ? 'stack' : 'pane'
@@ -63,6 +94,16 @@ export function usePaneDropTarget(
       if (!element.value?.contains(event.relatedTarget as Node | null)) zone.value = null
     },
     drop(event) {
+      const text = acceptedContext(event)
+      if (text) {
+        event.preventDefault()
+        event.stopPropagation()
+        endPaneContextDrag()
+        zone.value = null
+        store.focusPane(text.sink.tabId, text.sink.paneId)
+        void text.sink.accept(text.context)
+        return
+      }
       const found = accepted()
       const at = zone.value
       zone.value = null

@@ -1,7 +1,7 @@
 import type { LayoutStack } from '@shared/workspace/layout-types.ts'
 import { findLeaf, shownPane } from '@shared/workspace/layout-tree.ts'
 import { type Ref, ref, shallowRef, watch } from 'vue'
-import { workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { markDropEffect, workspaceDrag } from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 interface TabMark {
@@ -36,7 +36,7 @@ export function useStackDrop(target: () => { tabId: string; stack: LayoutStack }
     if (!isOther && drag?.kind !== 'binding') return null
     event.preventDefault()
     event.stopPropagation()
-    event.dataTransfer!.dropEffect = isOther ? 'move' : 'copy'
+    markDropEffect(event, drag.kind)
     return drag
   }
   function movePane(drag: { tabId: string; paneId: string }, beforePaneId: string | null): void {

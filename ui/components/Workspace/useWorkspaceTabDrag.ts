@@ -9,7 +9,7 @@ import {
   type TabSpan,
 } from '@/model/workspace/tab-strip-geometry.ts'
 import type { TabPosition } from '@/store/workspace/tab-operations.ts'
-import { workspaceDrag, type WorkspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { markDropEffect, workspaceDrag, type WorkspaceDrag } from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** How long a drag rests on a tab before the tab opens, so that the drop can go on inside. */
@@ -98,7 +98,7 @@ export function useWorkspaceTabDrag(
       if (!place || place.isNothing) return clear()
       event.preventDefault()
       const { drag, tabId, offset } = place
-      event.dataTransfer!.dropEffect = drag.kind === 'binding' ? 'copy' : 'move'
+      markDropEffect(event, drag.kind)
       if (tabId) return hover(tabId, drag.kind)
       clear()
       insertionAt.value = offset

@@ -1,3 +1,5 @@
+import type { OnboardingHint } from './hints.ts'
+
 export type AddProjectStep = 'choose' | 'clone' | 'scan'
 
 export interface OnboardingState {
@@ -10,7 +12,8 @@ export interface OnboardingState {
 /** First steps, and adding projects. */
 export interface OnboardingAreaState {
   onboarding: OnboardingState
-  onboardingHintQueue: string[]
+  /** The first one is shown. */
+  onboardingHintQueue: OnboardingHint[]
   addProject: {
     /** Which of the two add-project surfaces is in use. */
     host: 'dialog' | 'setup'

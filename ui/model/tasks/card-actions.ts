@@ -1,6 +1,7 @@
 import type { Task, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { type TaskAction, type TaskActionContext, withStepMode } from '@shared/tasks/task-permissions.ts'
 import type { TaskStepMode } from '@shared/task-sizes.ts'
+import type { OpenTaskTarget } from '../workspace/open-intents.ts'
 import { type TaskAdvanceAction, taskActionForAdvance, type TaskGate } from './task-advance.ts'
 
 /** Opens the automation that carries out a step, or makes one where there is none. */
@@ -11,7 +12,8 @@ export interface WorkflowChange {
 }
 /** What a card asks for. */
 export type TaskCardAction = { taskId: string } & (
-  | { type: 'open' | 'openInNewTab' | 'copyReference' | 'createEnv' | 'delete' | 'stopStep' | 'retryStep' }
+  | { type: 'open' | 'copyReference' | 'createEnv' | 'delete' | 'stopStep' | 'retryStep' }
+  | { type: 'openIn'; target: OpenTaskTarget }
   | { type: 'move'; status: string }
   | { type: 'advance'; advance: TaskAdvanceAction }
   | { type: 'setSize'; size: string | null }
@@ -23,7 +25,7 @@ export type TaskCardAction = { taskId: string } & (
 )
 const GATES: Partial<Record<TaskCardAction['type'], TaskAction>> = {
   open: 'open',
-  openInNewTab: 'open',
+  openIn: 'open',
   copyReference: 'open',
   setEnv: 'setEnv',
   createEnv: 'createEnv',

@@ -17,6 +17,7 @@ export function buildOpenInMenuItems(options: {
   const { candidates, editorLabel, canOpenLocally, includeCopyPath = true } = options
   const panes = candidates.map(candidate => ({
     label: `Open in ${candidate.label}`,
+    description: candidate.detail,
     icon: 'i-lucide-panel-right',
     action: { type: 'openIn', candidate } as const,
   }))

@@ -1,7 +1,7 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { type EnvLocation, isSameEnvLocation } from './pane-environments.ts'
-import type { PaneAddress } from './state.ts'
+import type { OverlayType, PaneAddress } from './state.ts'
 
 /** A path that something on screen names, with its place in the file if it says one. */
 export interface FileLinkTarget {
@@ -18,6 +18,9 @@ export type OpenIntent =
   | { kind: 'openFile'; link: FileLinkTarget; source: IntentSource | null; location: EnvLocation | null }
   | { kind: 'openTask'; projectId: string; taskId: string; source: IntentSource | null }
   | { kind: 'context'; contexts: PaneContext[]; promptText?: string }
+
+/** A pane that can show a task over itself, or "pane" for a new tab. */
+export type OpenTaskTarget = { host: { paneId: string }; overlayType: OverlayType } | 'pane'
 
 /** "explicit" is offered, but only taken when a person chooses it. */
 export type IntentRouting = 'default' | 'explicit'

@@ -35,7 +35,9 @@ export function buildRouteSelectionMenu(options: {
   const { candidates, canCreateTask, defaultPaneId } = options
   const { sameTab, otherTabs, tasks } = splitRouteCandidates(candidates)
   const entry = (candidate: RoutingCandidate): MenuEntry<RouteSelectionAction> => ({
-    label: candidate.isSameTab ? candidate.label : `${candidate.label} (other workspace)`,
+    // What lies over a pane has a tab of its own, and yet is here.
+    label:
+      candidate.isSameTab || candidate.isVisible ? candidate.label : `${candidate.label} (other workspace)`,
     description: candidate.detail,
     icon: candidate.icon ?? 'i-lucide-sparkles',
     command: candidate.paneId === defaultPaneId ? 'sendSelectionToAiPrompt' : undefined,

@@ -1,5 +1,6 @@
+import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { type Ref, ref, watch } from 'vue'
+import { type Ref, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { AiRailState } from '@/model/ai/rail-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
@@ -9,12 +10,21 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '../store-slices.ts'
 import { createRailThreadCreation, type RailThreadCreation } from './rail-thread-creation.ts'
 
+export interface RailPrefill {
+  text?: string
+  /** An agent that is to be mentioned. */
+  agent?: Pick<AgentDefinition, 'id' | 'handle'>
+}
+
 /** The assistant's column: its threads, one of them, or a new one. */
 export interface AiRail extends RailThreadCreation {
   /** Shows a thread of the assistant in the column; any other opens in a pane. */
   openRailThread: (threadId: string) => void
   showRailList: () => void
-  startRailThread: () => void
+  /** With what its composer begins. */
+  startRailThread: (prefill?: RailPrefill) => void
+  /** Waits for the composer, which takes it. */
+  railComposerPrefill: ShallowRef<RailPrefill | null>
   /** Null when nothing is known of the thread. */
   openRailThreadInPane: (threadId: string) => Promise<PaneAddress | null>
   /** The person wants to write there as soon as it is shown. */
@@ -91,12 +101,17 @@ export function createAiRail(
     },
   )
 
+  const railComposerPrefill = shallowRef<RailPrefill | null>(null)
   return {
     ...createRailThreadCreation(state, store, openRailThread),
     openRailThread,
     openRailThreadInPane,
     showRailList: () => show({ ...state.aiRail, view: 'list' }),
-    startRailThread: () => show({ ...state.aiRail, view: 'new' }),
+    startRailThread(prefill) {
+      railComposerPrefill.value = prefill ?? null
+      show({ ...state.aiRail, view: 'new' })
+    },
+    railComposerPrefill,
     railComposerFocusPending: ref(false),
   }
 }

@@ -3,6 +3,7 @@ import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import type { QueueAction } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { type DropPosition, moveListItem } from '@/model/app/lists.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
@@ -21,6 +22,8 @@ export type QueueResult = { ok: true } | { ok: false; error: string }
 export interface PromptQueueActions {
   removeQueuedPrompt: (key: string, promptId: string) => void
   editQueuedPrompt: (key: string, promptId: string, text: string) => void
+  /** Right before or after another one. */
+  moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
   steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
   resendQueuedPrompt: (key: string, promptId: string) => Promise<void>
   updateQueuedPrompt: (key: string, promptId: string, change: QueuedPromptChange) => Promise<QueueResult>
@@ -53,6 +56,21 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       if (isAiSessionView(session)) void mutate(session.threadId, { kind: 'edit', id, text })
       else if (session)
         change(session, id, ({ displaySegments: _, ...prompt }) => ({ ...prompt, text, modelText: null }))
+    },
+    moveQueuedPrompt(key, id, targetId, placement) {
+      const session = state.aiSessions[key]
+      if (!session) return
+      const before = session.queuedPrompts
+      const queue = moveListItem(before, prompt => prompt.id, id, targetId, placement)
+      if (queue === before) return
+      // At once: a row that jumps back for a moment can't be dropped with confidence.
+      session.queuedPrompts = queue
+      if (!isAiSessionView(session)) return
+      const beforeId = queue[queue.findIndex(prompt => prompt.id === id) + 1]?.id ?? null
+      const { threadId } = session
+      void mutate(threadId, { kind: 'move', id, beforeId }).then(({ ok }) => {
+        if (!ok) void ai.refreshAiSessionThread(threadId)
+      })
     },
     async steerQueuedPrompt(key, id) {
       const session = state.aiSessions[key]

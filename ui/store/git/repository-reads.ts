@@ -53,7 +53,10 @@ export interface RepositoryReads {
     options?: { silent?: boolean },
   ) => Promise<GitRepoSnapshot | null>
   refreshAllGitProjects: (options?: RefreshGitProjectOptions) => Promise<void>
-  refreshGitWorktree: (projectId: string) => Promise<GitWorktreeSnapshot | null>
+  refreshGitWorktree: (
+    projectId: string,
+    options?: { silent?: boolean },
+  ) => Promise<GitWorktreeSnapshot | null>
   refreshGitLinkedWorktrees: (
     projectId: string,
     options?: { rethrow?: boolean },
@@ -68,8 +71,11 @@ export interface RepositoryReads {
     projectId: string,
     mode: GitGraphBranchMode,
     refs: readonly string[],
-    options?: { force?: boolean },
+    options?: { force?: boolean; silent?: boolean },
   ) => Promise<GitCommitGraph | null>
+  /** These two begin what a pane will ask for once it is drawn; a failure is told by the pane. */
+  prepareGitChanges: (projectId: string, cwd: string) => void
+  prepareGitCommitGraph: (projectId: string, mode: GitGraphBranchMode, refs: readonly string[]) => void
   listGitBranches: (cwd: string) => Promise<GitBranch[]>
   invalidateGitProjectReads: (projectId: string) => void
   /** Follows a change of ours: reads that began before it are worth nothing. */
@@ -167,7 +173,10 @@ export function createRepositoryReads(
     }
   }
 
-  async function refreshGitWorktree(projectId: string): Promise<GitWorktreeSnapshot | null> {
+  async function refreshGitWorktree(
+    projectId: string,
+    { silent = false } = {},
+  ): Promise<GitWorktreeSnapshot | null> {
     const scope = captureScope(projectId)
     if (!scope) return null
     try {
@@ -179,7 +188,7 @@ export function createRepositoryReads(
       )
       return reply ?? git.worktrees[projectId] ?? null
     } catch (error) {
-      fail(error)
+      fail(error, { silent })
       return null
     }
   }
@@ -205,6 +214,65 @@ export function createRepositoryReads(
       fail(error, { silent: rethrow })
       if (rethrow) throw error
       return stored()
+    }
+  }
+
+  async function refreshGitLinkedWorktree(
+    projectId: string,
+    worktreePath: string,
+    { rethrow = false } = {},
+  ): Promise<GitWorktreeSnapshot | null> {
+    const key = linkedWorktreeKey(projectId, worktreePath)
+    const stored = () => git.linkedWorktreeSnapshots[key] ?? null
+    const scope = captureScope(projectId)
+    if (!scope) return null
+    try {
+      const reply = await whileLoading(git.loadingLinkedWorktreeKeys, key, () =>
+        read(scope, ['linked-worktree', worktreePath], worktreePath, {
+          read: () => invokeBackend('get_git_worktree', { cwd: worktreePath }),
+          publish: worktree => (git.linkedWorktreeSnapshots[key] = worktree && markRaw(worktree)),
+        }),
+      )
+      return reply ?? stored()
+    } catch (error) {
+      fail(error, { silent: rethrow })
+      if (rethrow) throw error
+      return null
+    }
+  }
+  async function refreshGitCommitGraph(
+    projectId: string,
+    mode: GitGraphBranchMode,
+    refs: readonly string[],
+    { silent = false } = {},
+  ): Promise<GitCommitGraph | null> {
+    const key = gitCommitGraphKey(projectId, mode, refs)
+    const scope = captureScope(projectId)
+    if (!scope) return null
+    const branchRefs = [...refs]
+    try {
+      const reply = await whileLoading(git.loadingCommitGraphKeys, key, () =>
+        read(
+          scope,
+          ['graph', mode, branchRefs],
+          scope.path,
+          {
+            read: () =>
+              invokeBackend('get_git_commit_graph', {
+                cwd: scope.path,
+                mode,
+                branchRefs,
+                limit: GRAPH_LIMIT,
+              }),
+            publish: graph => (git.commitGraphs[key] = markRaw(graph)),
+          },
+          { outlastsCommands: true },
+        ),
+      )
+      return reply ?? git.commitGraphs[key] ?? null
+    } catch (error) {
+      fail(error, { silent })
+      return null
     }
   }
 
@@ -269,55 +337,14 @@ export function createRepositoryReads(
         fail(error)
       }
     },
-    async refreshGitLinkedWorktree(projectId, worktreePath, { rethrow = false } = {}) {
-      const key = linkedWorktreeKey(projectId, worktreePath)
-      const stored = () => git.linkedWorktreeSnapshots[key] ?? null
-      const scope = captureScope(projectId)
-      if (!scope) return null
-      try {
-        const reply = await whileLoading(git.loadingLinkedWorktreeKeys, key, () =>
-          read(scope, ['linked-worktree', worktreePath], worktreePath, {
-            read: () => invokeBackend('get_git_worktree', { cwd: worktreePath }),
-            publish: worktree => (git.linkedWorktreeSnapshots[key] = worktree && markRaw(worktree)),
-          }),
-        )
-        return reply ?? stored()
-      } catch (error) {
-        fail(error, { silent: rethrow })
-        if (rethrow) throw error
-        return null
-      }
+    refreshGitLinkedWorktree,
+    refreshGitCommitGraph,
+    prepareGitChanges(projectId, cwd) {
+      if (cwd === store.getProjectById(projectId)?.path) void refreshGitWorktree(projectId, { silent: true })
+      else void refreshGitLinkedWorktree(projectId, cwd, { rethrow: true }).catch(() => {})
     },
-    async refreshGitCommitGraph(projectId, mode, refs) {
-      const key = gitCommitGraphKey(projectId, mode, refs)
-      const scope = captureScope(projectId)
-      if (!scope) return null
-      const branchRefs = [...refs]
-      try {
-        const reply = await whileLoading(git.loadingCommitGraphKeys, key, () =>
-          read(
-            scope,
-            ['graph', mode, branchRefs],
-            scope.path,
-            {
-              read: () =>
-                invokeBackend('get_git_commit_graph', {
-                  cwd: scope.path,
-                  mode,
-                  branchRefs,
-                  limit: GRAPH_LIMIT,
-                }),
-              publish: graph => (git.commitGraphs[key] = markRaw(graph)),
-            },
-            { outlastsCommands: true },
-          ),
-        )
-        return reply ?? git.commitGraphs[key] ?? null
-      } catch (error) {
-        fail(error)
-        return null
-      }
-    },
+    prepareGitCommitGraph: (projectId, mode, refs) =>
+      void refreshGitCommitGraph(projectId, mode, refs, { silent: true }),
     async listGitBranches(cwd) {
       if (!hasBackend()) return []
       return await invokeBackend('list_git_branches', { cwd }).catch((error: unknown) => {

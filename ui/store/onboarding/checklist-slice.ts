@@ -1,10 +1,10 @@
-import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   type ChecklistStepId,
   isChecklistComplete,
   type OnboardingHintId,
 } from '@/model/onboarding/checklist.ts'
+import { installChecklistWatchers } from './checklist-watchers.ts'
 
 export interface ChecklistSlice {
   markChecklistStep: (step: ChecklistStepId) => void
@@ -18,23 +18,13 @@ export interface ChecklistSlice {
   completeSetup: () => void
 }
 
-/** Steps that are done as soon as the state shows it; a feature adds its line. */
-const DONE_WHEN: Partial<Record<ChecklistStepId, (state: AppState) => boolean>> = {
-  addProject: ({ data }) => data.projects.length > 0,
-  splitPane: ({ tabs }) => tabs.some(({ root }) => root?.kind === 'split'),
-}
-
 export function createChecklistSlice(state: AppState): ChecklistSlice {
   function markChecklistStep(step: ChecklistStepId): void {
     const { onboarding } = state
     if (!onboarding.checklistDone.includes(step)) onboarding.checklistDone.push(step)
     if (isChecklistComplete(onboarding)) onboarding.checklistCompletedAtMs ??= Date.now()
   }
-  for (const [step, isDone] of Object.entries(DONE_WHEN))
-    watch(
-      () => state.ready && !state.onboarding.checklistDone.includes(step) && isDone(state),
-      done => done && markChecklistStep(step as ChecklistStepId),
-    )
+  installChecklistWatchers(state, markChecklistStep)
   const setHidden = (hidden: boolean) => () => void (state.onboarding.checklistHidden = hidden)
 
   return {

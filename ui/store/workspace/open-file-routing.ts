@@ -53,7 +53,17 @@ export function useOpenFileRouting(): OpenFileRouting {
     openFileIn,
     async openFile(link, source) {
       const targets = resolveOpenFileTargets(link, source)
-      for (const candidate of targets.candidates) if (await openFileIn(targets, candidate)) return 'handled'
+      const { candidates, intent } = targets
+      for (const candidate of candidates) if (await openFileIn(targets, candidate)) return 'handled'
+      if (registry.has('openFile')) {
+        const declined = candidates.map(({ handlerId, paneId }) => `${paneId}#${handlerId}`)
+        console.warn(
+          '[open-file] no pane took the link, opening the editor',
+          link.path,
+          intent.location,
+          declined,
+        )
+      }
       await openFileIn(targets, 'editor')
       return 'editor'
     },

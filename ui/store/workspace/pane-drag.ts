@@ -62,6 +62,21 @@ export function startWorkspaceDrag(
   }
 }
 
+/** What a drop does, as far as the drag allows it: with any other effect nothing could be dropped. */
+export function pickDropEffect(
+  { dataTransfer }: Pick<DragEvent, 'dataTransfer'>,
+  wanted: 'copy' | 'move',
+): 'copy' | 'move' {
+  const allowed = dataTransfer?.effectAllowed.toLowerCase() ?? 'all'
+  const allows = (effect: string) => ['all', 'uninitialized'].includes(allowed) || allowed.includes(effect)
+  const other = wanted === 'copy' ? 'move' : 'copy'
+  return !allows(wanted) && allows(other) ? other : wanted
+}
+export function markDropEffect(event: DragEvent, kind: WorkspaceDrag['kind']): void {
+  if (event.dataTransfer)
+    event.dataTransfer.dropEffect = pickDropEffect(event, kind === 'binding' ? 'copy' : 'move')
+}
+
 export const PANE_HEADER_PX = 36
 
 /** What a pane can be dropped on: an empty place, a pane, or the content under the tabs of a stack. */

@@ -51,7 +51,15 @@ const sameIn =
     shown.kind === wanted.kind && fields.every(field => (shown as BindingOf<K>)[field] === wanted[field])
 
 export function createPaneKindHooks(
-  store: Pick<Velmora, 'applyPullRequestOpenOptions' | 'runScript' | 'state' | 'updateGitCommitGraphPane'>,
+  store: Pick<
+    Velmora,
+    | 'applyPullRequestOpenOptions'
+    | 'prepareGitChanges'
+    | 'prepareGitCommitGraph'
+    | 'runScript'
+    | 'state'
+    | 'updateGitCommitGraphPane'
+  >,
   setError: (error: unknown) => void,
 ): PaneKindTable {
   const git = { reuseFamily: 'git' } as const
@@ -64,11 +72,17 @@ export function createPaneKindHooks(
       afterCreateCommitted: ({ address }) => store.runScript(address.paneId).catch(setError),
     },
     ai: { reuseFamily: 'ai' },
-    gitCommit: { ...git, isDedicatedTo: sameIn<'gitCommit'>('projectId', 'cwd') },
+    gitCommit: {
+      ...git,
+      isDedicatedTo: sameIn<'gitCommit'>('projectId', 'cwd'),
+      onPanePlaced: ({ binding: { projectId, cwd } }) => store.prepareGitChanges(projectId, cwd),
+    },
     gitCommitDiff: { ...git, isDedicatedTo: sameIn<'gitCommitDiff'>('projectId', 'cwd', 'commitSha') },
     gitCommitGraph: {
       ...git,
       isDedicatedTo: sameIn<'gitCommitGraph'>('projectId', 'cwd'),
+      onPanePlaced: ({ binding: { projectId, branchMode, branchRefs } }) =>
+        store.prepareGitCommitGraph(projectId, branchMode, branchRefs),
       retargetOnDedupeHit: ({ address, binding }) => store.updateGitCommitGraphPane(address.paneId, binding),
     },
     gitRefDiff: { ...git, isDedicatedTo: sameIn<'gitRefDiff'>('projectId', 'baseRef', 'headRef') },

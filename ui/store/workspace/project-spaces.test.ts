@@ -89,7 +89,7 @@ test('a tab that is put into another space leaves this one', async () => {
   expect([store.activeSpace.value, shown().length, state.activeTabId === other]).toEqual([SHOP, 1, false])
 })
 
-test('what someone works in stays on screen when its panes, the setting or the projects change', async () => {
+test('what someone works in stays on screen when its panes or the setting change, but goes with its project', async () => {
   const { state } = store
   const shop = await openShell(SHOP)
   const blog = await openShell(BLOG)
@@ -118,12 +118,8 @@ test('what someone works in stays on screen when its panes, the setting or the p
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   setConfirmationPresenter(async () => true)
   await store.removeProject(BLOG)
-  expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([
-    null,
-    blog,
-    state.tabs.map(t => t.id),
-  ])
-  expect(state.tabs.some(tab => tab.spaceProjectId === BLOG)).toBe(false)
+  expect(store.activeSpace.value).toBeNull()
+  expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
 })
 
 test('the rail follows the order of the explorer, and what was hidden keeps its place', () => {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
 import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -79,6 +80,9 @@ test('removes a project only when asked to, with what was kept for it', async ()
   const lost = { kind: 'unresolvedBinding', originalKind: 'script', hint: {} } as const
   const panes = ['id:/a', 'id:/b'].map(projectId => createBoundLeaf({ ...lost, projectId }))
   store.state.tabs[0]!.root = createSplitNode('vertical', panes[0]!, panes[1]!)
+  const mixedTabId = store.state.tabs[0]!.id
+  const [{ id: projectId, name: label, path: cwd }] = store.state.data.projects as [Project]
+  await store.openShellInDedicatedTab({ scope: 'project', projectId, label, cwd, groupId: null })
   setConfirmationPresenter(async () => false)
   await store.removeProject('id:/a')
   expect(backend.countCalls('remove_project')).toBe(0)
@@ -86,7 +90,7 @@ test('removes a project only when asked to, with what was kept for it', async ()
   await store.removeProject('id:/a')
   expect(store.state.explorer).toMatchObject({ projectOrder: ['id:/b'], expandedListIds: ['id:/b'] })
   expect(store.state.projectAppearanceOpen).toBe(false)
-  expect(store.state.tabs[0]!.root?.id).toBe(panes[1]!.id)
+  expect(store.state.tabs.map(({ id, root }) => [id, root?.id])).toEqual([[mixedTabId, panes[1]!.id]])
 })
 
 test('folders reported missing during a check are newer than its answer', async () => {

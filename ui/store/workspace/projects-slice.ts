@@ -50,6 +50,7 @@ type Others = Pick<
   | 'applyCommittedSettings'
   | 'closeProjectPanelsOf'
   | 'followProject'
+  | 'noteProjectTabs'
   | 'pruneProjectSpaces'
   | 'queueProjectSetupPrompt'
   | 'restorePersistedState'
@@ -197,8 +198,10 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       const project = findProject(projectId)
       try {
         if (project && !(await confirmRemoval(project))) return
+        const closeTabs = others.noteProjectTabs(projectId)
         await change(invokeBackend('remove_project', { projectId }))
         others.closeProjectPanelsOf(projectId)
+        closeTabs()
         dropUnresolvedPanes(projectId)
         others.pruneProjectSpaces()
         if (project) await others.followProject({ kind: 'removed', projectId, project })

@@ -24,6 +24,8 @@ export interface SpaceTabs {
   isTabVisible: (tabId: string) => boolean
   /** The tabs that belong to a project's space, or with null all. */
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
+  /** Whether a tab shows nothing but a project, or waits in its space for a first pane. */
+  isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
   /** The first is where a tab without panes works: the project of its space. */
   listProjectsFor: (tab: WorkspaceTab | null) => Project[]
   /** The space that was left because a tab of another was opened. */
@@ -90,6 +92,11 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     visibleTabs,
     isTabVisible,
     tabsOfSpace,
+    isTabOfOneProject({ root, spaceProjectId }, projectId) {
+      const shown = listLayoutPanes(root).flatMap(({ binding }) => binding ?? [])
+      if (!shown.length) return spaceProjectId === projectId
+      return shown.every(binding => selectors.getProjectForBinding(binding)?.id === projectId)
+    },
     listProjectsFor(tab) {
       const { projects } = state.data
       const own = selectors.getProjectById(tab?.spaceProjectId)

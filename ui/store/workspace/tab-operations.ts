@@ -30,6 +30,8 @@ export interface TabOperations {
   closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
   /** Tabs that are there for nothing but a worktree that is gone; nobody can open them again. */
   closeDeletedGitWorktreeTabs: (worktreePath: string) => void
+  /** Notes the tabs that are there for nothing but one project; the answer closes them once it is gone. */
+  noteProjectTabs: (projectId: string) => () => void
   closeOtherTabs: (tabId: string) => Promise<void>
   closeTabsToTheRight: (tabId: string) => Promise<void>
   promptDeleteActiveTab: () => Promise<void>
@@ -110,6 +112,10 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
       return binding?.kind === 'gitWorktree' && bare(binding.worktreePath) === bare(worktreePath) ? id : []
     })
+    closeForGood(ids)
+  }
+  /** Without a place among those that can come back. */
+  function closeForGood(ids: readonly string[]): void {
     if (!ids.length) return
     const removed = context.watchPaneRuntimes()
     commitHistoryMutation(() => takeOut(ids))
@@ -151,6 +157,10 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     closeTab,
     closeTabsBatch,
     closeDeletedGitWorktreeTabs,
+    noteProjectTabs(projectId) {
+      const ids = state.tabs.filter(tab => context.isTabOfOneProject(tab, projectId)).map(({ id }) => id)
+      return () => closeForGood(state.tabs.flatMap(({ dirty, id }) => (ids.includes(id) && !dirty ? id : [])))
+    },
     reopenClosedWorkspace,
     closeCurrentTab: async () => {
       if (context.activeTab.value) await closeTab(context.activeTab.value.id)

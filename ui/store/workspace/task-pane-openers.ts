@@ -5,6 +5,8 @@ import {
   createTaskBinding,
   createTaskBoardBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
@@ -17,7 +19,7 @@ interface TaskPaneOptions {
   placement?: PanePlacement
   activation?: PaneActivation
   source?: PaneAddress
-  /** What the task is called, if that is known. */
+  /** What the task is called, where it may not be loaded. */
   label?: string
 }
 
@@ -56,13 +58,15 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
   }
   const dedicated = { mode: 'dedicated' } as const
   return {
-    openTaskPane: (projectId, taskId, { label = '', placement = dedicated, ...request } = {}) =>
-      openPane({
+    openTaskPane(projectId, taskId, { label, placement = dedicated, ...request } = {}) {
+      const task = findTaskById(state.tasks, taskId)
+      return openPane({
         ...request,
-        binding: createTaskBinding(projectId, taskId, label),
+        binding: createTaskBinding(projectId, taskId, label ?? (task ? formatTaskLabel(task) : '')),
         placement,
         reuse: { anyOpenPane: true },
-      }),
+      })
+    },
     openNewTaskPane(projectId, taskSeed, { placement = dedicated, activation, source } = {}) {
       const wanted = activation ?? getCurrentPaneActivation() ?? undefined
       const draftId =

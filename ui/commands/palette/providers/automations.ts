@@ -1,46 +1,60 @@
 import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
+import { nodeIconName } from '@/model/automations/automation-menu.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { listPaletteProjects } from './projects.ts'
 
-/** New automations, those there are, and what can be started of them by hand. */
-export function buildAutomationItems({ store }: PaletteSource): CommandPaletteItem[] {
-  const projects = listPaletteProjects(store)
-  const fresh = projects.map(({ id, name }): CommandPaletteItem => ({
-    id: `automation:new:${id}`,
+/** The panel, a new automation, what can be started by hand, and copies of those there are. */
+export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
+  const { activeTab, isProjectFolderMissing, resolveWorkspaceOpenContext, state } = store
+  const projects = new Map(listPaletteProjects(store).map(project => [project.id, project]))
+  const { project: active } = resolveWorkspaceOpenContext(activeTab.value)
+  const automations = state.data.automations.filter(({ projectId }) => !isProjectFolderMissing(projectId))
+  const belonging = (projectId: string, context: string) => {
+    const name = projects.get(projectId)?.name
+    return { suffix: name ?? 'Automation', search: { projectId, fields: { context, project: name } } }
+  }
+
+  const panel: CommandPaletteItem = {
+    id: 'automation:open-panel',
+    kind: 'automation',
+    label: 'Open Automations panel',
+    description: 'Switch the project explorer to automations',
+    icon: 'i-lucide-workflow',
+    kbds: kbds('focusExplorerAutomationsTree'),
+    search: { fields: { context: 'automation Open Automations panel' } },
+    onSelect: () => store.setExplorerActivePanel('automations'),
+  }
+  const fresh: CommandPaletteItem = {
+    id: 'automation:new',
     kind: 'automation',
     label: 'New automation',
-    description: `Create an automation in ${name}`,
-    suffix: name,
-    icon: 'i-lucide-workflow',
-    search: { projectId: id, fields: { context: `workflow trigger schedule cron ${name}` } },
-    onSelect: () => store.createAutomation(id),
-  }))
-  const known = store.state.data.automations.flatMap((automation): CommandPaletteItem[] => {
-    const { enabled, graph, id, name, projectId } = automation
-    const suffix = store.getProjectById(projectId)?.name
-    const triggers = graph.nodes.filter(({ type }) => type === 'manualTrigger')
-    return [
-      {
-        id: `automation:open:${id}`,
+    description: 'Create a project automation flow',
+    icon: 'i-lucide-plus',
+    kbds: kbds('newAutomation'),
+    search: { fields: { context: 'automation New automation' } },
+    onSelect: () => store.createAutomationForActiveProject(),
+  }
+  const triggers = automations.flatMap(({ enabled, graph, id, name, projectId }) =>
+    graph.nodes
+      .filter(({ type }) => enabled && type === 'manualTrigger')
+      .map((node): CommandPaletteItem => ({
+        ...belonging(projectId, `automation manual trigger ${name}`),
+        id: `automation:trigger:${id}:${node.id}`,
         kind: 'automation',
-        label: `Open automation ${name}`,
-        suffix,
-        icon: 'i-lucide-workflow',
-        paneOpen: true,
-        search: { projectId },
-        onSelect: () => store.openAutomationPaneInDedicatedTab(id),
-      },
-      ...triggers.map((trigger): CommandPaletteItem => ({
-        id: `automation:run:${id}:${trigger.id}`,
-        kind: 'automation',
-        label: triggers.length > 1 ? `Run ${name}: ${trigger.data.label}` : `Run ${name}`,
-        suffix,
-        icon: `i-lucide-${automationNodeTypeIcons.manualTrigger}`,
-        disabled: !enabled,
-        search: { projectId, fields: { context: `start fire automation ${name}` } },
-        onSelect: () => store.fireAutomationTrigger(id, trigger.id),
+        label: node.data.label || name,
+        description: `Run ${name}`,
+        icon: nodeIconName(node.data.icon, automationNodeTypeIcons.manualTrigger),
+        onSelect: () => store.fireAutomationTrigger(id, node.id),
       })),
-    ]
-  })
-  return [...fresh, ...known]
+  )
+  const copies = automations.map(({ id, name, projectId }): CommandPaletteItem => ({
+    ...belonging(projectId, `automation duplicate copy ${name}`),
+    id: `automation:duplicate:${id}`,
+    kind: 'automation',
+    label: `Duplicate ${name}`,
+    description: 'Copy this automation as a disabled clone',
+    icon: 'i-lucide-copy',
+    onSelect: () => store.duplicateAutomation(id),
+  }))
+  return [panel, ...(active && !isProjectFolderMissing(active.id) ? [fresh] : []), ...triggers, ...copies]
 }

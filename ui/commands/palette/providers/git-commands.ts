@@ -17,6 +17,8 @@ export interface GitCommandRow {
   /** Further words under which it is found. */
   words: string
   run: () => unknown
+  /** Begins to read what it will show. */
+  prepare?: () => void
   /** The command whose keys do the same, and where they do. */
   keys?: { command: string; scope: 'workspace' | 'gitPane' }
   path?: string
@@ -327,6 +329,7 @@ export function useGitCommandRows(
         description: `Browse commit history for ${name}`,
         icon: 'git-graph',
         words: 'git commit tree graph history branches',
+        prepare: () => store.prepareGitCommitGraph(id, 'auto', []),
         run: () => store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`),
       },
       {

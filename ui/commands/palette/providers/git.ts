@@ -2,6 +2,7 @@ import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
 import { findWorkspaceRepository, getGitPaneProjectId } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
@@ -10,7 +11,7 @@ import { listPaletteProjects } from './projects.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'onSelect'
 > {
   /** The item's own part of the id. */
   key: string
@@ -29,6 +30,15 @@ function buildItem({ key, icon, fields, ...shown }: GitItem, project?: Project):
       ...(project && { projectId: project.id }),
       fields: { ...(project && { project: project.name, cwd: project.path }), ...fields },
     },
+  }
+}
+
+/** Reads the last commits anew where they are no longer the last ones. */
+export function refreshPaletteCommits(store: Velmora): void {
+  for (const { id } of listPaletteProjects(store)) {
+    const snapshot = store.getGitRepoSnapshot(id)
+    if (snapshot && (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha)
+      void store.refreshGitProject(id, { includeWorktrees: false, silent: true })
   }
 }
 
@@ -118,6 +128,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
       description: `Stage and commit changes in ${name}`,
       icon: 'git-commit-vertical',
       words: '',
+      prepare: () => store.prepareGitChanges(id, path),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
     }

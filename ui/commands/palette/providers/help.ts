@@ -1,4 +1,6 @@
-import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
+import { checklistProgress } from '@/model/onboarding/getting-started.ts'
+import { getActivePlatformAdapter, isRemoteControlClient, useToastQueue } from '@/platform/backend-bridge.ts'
+import { useOnboardingWizard } from '@/store/onboarding/onboarding-wizard.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
 const KEYWORDS = 'help onboarding tutorial basics welcome tour getting started setup hints'
@@ -16,9 +18,30 @@ export function buildHelpItems({ store }: PaletteSource): CommandPaletteItem[] {
       useToastQueue().add({ title: 'Hints reset' })
     },
   })
-  if (!about) return [hints]
+  const { done, total } = checklistProgress(store.state.onboarding.checklistDone)
+  const checklist = buildSystemPaletteItem({
+    id: 'show-getting-started',
+    label: 'Show getting started',
+    description: `${done} of ${total}`,
+    icon: 'list-checks',
+    keywords: KEYWORDS,
+    onSelect() {
+      store.showChecklist()
+      store.setSidebarView('gettingStarted')
+    },
+  })
+  const setup = buildSystemPaletteItem({
+    id: 'run-setup-again',
+    label: 'Run setup again',
+    description: 'Projects, agents and look',
+    icon: 'settings-2',
+    keywords: KEYWORDS,
+    onSelect: () => useOnboardingWizard().startSetup(),
+  })
+  const items = isRemoteControlClient() ? [checklist, hints] : [checklist, setup, hints]
+  if (!about) return items
   return [
-    hints,
+    ...items,
     buildSystemPaletteItem({
       id: 'about-orvo',
       label: 'About Orvo',

@@ -1,11 +1,16 @@
 import { type AutomationPaneHandle, automationPaneHandles } from '../automation-handles.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** What can be done in the automation of the active pane. */
-export const automationHandlers: ShortcutHandlerGroup = (_, target) => {
+/** A new automation, and what can be done in that of the active pane. */
+export const automationHandlers: ShortcutHandlerGroup = (store, target) => {
   const inPane = (verb: keyof AutomationPaneHandle) => () =>
     target.withActivePane(paneId => automationPaneHandles.get(paneId)?.[verb]() ?? false)
   return {
+    newAutomation() {
+      if (!store.state.data.projects.length) return false
+      void store.createAutomationForActiveProject()
+      return true
+    },
     fireSelectedAutomationTrigger: inPane('fireTrigger'),
     duplicateAutomationNode: inPane('duplicateNode'),
     copyAutomationNode: inPane('copyNode'),

@@ -1,5 +1,6 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import { computed, type ComputedRef, watch } from 'vue'
+import { computed, type ComputedRef } from 'vue'
+import { useGitPaneAutoRefresh } from '@/components/Git/useGitPaneAutoRefresh.ts'
 import { isThreadAtWork, type ThreadActivityLine, threadActivityLine } from '@/model/ai/thread-activity.ts'
 import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -59,20 +60,27 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     if (worktree) return snapshot.value?.summary.dirty ?? worktree.dirty
     return store.getGitRepoSnapshot(project.id)?.summary.dirty ?? false
   })
-  // Nobody has counted yet, or the agent has just changed what was counted.
-  watch(
-    () => [changes.value ? summary.value?.turnId : null, canCommit.value && !snapshot.value] as const,
-    ([turnId, isUncounted]) => {
-      if (!place.value || (!turnId && !isUncounted)) return
-      const { project, worktree } = place.value
-      if (worktree) void store.refreshGitLinkedWorktree(project.id, worktree.path)
-      else {
-        void store.refreshGitProjectSummary(project.id, { silent: true })
-        void store.refreshGitWorktree(project.id)
-      }
+  const isAtRest = computed(() => !!session.value && !isThreadAtWork(session.value))
+  useGitPaneAutoRefresh({
+    // Another turn that changed files is something else to show.
+    identity: () => {
+      const { project, worktree } = place.value ?? {}
+      const turnId = changes.value ? summary.value?.turnId : undefined
+      const isRepository = !!worktree || (!!project && !!store.getGitRepoSnapshot(project.id))
+      return isAtRest.value && (isRepository || turnId) ? `${session.value!.cwd} ${turnId}` : null
     },
-    { immediate: true },
-  )
+    cwd: () => place.value && (place.value.worktree?.path ?? place.value.project.path),
+    async refresh() {
+      if (!place.value) return
+      const { project, worktree } = place.value
+      if (worktree) await store.refreshGitLinkedWorktree(project.id, worktree.path)
+      else
+        await Promise.all([
+          store.refreshGitProjectSummary(project.id, { silent: true }),
+          store.refreshGitWorktree(project.id),
+        ])
+    },
+  })
 
   return {
     summary,

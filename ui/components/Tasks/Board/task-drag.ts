@@ -9,7 +9,8 @@ let current: TaskDragData | null = null
 export function setTaskDragData(data: DataTransfer, { taskId, projectId }: TaskDragData): void {
   current = { taskId, projectId }
   data.setData(TYPE, JSON.stringify(current))
-  data.effectAllowed = 'move'
+  // It moves on its board; elsewhere a pane shows it.
+  data.effectAllowed = 'copyMove'
 }
 /** While a drag goes on its data can't be read, so it is remembered here. */
 export const currentTaskDrag = (): TaskDragData | null => current

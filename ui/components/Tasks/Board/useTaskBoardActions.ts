@@ -12,12 +12,14 @@ import {
   resolveTaskAdvance,
 } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
-import { formatTaskLabel, formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
+import { formatTaskRef, groupTasksByStatus } from '@/model/tasks/task-display.ts'
+import type { OpenTaskTarget } from '@/model/workspace/open-intents.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { writeProjectTaskSetting } from '@/store/tasks/project-task-setting.ts'
 import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
 import { provideTaskActionAccess, type TaskActionAccess } from '../Common/task-action-access.ts'
 import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useTaskDeleteConfirm } from './useTaskDeleteConfirm.ts'
@@ -32,7 +34,7 @@ export interface TaskDrop {
 /** Everything that can be done from a board. */
 export interface TaskBoardActions {
   access: TaskActionAccess
-  openTask: (taskId: string, options?: { newTab?: boolean }) => void
+  openTask: (taskId: string, target?: OpenTaskTarget) => void
   newTask: (status?: string) => void
   dropTask: (drop: TaskDrop) => void
   /** Why the task that is being dragged may not land there. */
@@ -59,6 +61,7 @@ export function useTaskBoardActions(of: {
   const { copy } = useClipboardCopy()
   const { label: sizeLabel } = useTaskSizes()
   const confirmTaskDelete = useTaskDeleteConfirm()
+  const routing = useOpenTaskRouting()
   const access = provideTaskActionAccess({ projectId: of.projectId, project: of.project })
   const maxParallelStep = ref<TaskWorkflowStep | null>(null)
   const source = () => ({ tabId: of.tabId(), paneId: of.paneId() })
@@ -72,14 +75,11 @@ export function useTaskBoardActions(of: {
     }
   }
 
-  function openTask(taskId: string, { newTab = false } = {}): void {
+  function openTask(taskId: string, target?: OpenTaskTarget): void {
     const projectId = of.projectId()
-    const task = findTaskById(tasks, taskId)
-    if (projectId)
-      void store.openTaskPane(projectId, taskId, {
-        label: task ? formatTaskLabel(task) : '',
-        ...(!newTab && { source: source() }),
-      })
+    if (!projectId) return
+    if (target) void routing.openTaskIn({ projectId, taskId }, target, source())
+    else void routing.openTask({ projectId, taskId }, source())
   }
   function newTask(status?: string): void {
     const projectId = of.projectId()
@@ -130,8 +130,10 @@ export function useTaskBoardActions(of: {
     const task = findTaskById(tasks, taskId)
     switch (type) {
       case 'open':
-      case 'openInNewTab':
-        openTask(taskId, { newTab: type === 'openInNewTab' })
+        openTask(taskId)
+        return true
+      case 'openIn':
+        openTask(taskId, action.target)
         return true
       case 'copyReference':
         await copyReference(task)

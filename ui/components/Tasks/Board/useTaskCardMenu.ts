@@ -8,12 +8,14 @@ import {
   type StepModeRow,
 } from '@shared/tasks/effective-settings.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
 import { type TaskCardAction, taskActionForCardAction } from '@/model/tasks/card-actions.ts'
 import { describeTaskSizes } from '@/model/tasks/size-texts.ts'
 import { resolveSecondaryTaskAdvances, resolveTaskAdvance } from '@/model/tasks/task-advance.ts'
 import { isNewAutomationCell, workflowCellMenuLabel } from '@/model/tasks/workflow-cells.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
 import { useTaskAiActions } from '../Common/useTaskAiActions.ts'
 import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useProvidedTaskBoardContext } from './task-board-context.ts'
@@ -25,6 +27,7 @@ type OwnAction = TaskCardAction extends infer A
     ? Omit<A, 'taskId'>
     : never
   : never
+const OPENS_PANE = { class: 'pane-open-target' }
 const SIZE_MENU = { content: 'max-w-80', itemDescription: 'whitespace-normal' }
 
 /** The mode that a press sets: null when it is what the project says anyway. */
@@ -44,6 +47,8 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
   const { state } = store
   const board = useProvidedTaskBoardContext()
   const { sizes } = useTaskSizes()
+  const scope = usePaneScope()
+  const routing = useOpenTaskRouting()
   const aiItems = useTaskAiActions()
 
   return task => {
@@ -143,13 +148,18 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
 
     const groups: Items[] = [
       [
-        ...item(
-          `Open task #${task.number}`,
-          'i-lucide-circle-dot',
-          { type: 'open' },
-          { class: 'pane-open-target' },
-        ),
-        ...item('Open in new tab', 'i-lucide-square-plus', { type: 'openInNewTab' }),
+        ...item(`Open task #${task.number}`, 'i-lucide-circle-dot', { type: 'open' }, OPENS_PANE),
+        ...routing
+          .resolveOpenTaskTargets({ projectId: task.projectId, taskId: task.id }, scope)
+          .flatMap(target =>
+            item(
+              `Open in ${target.host.label}`,
+              'i-lucide-panel-right',
+              { type: 'openIn', target },
+              OPENS_PANE,
+            ),
+          ),
+        ...item('Open in new tab', 'i-lucide-square-plus', { type: 'openIn', target: 'pane' }, OPENS_PANE),
       ],
       [
         ...submenu(

@@ -13,18 +13,14 @@ export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null
   const resolution = shallowRef<EffectiveTaskSettings | null>(null)
   let generation = 0
   const { settings } = store.state
+  const used = () => Object.entries(settings).filter(([key]) => /^(task|defaultAi)/.test(key))
   /** Only what the answer depends on. */
   const asked = () => {
     const of = source()
     if (!of) return null
-    const own =
-      'task' in of ? { id: of.task.id, projectId: of.task.projectId, overrides: of.task.overrides } : of
-    return JSON.stringify([
-      own,
-      settings.tasks,
-      settings.defaultAiProvider,
-      store.state.backendHealth.generation,
-    ])
+    if ('projectId' in of) return JSON.stringify([of, used(), store.state.backendHealth.generation])
+    const { id, overrides, projectId, size } = of.task
+    return JSON.stringify([id, overrides, projectId, size, used(), store.state.backendHealth.generation])
   }
   watch(
     asked,

@@ -1,14 +1,18 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { useMenuItems } from '@/components/Common/useMenuItems.ts'
-import { findTaskByRef, formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
+import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { findTaskByRef, formatTaskRef } from '@/model/tasks/task-display.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
 import { useTaskAiActions } from './useTaskAiActions.ts'
 
 /** What a right click on a task's name in a text offers; nothing where no known task is named. */
 export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] {
   const store = useVelmora()
   const toItems = useMenuItems()
+  const routing = useOpenTaskRouting()
+  const scope = usePaneScope()
   const aiItems = useTaskAiActions()
 
   return element => {
@@ -16,6 +20,7 @@ export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] 
     const task = findTaskByRef(store.state.tasks, named?.dataset.taskRef)
     if (!task) return []
     const { id, number, projectId } = task
+    const reference = { projectId, taskId: id }
     const [open = [], copy = []] = toItems<() => unknown>(
       [
         [
@@ -23,7 +28,19 @@ export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] 
             label: `Open task #${number}`,
             icon: 'i-lucide-circle-dot',
             opensPane: true,
-            action: () => store.openTaskPane(projectId, id, { label: formatTaskLabel(task) }),
+            action: () => routing.openTask(reference, scope),
+          },
+          ...routing.resolveOpenTaskTargets(reference, scope).map(target => ({
+            label: `Open in ${target.host.label}`,
+            icon: 'i-lucide-panel-right',
+            opensPane: true,
+            action: () => routing.openTaskIn(reference, target, scope),
+          })),
+          {
+            label: 'Open in new tab',
+            icon: 'i-lucide-square-plus',
+            opensPane: true,
+            action: () => routing.openTaskIn(reference, 'pane', scope),
           },
         ],
         [

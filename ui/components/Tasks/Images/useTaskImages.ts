@@ -51,16 +51,18 @@ export function useTaskImages(of: {
   )
   onScopeDispose(() => generation++)
 
+  /** Those that are being saved have their place. */
+  const isFull = () => of.ids().length + saving.value >= TASK_IMAGE_LIMIT
   function attach(id: string): void {
     if (of.ids().includes(id)) return
-    if (of.ids().length >= TASK_IMAGE_LIMIT) flash('Tasks can have at most 10 images.')
+    if (isFull()) flash('Tasks can have at most 10 images.')
     else of.change([...of.ids(), id])
   }
   async function addImage(file: File, isCurrent: () => boolean): Promise<void> {
     const origin = of.origin()
     if (isRemoteControlClient()) return flash('Image attachments are available on desktop only.')
     if (!origin) return flash('This editor cannot attach images.')
-    if (of.ids().length + saving.value >= TASK_IMAGE_LIMIT) return flash('Tasks can have at most 10 images.')
+    if (isFull()) return flash('Tasks can have at most 10 images.')
     saving.value++
     const { draft } = of
     // Only a draft that was begun can be changed later.
@@ -69,13 +71,11 @@ export function useTaskImages(of: {
     const isWanted = () => isCurrent() || draft?.isRestored() === true
     try {
       const request = { projectId: of.projectId(), origin, isCurrent: isWanted }
-      const item = await savePicture(state, file, request)
+      const item = await savePicture(state, file, request).finally(() => saving.value--)
       if (isCurrent()) attach(item.id)
       else addLate?.(ids => (ids.length < TASK_IMAGE_LIMIT ? [...ids, item.id] : ids))
     } catch (error) {
       if (isCurrent()) flash(toErrorMessage(error) || 'Could not attach image.')
-    } finally {
-      saving.value--
     }
   }
 

@@ -1,0 +1,33 @@
+import type { OnboardingHint } from '@/model/onboarding/hints.ts'
+
+/** The places in a pane that show what a hint is about. */
+export function hintTargetElements(hint: OnboardingHint, paneId: string): Element[] {
+  const id = CSS.escape(paneId)
+  const pane = `#pane-${id}`
+  const selector = {
+    firstScriptFailure: `[role="tab"][data-pane-id="${id}"], ${pane} > .pane-body > header > :first-child`,
+    firstAgentEdit: `${pane} [data-test="ai-file-changes"]`,
+    firstAgentNeedsYou: `${pane} [data-onboarding-request-id]`,
+  }[hint.id]
+  const found = [...document.querySelectorAll<HTMLElement>(selector)]
+  return hint.id === 'firstAgentEdit'
+    ? found.filter(({ dataset }) => dataset.turnId === hint.target.turnId)
+    : found
+}
+
+/** What is seen of an element; null when that is nothing. */
+export function visibleHintRect(element: Element): DOMRect | null {
+  const isAway = element.closest('[inert], [aria-hidden="true"], [hidden]') !== null
+  if (isAway || !element.checkVisibility({ visibilityProperty: true })) return null
+  const box = element.getBoundingClientRect()
+  let [left, top] = [Math.max(0, box.left), Math.max(0, box.top)]
+  let [right, bottom] = [Math.min(innerWidth, box.right), Math.min(innerHeight, box.bottom)]
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    const { overflowX, overflowY } = getComputedStyle(around)
+    if (overflowX === 'visible' && overflowY === 'visible') continue
+    const clip = around.getBoundingClientRect()
+    if (overflowX !== 'visible') [left, right] = [Math.max(left, clip.left), Math.min(right, clip.right)]
+    if (overflowY !== 'visible') [top, bottom] = [Math.max(top, clip.top), Math.min(bottom, clip.bottom)]
+  }
+  return right > left && bottom > top ? new DOMRect(left, top, right - left, bottom - top) : null
+}

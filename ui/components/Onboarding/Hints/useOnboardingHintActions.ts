@@ -1,0 +1,85 @@
+import { agentDisplayName } from '@shared/agent-ids.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { computed, type ComputedRef } from 'vue'
+import { createPaneContext } from '@/model/ai/pane-contexts.ts'
+import { isAgentAvailable } from '@/model/agents/agents.ts'
+import { decodeBase64 } from '@/model/terminals/base64.ts'
+import { plainTerminalOutput } from '@/model/terminals/plain-output.ts'
+import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
+import { useContextRouting } from '@/store/workspace/context-routing.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { OnboardingHints } from './useOnboardingHints.ts'
+
+/** So much of an output tells why something failed. */
+const MAX_TEXT = 8000
+
+export interface HintAction {
+  label: string
+  run: () => Promise<void>
+}
+
+/** What a hint offers to do about what happened. */
+export function useOnboardingHintActions({
+  dismiss,
+  head,
+}: Pick<OnboardingHints, 'dismiss' | 'head'>): ComputedRef<HintAction | null> {
+  const store = useVelmora()
+  const { state } = store
+  const toasts = useToastQueue()
+  const tell = (title: string) => (error: unknown) =>
+    void toasts.add({ title, description: toErrorMessage(error), color: 'error' })
+
+  async function fixFailure(key: string): Promise<void> {
+    const [pane] = store.getOpenPanesForScript(key)
+    if (!pane) return
+    const { seedBase64, seedEndOffset } = await invokeBackend('read_terminal_log', { key })
+    if (state.paneStatuses[key]?.displayStatus !== 'failed') return
+    const text = plainTerminalOutput(decodeBase64(seedBase64)).slice(-MAX_TEXT)
+    const lines = text.split('\n')
+    const locator = {
+      kind: 'terminal',
+      runtimeKey: key,
+      sourceLabel: store.getPaneTitle(pane.paneId),
+      startRow: 0,
+      startCol: 0,
+      endRow: lines.length - 1,
+      endCol: lines.at(-1)!.length,
+      endOffset: seedEndOffset,
+    } as const
+    await useContextRouting().openAiPaneWith(
+      { contexts: [createPaneContext(text, locator, { ...pane })], promptText: 'Help me fix this failure.' },
+      store.newAiPaneInActiveTab,
+    )
+  }
+
+  return computed(() => {
+    const hint = head.value
+    if (hint?.id === 'firstScriptFailure') {
+      const id = state.settings.defaultAiProvider
+      const agent = state.availableAgents.find(known => known.id === id)
+      if (!agent || !isAgentAvailable(agent)) return null
+      return {
+        label: `Ask ${agentDisplayName(id, state.availableAgents)} to fix`,
+        run() {
+          dismiss()
+          return fixFailure(hint.target.paneKey).catch(tell('Could not open failure in AI'))
+        },
+      }
+    }
+    if (hint?.id !== 'firstAgentEdit') return null
+    const thread = store.getAiThreadSummary(hint.target.sessionKey.slice('ai:'.length))
+    const project =
+      thread && store.getProjectForBinding(createAiBinding(thread.provider, thread.cwd, thread.title))
+    if (!project) return null
+    return {
+      label: 'Open commit pane',
+      async run() {
+        dismiss()
+        await Promise.resolve(
+          store.openGitCommitPaneInDedicatedTab(project.id, thread.cwd, `Git · ${project.name}`),
+        ).catch(tell('Could not open commit pane'))
+      },
+    }
+  })
+}

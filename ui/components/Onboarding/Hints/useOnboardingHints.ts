@@ -1,0 +1,68 @@
+import { useRafFn } from '@vueuse/core'
+import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
+import type { OnboardingHint } from '@/model/onboarding/hints.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { hintTargetElements, visibleHintRect } from './hint-anchors.ts'
+
+export interface OnboardingHints {
+  head: ComputedRef<OnboardingHint | null>
+  /** Where on screen the head points; null while that can't be seen. */
+  bounds: Readonly<ShallowRef<DOMRect | null>>
+  dismiss: () => void
+}
+
+/** The first of the waiting hints, shown as soon as its place is in sight. */
+export function useOnboardingHints(): OnboardingHints {
+  const store = useVelmora()
+  const { state } = store
+  const head = computed(() => state.onboardingHintQueue[0] ?? null)
+  const bounds = shallowRef<DOMRect | null>(null)
+  const keyOf = ({ target }: OnboardingHint) => ('paneKey' in target ? target.paneKey : target.sessionKey)
+  const drop = () => void state.onboardingHintQueue.shift()
+  function dismiss(): void {
+    if (!head.value) return
+    store.markHintSeen(head.value.id)
+    drop()
+  }
+
+  /** The script was started again, or the question answered. */
+  const isOver = computed(() => {
+    const hint = head.value
+    if (!hint) return false
+    if (state.onboarding.hintsSeen.includes(hint.id)) return true
+    if (hint.id === 'firstScriptFailure') {
+      const status = state.paneStatuses[hint.target.paneKey]
+      return !!status && status.displayStatus !== 'failed'
+    }
+    if (hint.id === 'firstAgentEdit') return false
+    const thread = store.getAiThreadSummary(hint.target.sessionKey.slice('ai:'.length))
+    return !thread?.pending.some(({ kind }) => kind === 'permission' || kind === 'question')
+  })
+  watch(isOver, over => over && dismiss(), { immediate: true })
+
+  function measure(): void {
+    const hint = head.value
+    if (!hint) return
+    const panes = store.getOpenPanesForScript(keyOf(hint))
+    // It would keep the others waiting for ever.
+    if (!panes.length) return drop()
+    const places = panes.flatMap(({ paneId }) => hintTargetElements(hint, paneId))
+    const next = places.map(visibleHintRect).find(box => box !== null) ?? null
+    const now = bounds.value
+    const isSame =
+      next && now && (['x', 'y', 'width', 'height'] as const).every(side => next[side] === now[side])
+    if (!isSame) bounds.value = next
+  }
+  // What waits is looked for now and then; what is shown follows at every frame.
+  const { pause, resume } = useRafFn(measure, { immediate: false, fpsLimit: () => (bounds.value ? 60 : 4) })
+  watch(
+    head,
+    hint => {
+      bounds.value = null
+      if (hint) resume()
+      else pause()
+    },
+    { immediate: true },
+  )
+  return { head, bounds, dismiss }
+}

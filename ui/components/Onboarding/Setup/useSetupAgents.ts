@@ -1,0 +1,143 @@
+import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { baseAgentId } from '@shared/agent-ids.ts'
+import type { AgentInfo } from '@shared/contract/agents.ts'
+import { findAgent } from '@/model/agents/agents.ts'
+import {
+  type AgentDetection,
+  foundAgentIds,
+  orderSetupAgents,
+  suggestDetectedAgents,
+} from '@/model/onboarding/setup-agents.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { useOnboardingWizard } from '@/store/onboarding/onboarding-wizard.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface SetupAgents {
+  /** Those that are usual, here or in use. */
+  shown: ComputedRef<AgentInfo[]>
+  hasMore: ComputedRef<boolean>
+  foundIds: ComputedRef<Set<string>>
+  detecting: Ref<boolean>
+  detectionFailed: Ref<boolean>
+  refreshing: Ref<boolean>
+  refreshFailed: Ref<boolean>
+  isEnabled: (id: string) => boolean
+  setEnabled: (id: string, enabled: boolean) => void
+  selectDefault: (id: string) => void
+  detect: () => Promise<void>
+  refresh: () => Promise<void>
+}
+
+type Env = Record<string, string>
+/** What an agent was given before it was switched off, for each run of the set-up. */
+const environments = new WeakMap<object, Map<string, Env>>()
+
+/** Which agents are used, and which of them when nobody names one. */
+export function useSetupAgents(): SetupAgents {
+  const store = useVelmora()
+  const { state } = store
+  const { flow } = useOnboardingWizard()
+  const run = flow.completedSteps
+  let isFirstVisit = !environments.has(run)
+  const memory = environments.get(run) ?? new Map<string, Env>()
+  environments.set(run, memory)
+
+  const detections = ref<AgentDetection[]>([])
+  const [detecting, detectionFailed, refreshing, refreshFailed] = [
+    ref(false),
+    ref(false),
+    ref(false),
+    ref(false),
+  ]
+  let isGone = false
+  let isTouched = state.settingsDraft.customAgents.length > 0
+  let isApplying = false
+  watch(
+    () => [
+      state.settingsDraft.enabledRegistryAgents,
+      state.settingsDraft.defaultAiProvider,
+      state.settingsDraft.customAgents,
+    ],
+    () => (isTouched ||= !isApplying),
+    { deep: true, flush: 'sync' },
+  )
+
+  const isEnabled = (id: string) => state.settingsDraft.enabledRegistryAgents.some(agent => agent.id === id)
+  const ordered = computed(() => orderSetupAgents(state.registryAgents, detections.value))
+
+  async function detect(): Promise<void> {
+    if (detecting.value) return
+    detecting.value = true
+    detectionFailed.value = false
+    try {
+      const found = await invokeBackend('detect_agent_clis')
+      if (isGone) return
+      detections.value = found
+      const proposal = isFirstVisit && !isTouched ? suggestDetectedAgents(found, state.settingsDraft) : null
+      isFirstVisit = false
+      isApplying = true
+      Object.assign(state.settingsDraft, proposal)
+      isApplying = false
+    } catch {
+      detectionFailed.value = !isGone
+    } finally {
+      detecting.value = false
+    }
+  }
+  async function refresh(): Promise<void> {
+    if (refreshing.value) return
+    refreshing.value = true
+    refreshFailed.value = false
+    await store
+      .refreshRegistryAgents({ rethrow: true })
+      .catch(() => (refreshFailed.value = true))
+      .finally(() => (refreshing.value = false))
+  }
+  void detect()
+  if (!state.registryAgents.length) void refresh()
+
+  onScopeDispose(() => {
+    isGone = true
+    const { customAgents, defaultAiProvider: id } = state.settingsDraft
+    const agent = findAgent(id, state.registryAgents, state.availableAgents)
+    const isChosen = isEnabled(id) || customAgents.some(custom => custom.id === id)
+    const status = state.agentAuthStatuses[baseAgentId(id)]
+    const isSignedIn = !!status && status.kind !== 'none'
+    flow.summary.agent = agent && isChosen ? `${agent.name}${isSignedIn ? ' · signed in' : ''}` : null
+  })
+
+  return {
+    shown: computed(() => [
+      ...ordered.value.visible,
+      ...ordered.value.hidden.filter(({ id }) => isEnabled(id)),
+    ]),
+    hasMore: computed(() => ordered.value.hidden.length > 0),
+    foundIds: computed(() => foundAgentIds(detections.value)),
+    detecting,
+    detectionFailed,
+    refreshing,
+    refreshFailed,
+    isEnabled,
+    setEnabled(id, enabled) {
+      const draft = state.settingsDraft
+      const isDefaultGone =
+        !isEnabled(draft.defaultAiProvider) &&
+        state.registryAgents.some(agent => agent.id === draft.defaultAiProvider)
+      const known = draft.enabledRegistryAgents.find(agent => agent.id === id)
+      if (known) memory.set(id, { ...known.env })
+      const others = draft.enabledRegistryAgents.filter(agent => agent.id !== id)
+      if (enabled === !!known) return
+      draft.enabledRegistryAgents = enabled ? [...others, { id, env: { ...memory.get(id) } }] : others
+      // Somebody has to answer when nobody is named.
+      const [first] = draft.enabledRegistryAgents
+      if (first && (enabled ? isDefaultGone : draft.defaultAiProvider === id))
+        draft.defaultAiProvider = first.id
+    },
+    selectDefault(id) {
+      isTouched = true
+      if (isEnabled(id)) state.settingsDraft.defaultAiProvider = id
+    },
+    detect,
+    refresh,
+  }
+}

@@ -1,0 +1,77 @@
+import { useEventListener } from '@vueuse/core'
+import { computed, type ComputedRef, onScopeDispose, watch } from 'vue'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { useOnboardingWizard } from '@/store/onboarding/onboarding-wizard.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { type ProjectCandidates, useProjectCandidates } from '../useProjectCandidates.ts'
+
+export interface SetupProjects {
+  source: ProjectCandidates
+  primaryLabel: ComputedRef<string>
+  /** Adds what is ticked and goes on, unless something of it failed. */
+  addAndContinue: () => Promise<void>
+  pickFolder: () => Promise<void>
+}
+
+/** The projects of the first step. While it is shown, what adds projects works for the set-up, not for its dialog. */
+export function useSetupProjects(): SetupProjects {
+  const store = useVelmora()
+  const { state } = store
+  const { flow, next } = useOnboardingWizard()
+  const source = useProjectCandidates()
+  let isGone = false
+
+  const known = new Set(state.data.projects.map(({ id }) => id))
+  watch(
+    () => state.data.projects,
+    projects => {
+      for (const { id, name } of projects)
+        if (!known.has(id) && !flow.summary.projects.some(mark => mark.id === id))
+          flow.summary.projects.push({ id, name })
+    },
+  )
+  const { addProject } = state
+  Object.assign(addProject, { host: 'setup', open: true, step: 'choose', folderError: null })
+  addProject.visit++
+  onScopeDispose(() => {
+    isGone = true
+    if (addProject.host !== 'setup') return
+    store.closeAddProject()
+    addProject.host = 'dialog'
+  })
+
+  async function pathsOf({ files }: DataTransfer): Promise<string[]> {
+    const paths = await Promise.all(
+      [...files].map(file => getActivePlatformAdapter().files.getPathForFile(file)),
+    )
+    return paths.filter(path => path !== null)
+  }
+  useEventListener(window, 'dragover', event => {
+    if (event.dataTransfer?.types.includes('Files')) event.preventDefault()
+  })
+  useEventListener(window, 'drop', async event => {
+    if (!event.dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    const paths = await pathsOf(event.dataTransfer)
+    if (paths.length) await source.addPaths(paths)
+  })
+
+  return {
+    source,
+    primaryLabel: computed(() => {
+      const { length } = source.selected.value
+      if (length) return `Add ${length} ${length === 1 ? 'project' : 'projects'}`
+      return state.data.projects.length ? 'Continue' : 'Continue without projects'
+    }),
+    async addAndContinue() {
+      if ((await source.addSelected()) && !isGone) next()
+    },
+    async pickFolder() {
+      if (addProject.folderPicking) return
+      addProject.folderPicking = true
+      const result = await store.addProjectFromDialog()
+      addProject.folderPicking = false
+      addProject.folderError = result.kind === 'failed' ? result.message : null
+    },
+  }
+}

@@ -1,0 +1,80 @@
+import type { ProjectScript } from '@shared/contract/workspace.ts'
+import { palette } from '@/commands/palette/palette-store.ts'
+import type { ChecklistStepId } from '@/model/onboarding/checklist.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+
+/** How a first step is shown where it is really done. */
+export interface SpotlightStep {
+  /** Brings the interface there. */
+  prepare?: (store: Velmora) => unknown
+  /** Selects what to point at; a step without it is done where `prepare` leads. */
+  target?: (store: Velmora) => string | null
+  title: (store: Velmora) => string
+  body: string
+}
+
+const marked = (target: string) => `[data-onboarding-target="${target}"]`
+const USUAL = ['dev', 'start', 'serve', 'watch']
+
+/** The script that somebody would run first. */
+export function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript | null {
+  const projectId = activeTab.value?.spaceProjectId ?? state.projectSpaces.active
+  const scripts = state.data.projects
+    .filter(({ id }) => !projectId || id === projectId)
+    .flatMap(({ scriptGroups }) => scriptGroups.flatMap(group => group.scripts))
+  const usual = USUAL.flatMap(name => scripts.find(({ label }) => label === name) ?? [])
+  return usual[0] ?? scripts[0] ?? null
+}
+const isOnRail = ({ state }: Velmora, button: string) => !state.settings.railButtonsHidden.includes(button)
+
+export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
+  addProject: {
+    prepare: store => store.openAddProject(),
+    title: () => 'Add a project',
+    body: '',
+  },
+  connectAgent: {
+    prepare: store => store.openSettingsAt('runtimes.registry-agents'),
+    title: () => 'Connect an agent',
+    body: '',
+  },
+  runScript: {
+    prepare(store) {
+      store.setSidebarView('explorer')
+      store.setExplorerActivePanel('scripts')
+      const script = pickPrimaryScript(store)
+      if (script) store.state.projectScriptReveal = { scriptId: script.id, requestedAt: Date.now() }
+    },
+    target(store) {
+      const script = pickPrimaryScript(store)
+      return script && `[data-explorer-item-id="${CSS.escape(script.id)}"]`
+    },
+    title: store => `Click ${pickPrimaryScript(store)?.label ?? 'a script'} to run it`,
+    body: 'Its output opens in a pane next to this one. The face on the pane tab shows how it’s going:',
+  },
+  splitPane: {
+    target({ activePaneId }) {
+      const pane = activePaneId.value
+      return marked('split-pane') + (pane ? `[data-onboarding-pane-id="${CSS.escape(pane)}"]` : '')
+    },
+    title: () => 'Split a pane',
+    body: 'Open Pane actions to split the pane and put a terminal next to your script.',
+  },
+  askAgent: {
+    prepare: store => isOnRail(store, 'ai') || palette.openPalette('new ai'),
+    target: store => marked(isOnRail(store, 'ai') ? 'ai-entry' : 'new-ai-pane'),
+    title: () => 'Ask an agent for a change',
+    body: 'Open an AI pane and ask for a change. Every file it edits gets an Undo.',
+  },
+  commit: {
+    prepare: store => store.setSidebarView('explorer'),
+    target: () => marked('git-panel'),
+    title: () => 'Review and commit',
+    body: 'Open Git to review your changes and stage hunks in the commit pane.',
+  },
+  findAnything: {
+    target: () => marked('command-palette'),
+    title: () => 'Find anything',
+    body: 'Search commands, projects and scripts. The command palette reaches every action.',
+  },
+}

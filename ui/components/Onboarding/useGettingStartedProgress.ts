@@ -1,0 +1,54 @@
+import { computed, type ComputedRef, ref, watch } from 'vue'
+import {
+  checklistProgress,
+  type GettingStartedStep,
+  nextChecklistStep,
+} from '@/model/onboarding/getting-started.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface GettingStartedProgress {
+  progress: ComputedRef<{ done: number; total: number }>
+  next: ComputedRef<GettingStartedStep | null>
+  complete: ComputedRef<boolean>
+  countLabel: ComputedRef<string>
+  /** The explorer comes back in its place. */
+  hideChecklist: () => void
+}
+
+/** How far somebody has come with the first steps. */
+export function useGettingStartedProgress(): GettingStartedProgress {
+  const store = useVelmora()
+  const { onboarding } = store.state
+  const progress = computed(() => checklistProgress(onboarding.checklistDone))
+  const next = computed(() => nextChecklistStep(onboarding.checklistDone))
+  return {
+    progress,
+    next,
+    complete: computed(() => next.value === null),
+    countLabel: computed(() => `${progress.value.done} of ${progress.value.total}`),
+    hideChecklist() {
+      store.setSidebarView('explorer')
+      store.hideChecklist()
+    },
+  }
+}
+
+/** At how many steps the card was put away. It comes back with the next one, and with the next start. */
+const dismissedAt = ref<number | null>(null)
+
+export function useGettingStartedCardDismissal({ progress }: Pick<GettingStartedProgress, 'progress'>): {
+  cardDismissed: ComputedRef<boolean>
+  dismissCard: () => void
+} {
+  watch(
+    () => progress.value.done,
+    done => {
+      if (dismissedAt.value !== null && done > dismissedAt.value) dismissedAt.value = null
+    },
+    { immediate: true },
+  )
+  return {
+    cardDismissed: computed(() => dismissedAt.value !== null && progress.value.done <= dismissedAt.value),
+    dismissCard: () => void (dismissedAt.value = progress.value.done),
+  }
+}

@@ -1,0 +1,73 @@
+import { nextTick, type ShallowRef, shallowRef } from 'vue'
+import type { ChecklistStepId } from '@/model/onboarding/checklist.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { spotlightSteps } from './spotlight-steps.ts'
+
+export interface ActiveSpotlight {
+  stepId: ChecklistStepId
+  target: HTMLElement
+  title: string
+}
+export interface OnboardingSpotlight {
+  active: Readonly<ShallowRef<ActiveSpotlight | null>>
+  /** Brings the interface to a step and points at what does it. */
+  showMe: (stepId: ChecklistStepId) => Promise<void>
+  close: () => void
+}
+
+const WAIT_MS = 1000
+/** These are done in the explorer, which may have to slide in. */
+const IN_EXPLORER: readonly ChecklistStepId[] = ['runScript', 'commit']
+const FOCUSABLE = 'button, a[href], input, [tabindex]'
+
+export function isSpotlightTargetVisible(element: Element): boolean {
+  const isAway = element.closest('[inert], [aria-hidden="true"], [hidden], :disabled') !== null
+  return !isAway && element.checkVisibility({ visibilityProperty: true })
+}
+const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))
+
+const active = shallowRef<ActiveSpotlight | null>(null)
+/** Only the newest request may point at something. */
+let generation = 0
+
+function close(): void {
+  generation++
+  const target = active.value?.target
+  active.value = null
+  if (!target?.isConnected) return
+  const holder = target.closest<HTMLElement>(FOCUSABLE) ?? target.querySelector<HTMLElement>(FOCUSABLE)
+  holder?.focus({ preventScroll: true })
+}
+
+export function useOnboardingSpotlight(): OnboardingSpotlight {
+  const store = useVelmora()
+  return {
+    active,
+    close,
+    async showMe(stepId) {
+      close()
+      const own = generation
+      const { prepare, target, title } = spotlightSteps[stepId]
+      await prepare?.(store)
+      if (own !== generation || !target) return
+      if (IN_EXPLORER.includes(stepId)) useExplorerPaneLayout().revealFloatingExplorer()
+      const until = Date.now() + WAIT_MS
+      while (Date.now() < until) {
+        await nextTick()
+        await nextFrame()
+        if (own !== generation) return
+        const selector = target(store)
+        const found = selector
+          ? [...document.querySelectorAll<HTMLElement>(selector)].find(isSpotlightTargetVisible)
+          : null
+        if (!found) continue
+        found.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+        active.value = { stepId, target: found, title: title(store) }
+        return
+      }
+      useToastQueue().add({ title: 'Open a project first' })
+    },
+  }
+}

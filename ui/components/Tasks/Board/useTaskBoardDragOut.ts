@@ -1,0 +1,38 @@
+import { createTaskBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createTaskAiContext } from '@/model/tasks/task-ai-context.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { formatTaskLabel } from '@/model/tasks/task-display.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { announcePaneContextDrag, endPaneContextDrag } from '@/store/workspace/pane-context-drag.ts'
+import { startWorkspaceDrag, workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { useTaskSizes } from '../Common/useTaskSizes.ts'
+import { currentTaskDrag } from './task-drag.ts'
+
+/** A card that leaves its board can be dropped where panes go, which shows the task there, and into prompts. */
+export function useTaskBoardDragOut(
+  root: () => HTMLElement | null,
+  source: () => PaneAddress,
+): { leave: (event: DragEvent) => void; enter: () => void; end: () => void } {
+  const { tasks } = useVelmora().state
+  const { sizes } = useTaskSizes()
+  let isOut = false
+  function takeBack(): void {
+    if (!isOut) return
+    isOut = false
+    workspaceDrag.value = null
+    endPaneContextDrag()
+  }
+  return {
+    enter: takeBack,
+    end: takeBack,
+    leave({ relatedTarget }) {
+      const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
+      if (!task || isOut || root()?.contains(relatedTarget as Node | null)) return
+      isOut = true
+      const binding = createTaskBinding(task.projectId, task.id, formatTaskLabel(task))
+      startWorkspaceDrag(null, { kind: 'binding', binding }, root())
+      announcePaneContextDrag(createTaskAiContext(tasks, task, source(), sizes.value))
+    },
+  }
+}

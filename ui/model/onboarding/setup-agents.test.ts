@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { orderSetupAgents, suggestDetectedAgents } from './setup-agents.ts'
+
+const found = (...ids: string[]) => ids.map(agentId => ({ agentId, found: true }))
+const fresh = { defaultAiProvider: 'claude-acp', enabledRegistryAgents: [{ id: 'claude-acp', env: {} }] }
+
+test('proposes the agents of the machine only to who has chosen nothing yet', () => {
+  const detections = [...found('own', 'gemini', 'codex-acp'), { agentId: 'claude-acp', found: false }]
+  expect(suggestDetectedAgents(detections, fresh)).toEqual({
+    defaultAiProvider: 'codex-acp',
+    enabledRegistryAgents: ['codex-acp', 'gemini', 'own'].map(id => ({ id, env: {} })),
+  })
+  expect(suggestDetectedAgents([], fresh)).toBeNull()
+  const withKey = { ...fresh, enabledRegistryAgents: [{ id: 'claude-acp', env: { KEY: 'x' } }] }
+  expect(suggestDetectedAgents(detections, withKey)).toBeNull()
+  expect(suggestDetectedAgents(detections, { ...fresh, defaultAiProvider: 'gemini' })).toBeNull()
+})
+test('the usual agents come first, and what is neither usual nor here waits behind a button', () => {
+  const agents = ['rare', 'own', 'gemini', 'claude-acp'].map(id => ({ id }))
+  const { visible, hidden } = orderSetupAgents(agents, found('own'))
+  expect([visible, hidden].map(list => list.map(({ id }) => id))).toEqual([
+    ['claude-acp', 'gemini', 'own'],
+    ['rare'],
+  ])
+})

@@ -1,0 +1,45 @@
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+
+export interface AgentDetection {
+  agentId: string
+  found: boolean
+}
+/** Known to most people: they are offered first, found or not. */
+const PREFERRED = ['claude-acp', 'codex-acp', 'gemini', 'github-copilot-cli']
+const DEFAULT = 'claude-acp'
+
+export function foundAgentIds(detections: readonly AgentDetection[]): Set<string> {
+  return new Set(detections.filter(({ found }) => found).map(({ agentId }) => agentId))
+}
+export function orderSetupAgents<A extends { id: string }>(
+  agents: readonly A[],
+  detections: readonly AgentDetection[],
+): { visible: A[]; hidden: A[] } {
+  const found = foundAgentIds(detections)
+  const others = agents.filter(({ id }) => !PREFERRED.includes(id))
+  return {
+    visible: [
+      ...PREFERRED.flatMap(wanted => agents.filter(({ id }) => id === wanted)),
+      ...others.filter(({ id }) => found.has(id)),
+    ],
+    hidden: others.filter(({ id }) => !found.has(id)),
+  }
+}
+
+type AgentChoice = Pick<AppSettings, 'enabledRegistryAgents' | 'defaultAiProvider'>
+/** The agents of this machine in place of the one that everybody has at first; null when somebody has chosen already. */
+export function suggestDetectedAgents(
+  detections: readonly AgentDetection[],
+  { defaultAiProvider, enabledRegistryAgents: enabled }: AgentChoice,
+): AgentChoice | null {
+  const [only] = enabled
+  const isUntouched =
+    defaultAiProvider === DEFAULT &&
+    enabled.length === 1 &&
+    only!.id === DEFAULT &&
+    !Object.keys(only!.env).length
+  const found = [...foundAgentIds(detections)].map(id => ({ id }))
+  const ids = orderSetupAgents(found, detections).visible.map(({ id }) => id)
+  if (!isUntouched || !ids.length) return null
+  return { enabledRegistryAgents: ids.map(id => ({ id, env: {} })), defaultAiProvider: ids[0]! }
+}

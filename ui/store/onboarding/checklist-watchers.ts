@@ -1,0 +1,83 @@
+import { watch, type WatchSource } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { isAgentAvailable } from '@/model/agents/agents.ts'
+import {
+  type ChecklistStepId,
+  isChecklistComplete,
+  ONBOARDING_HINT_IDS,
+} from '@/model/onboarding/checklist.ts'
+import type { OnboardingHint } from '@/model/onboarding/hints.ts'
+
+/** Steps that are done as soon as the state shows it. */
+const DONE_WHEN: Partial<Record<ChecklistStepId, (state: AppState) => boolean>> = {
+  addProject: ({ data }) => data.projects.length > 0,
+  connectAgent: ({ availableAgents }) => availableAgents.some(isAgentAvailable),
+  splitPane: ({ tabs }) => tabs.some(({ root }) => root?.kind === 'split'),
+}
+
+/** What a thread has done and waits for, as far as a new person is told of it. */
+function describeThreads({ aiThreadSummaries }: AppState) {
+  return new Map(
+    Object.values(aiThreadSummaries).map(({ fileChanges, lastTurnId, pending, threadId }) => [
+      aiThreadSessionKey(threadId),
+      {
+        editedIn: fileChanges?.filesChanged ? lastTurnId : null,
+        needsYou: pending.some(({ kind }) => kind === 'permission' || kind === 'question'),
+      },
+    ]),
+  )
+}
+function describeScripts({ paneStatuses }: AppState): Map<string, string> {
+  const scripts = Object.values(paneStatuses).filter(
+    ({ key, source }) => key.startsWith('script:') && source === 'terminal',
+  )
+  return new Map(scripts.map(({ displayStatus, key }) => [key, displayStatus]))
+}
+
+/** Ticks off what the person really does, and notes what happens to them for the first time, until all of it is done and seen. */
+export function installChecklistWatchers(state: AppState, mark: (step: ChecklistStepId) => void): void {
+  const isLive = () =>
+    state.ready &&
+    !(
+      isChecklistComplete(state.onboarding) &&
+      ONBOARDING_HINT_IDS.every(id => state.onboarding.hintsSeen.includes(id))
+    )
+  function queue(hint: OnboardingHint): void {
+    const isKnown =
+      state.onboarding.hintsSeen.includes(hint.id) ||
+      state.onboardingHintQueue.some(({ id }) => id === hint.id)
+    if (!isKnown) state.onboardingHintQueue.push(hint)
+  }
+  /** What is loaded at the start is no news: only a thing that was known before can turn into something. */
+  function follow<T>(describe: (state: AppState) => Map<string, T>, compare: Compare<T>): void {
+    const source: WatchSource<Map<string, T> | null> = () => (isLive() ? describe(state) : null)
+    watch(source, (now, before) => {
+      for (const [key, next] of now ?? []) {
+        const last = before?.get(key)
+        if (last !== undefined) compare(key, next, last)
+      }
+    })
+  }
+
+  for (const [step, isDone] of Object.entries(DONE_WHEN))
+    watch(
+      () => isLive() && !state.onboarding.checklistDone.includes(step) && isDone(state),
+      done => done && mark(step as ChecklistStepId),
+    )
+  watch(
+    () => isLive() && [...describeScripts(state).values()].includes('running'),
+    running => running && mark('runScript'),
+  )
+  follow(describeScripts, (paneKey, status, last) => {
+    if (status === 'failed' && last !== 'failed') queue({ id: 'firstScriptFailure', target: { paneKey } })
+  })
+  follow(describeThreads, (sessionKey, thread, last) => {
+    if (thread.editedIn && thread.editedIn !== last.editedIn) {
+      mark('askAgent')
+      queue({ id: 'firstAgentEdit', target: { sessionKey, turnId: thread.editedIn } })
+    }
+    if (thread.needsYou && !last.needsYou) queue({ id: 'firstAgentNeedsYou', target: { sessionKey } })
+  })
+}
+type Compare<T> = (key: string, now: T, before: T) => void

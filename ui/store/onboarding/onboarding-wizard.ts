@@ -1,0 +1,120 @@
+import { computed, type ComputedRef, effectScope, reactive, watch } from 'vue'
+import type { Project } from '@shared/contract/workspace.ts'
+import {
+  emptySetupSummary,
+  FIRST_RUN_SETUP_STEPS,
+  type SetupStep,
+  type SetupSummary,
+  shouldStartFirstRunSetup,
+} from '@/model/onboarding/first-run-setup.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
+import { useLayoutMode } from '../app/layout-mode.ts'
+import { useVelmora } from '../useVelmora.ts'
+
+export interface OnboardingWizard {
+  /** The set-up covers the window. */
+  setupActive: ComputedRef<boolean>
+  readonly flow: {
+    step: SetupStep
+    /** A screen within the step. */
+    subView: 'clone' | null
+    summary: SetupSummary
+    /** Those that were left forwards. */
+    completedSteps: SetupStep[]
+  }
+  /** The first project that came in during the set-up. */
+  firstProject: ComputedRef<Project | null>
+  startSetup: () => void
+  goTo: (step: SetupStep) => void
+  next: () => void
+  back: () => void
+  skipSetup: () => void
+  finish: () => void
+}
+
+function create(): OnboardingWizard {
+  const store = useVelmora()
+  const { state } = store
+  const { isMobile } = useLayoutMode()
+  const known = new Set<string>()
+  const flow: OnboardingWizard['flow'] = reactive({
+    step: 'welcome',
+    subView: null,
+    summary: emptySetupSummary(),
+    completedSteps: [],
+  })
+  const own = reactive({ open: false })
+  const firstProject = computed(() => state.data.projects.find(({ id }) => !known.has(id)) ?? null)
+
+  function startSetup(): void {
+    if (!state.ready || isMobile.value || isRemoteControlClient()) return
+    if (state.settingsOpen) void store.closeSettings()
+    known.clear()
+    for (const { id } of state.data.projects) known.add(id)
+    Object.assign(flow, {
+      step: 'welcome',
+      subView: null,
+      summary: emptySetupSummary(),
+      completedSteps: [],
+    })
+    own.open = true
+  }
+  function goTo(step: SetupStep): void {
+    Object.assign(flow, { step, subView: null })
+  }
+  function move(by: 1 | -1): void {
+    const step = FIRST_RUN_SETUP_STEPS[FIRST_RUN_SETUP_STEPS.indexOf(flow.step) + by]
+    if (step) goTo(step)
+  }
+  function skipSetup(): void {
+    store.completeSetup()
+    own.open = false
+  }
+  watch(
+    () => state.ready,
+    isReady => {
+      const { onboardingSetupDone, onboardingTutorialSeen } = state.settings
+      if (!isReady) own.open = false
+      else if (
+        // Nobody sits before a window that isn't shown.
+        getDesktopWindowBridge()?.frame.isShown !== false &&
+        shouldStartFirstRunSetup({
+          isReady,
+          isMobile: isMobile.value,
+          isDone: onboardingSetupDone || onboardingTutorialSeen,
+          hasProjects: state.data.projects.length > 0,
+        })
+      )
+        startSetup()
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  return {
+    setupActive: computed(() => own.open && state.ready && !isMobile.value),
+    flow,
+    firstProject,
+    startSetup,
+    goTo,
+    next() {
+      const { completedSteps, step } = flow
+      if (step === 'ready') return
+      if (step !== 'welcome' && !completedSteps.includes(step)) completedSteps.push(step)
+      move(1)
+    },
+    back: () => move(-1),
+    skipSetup,
+    finish() {
+      const project = firstProject.value
+      skipSetup()
+      if (project) store.openSpace(project.id)
+    },
+  }
+}
+
+let shared: OnboardingWizard | undefined
+/** The set-up that a new person goes through before the workspace is shown. */
+export function useOnboardingWizard(): OnboardingWizard {
+  return (shared ??= effectScope(true).run(create)!)
+}
