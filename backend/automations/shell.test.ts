@@ -51,12 +51,12 @@ describe.each([
     expect(flood.stdout.endsWith('y\nend')).toBe(true)
 
     const both = `sh -c 'trap "" TERM; echo $$ >&2; while :; do sleep 0.05; done' & yes`
-    const late = expect(run(both, { timeoutMs: 300 })).rejects.toThrow('took longer than 300 ms.')
+    const late = run(both, { timeoutMs: 300 }).catch((error: Error) => error.message)
     const ending = new AbortController()
     const ended = run(both, { signal: ending.signal })
     setTimeout(() => ending.abort(), 200)
     const { exitCode, stderr } = await ended
-    await late
+    expect(await late).toBe('The command took longer than 300 ms.')
     expect(exitCode).toBe(null)
     await vi.waitFor(() => expect(isAlive(stderr)).toBe(false))
   }, 10_000)
