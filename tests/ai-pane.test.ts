@@ -164,6 +164,13 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   await page.getByRole('button', { name: 'Send message' }).waitFor()
   await page.keyboard.type('another way')
   await expect.poll(() => prompt().innerText()).toBe('another way')
+
+  await prompt().fill('long')
+  await page.getByRole('button', { name: 'Send message' }).click()
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await page.getByRole('button', { name: 'Send message' }).waitFor()
+  await page.keyboard.type('on I go')
+  await expect.poll(() => prompt().innerText()).toBe('on I go')
   expect(errors).toEqual([])
 })
 

@@ -55,6 +55,8 @@ export function createSuggestionMenu(options: {
   label: string
   rows: (query: string) => readonly SuggestionRow[]
   emptyText?: (query: string) => string
+  /** False where the character means itself. */
+  isOffered?: (textBefore: string) => boolean
   /** Nothing is chosen before an arrow key: Enter still sends. */
   requiresNavigation?: boolean
 }): { extension: Extension; menu: SuggestionMenu; query: Readonly<{ value: string | null }> } {
@@ -132,6 +134,8 @@ export function createSuggestionMenu(options: {
           editor,
           char: options.char,
           pluginKey: new PluginKey(options.name),
+          allow: ({ range, state }) =>
+            options.isOffered?.(state.doc.textBetween(0, range.from, '\n')) ?? true,
           render: () => {
             const show = (props: {
               query: string

@@ -6,6 +6,9 @@ import { createSuggestionMenu } from './suggestion-menu.ts'
 const MAX_SHOWN = 8
 export const isEmojiQuery = (query: string): boolean => /^[\w+-]+$/.test(query)
 
+/** Whether a backtick is still open there, or three of them. */
+const isInCode = (textBefore: string) => textBefore.split('`').length % 2 === 0
+
 /** Offers emoji by their names after a colon. */
 export function useEmojiSuggestion(): ReturnType<typeof createSuggestionMenu> {
   const all = shallowRef<readonly Emoji[]>([])
@@ -13,6 +16,7 @@ export function useEmojiSuggestion(): ReturnType<typeof createSuggestionMenu> {
     name: 'aiPaneEmojiSuggestion',
     char: ':',
     label: 'Emoji',
+    isOffered: textBefore => !isInCode(textBefore),
     rows: query =>
       isEmojiQuery(query)
         ? searchEmoji(all.value, query, emojiUsage.value, MAX_SHOWN).map(({ emoji, name }) => ({
