@@ -37,14 +37,17 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await card('#3 Third').dragTo(card('#1 First'), { targetPosition: { x: 40, y: 3 } })
     await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
 
-    await card('#1 First').focus()
-    await page.keyboard.press('ArrowDown')
-    await page.keyboard.press('Shift+F10')
-    await page.getByRole('menuitem', { name: 'Delete…' }).click()
-    await page.getByRole('button', { name: 'Delete', exact: true }).click()
-    await expect.poll(order).toEqual(['#3 Third', '#1 First'])
-    await page.getByRole('button', { name: 'Undo' }).click()
-    await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
+    // The second time asks anew.
+    for (let time = 0; time < 2; time++) {
+      await card('#1 First').focus()
+      await page.keyboard.press('ArrowDown')
+      await page.keyboard.press('Shift+F10')
+      await page.getByRole('menuitem', { name: 'Delete…' }).click()
+      await page.getByRole('button', { name: 'Delete', exact: true }).click()
+      await expect.poll(order).toEqual(['#3 Third', '#1 First'])
+      await page.getByRole('button', { name: 'Undo' }).click()
+      await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
+    }
 
     await app.quit()
     app = await openApp({ folder })

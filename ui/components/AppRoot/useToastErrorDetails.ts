@@ -22,12 +22,12 @@ export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | nu
 /** Gives every error toast the action "Show error details", before the toaster draws it. */
 export function useToastErrorDetails(): void {
   const queue = useToastQueue()
-  const details = useOverlay().create(ToastErrorDetailsModal, { destroyOnClose: true })
+  const overlay = useOverlay()
 
   function open(id: Toast['id']): void {
     const toast = queue.toasts.value.find(shown => shown.id === id)
     const shown = toast && toastErrorDetails(toast)
-    if (shown) void details.open(shown).result
+    if (shown) void overlay.create(ToastErrorDetailsModal, { destroyOnClose: true }).open(shown).result
   }
 
   function decorated(toast: Toast): Toast {

@@ -18,12 +18,12 @@ async function saveSettingsFile(contents: string): Promise<string | null> {
 }
 
 export function useSettingsExport(): { exportSettings: () => Promise<void> } {
-  const dialog = useOverlay().create(SettingsExportModal, { destroyOnClose: true })
+  const overlay = useOverlay()
   const toasts = useToastQueue()
   const { flushSettingsAutosave, state } = useVelmora()
   return {
     async exportSettings() {
-      const choice = await dialog.open().result
+      const choice = await overlay.create(SettingsExportModal, { destroyOnClose: true }).open().result
       if (!choice) return
       try {
         // What was changed a moment ago belongs into the file too.

@@ -20,7 +20,7 @@ async function readSettingsFile(): Promise<string | null> {
 
 /** True when something was imported. */
 export function useSettingsImport(): { importSettings: () => Promise<boolean> } {
-  const dialog = useOverlay().create(SettingsImportModal, { destroyOnClose: true })
+  const overlay = useOverlay()
   const toasts = useToastQueue()
   const { flushSettingsAutosave, settingsSaveStatus, state } = useVelmora()
 
@@ -31,7 +31,7 @@ export function useSettingsImport(): { importSettings: () => Promise<boolean> } 
       validProjectIds: state.data.projects.map(({ id }) => id),
       isRemoteControlClient: isRemoteControlClient(),
     })
-    const chosen = await dialog.open({ plan }).result
+    const chosen = await overlay.create(SettingsImportModal, { destroyOnClose: true }).open({ plan }).result
     if (!chosen?.length) return false
     Object.assign(state.settingsDraft, settingsImportPatch(plan, chosen))
     await flushSettingsAutosave({ source: 'import' })

@@ -19,13 +19,14 @@ export interface AiThreadMenu {
 export function useAiThreadMenu(act: (action: AiThreadMenuAction) => unknown): AiThreadMenu {
   const store = useVelmora()
   const toItems = useMenuItems()
-  const dialog = useOverlay().create(AiThreadRenameModal, { destroyOnClose: true })
+  const overlay = useOverlay()
 
   function unreadOf(threadId: string): boolean | undefined {
     if (store.isAiThreadUnread(threadId)) return true
     return store.canMarkAiThreadUnread(threadId) ? false : undefined
   }
-  const rename = (threadId: string, initialTitle: string) => void dialog.open({ threadId, initialTitle })
+  const rename = (threadId: string, initialTitle: string) =>
+    void overlay.create(AiThreadRenameModal, { destroyOnClose: true }).open({ threadId, initialTitle })
   const items: AiThreadMenu['items'] = state =>
     toItems(buildAiThreadMenuItems({ unread: unreadOf(state.threadId), ...state }), action => {
       const { threadId } = action

@@ -9,10 +9,10 @@ export function useAutomationDebugRunsModal(): {
     executionId?: string
   }) => Promise<void>
 } {
-  const dialog = useOverlay().create(AutomationDebugModal, { destroyOnClose: true })
+  const overlay = useOverlay()
   return {
     async showAutomationDebugRuns(options) {
-      await dialog.open(options)
+      await overlay.create(AutomationDebugModal, { destroyOnClose: true }).open(options)
     },
   }
 }

@@ -6,9 +6,11 @@ import TaskDeleteModal from './TaskDeleteModal.vue'
 export type TaskDeleteDecision = { deleteChildren: boolean } | null
 
 export function useTaskDeleteConfirm(): (task: Task) => Promise<TaskDeleteDecision> {
-  const dialog = useOverlay().create(TaskDeleteModal, { destroyOnClose: true })
+  const overlay = useOverlay()
   return async ({ number, facts }) => {
-    const decision = await dialog.open({ number, childTotal: facts.childTotal }).result
+    const decision = await overlay
+      .create(TaskDeleteModal, { destroyOnClose: true })
+      .open({ number, childTotal: facts.childTotal }).result
     return decision ?? null
   }
 }
