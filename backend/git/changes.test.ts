@@ -78,8 +78,10 @@ test('commits what is staged, or everything when nothing is; a hook that refuses
   await commit('forced', true)
   expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['forced', 'only a', 'First: ü'])
 
+  repo.write('a', '3')
+  repo.git('add', 'a')
   await gitChanges.amendCommitMessage({ cwd, message: 'renamed', noVerify: true })
-  expect((await gitChanges.undoCommit({ cwd })).staged.map(({ path }) => path)).toEqual(['b'])
+  expect((await gitChanges.undoCommit({ cwd })).staged.map(({ path }) => path)).toEqual(['a', 'b'])
   await gitChanges.undoCommit({ cwd })
   await gitChanges.undoCommit({ cwd })
   expect(status()).toEqual(['A  a', 'A  b'])
