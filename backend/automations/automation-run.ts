@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setMaxListeners } from 'node:events'
 import { formatValue, resolveTemplate, type Scope } from '@shared/automations/expressions.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/node-catalog.ts'
@@ -50,6 +51,8 @@ export class AutomationRun {
     private readonly changed: (run: AutomationDebugRun) => void,
   ) {
     const { automation, executionId = randomUUID(), globals, triggerNodeId } = request
+    // Every step that runs listens for the end.
+    setMaxListeners(0, this.ending.signal)
     this.show = createDebugValues(Object.values(globals).map(formatValue))
     this.record = {
       executionId,

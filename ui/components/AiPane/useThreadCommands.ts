@@ -49,7 +49,8 @@ export function useThreadCommands(options: {
     if (!selection.hasPanelContent.value) return false
     const entries = selection.navigation.value
     const current = selection.selectedTask.value ?? selection.selected.value
-    const next = entries[entries.findIndex(({ id }) => id === current) + step]
+    const from = entries.findIndex(({ id }) => id === current)
+    const next = entries.at((from + step) % entries.length)
     if (!next) return false
     if (next.task) selection.selectTask(next.id)
     else selection.select(next.id)

@@ -84,10 +84,13 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
 
   let unbind: (() => void) | undefined
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(keepAtBottom)
+  // Sizes are told only with the frame. Until then what lies under the pointer would be lower down, and lose its hover.
+  const changes = new MutationObserver(() => isPinned.value && keepAtBottom())
   watch([scrollRef, contentRef], ([scroller, content], [before]) => {
     unbind?.()
     before?.removeEventListener('scrollend', keepAtBottom)
     sizes?.disconnect()
+    changes.disconnect()
     if (!scroller) return
     unbind = bindScrollIntentListeners(scroller, {
       onIntent,
@@ -98,12 +101,15 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     // A smooth way down ends where the end was when it began.
     scroller.addEventListener('scrollend', keepAtBottom)
     sizes?.observe(scroller)
-    if (content) sizes?.observe(content)
+    if (!content) return
+    sizes?.observe(content)
+    changes.observe(content, { childList: true, characterData: true, subtree: true })
   })
   onMounted(notifyContentChanged)
   onScopeDispose(() => {
     unbind?.()
     sizes?.disconnect()
+    changes.disconnect()
     stopFollow()
     endIntent()
   })

@@ -39,9 +39,10 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
 
   // What was left open was seen, too, as soon as it is known.
   watch(
-    () => [store.activeExplorerPanel.value, state.ready] as const,
-    ([panel]) => {
-      if (panel === 'scripts') snooze.value.scriptItemIds = [...failedIds.value]
+    () => [store.activeExplorerPanel.value, state.ready && !state.initializing] as const,
+    ([panel, isReady], before) => {
+      // What had failed before the start is no news.
+      if (panel === 'scripts' || isReady !== before?.[1]) snooze.value.scriptItemIds = [...failedIds.value]
       if (panel === 'ai') snooze.value.aiSessionKeys = [...threadKeys.value]
     },
     { immediate: true },
