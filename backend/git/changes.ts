@@ -132,17 +132,13 @@ export async function amendCommit({ cwd, noVerify }: InFolder & { noVerify: bool
   await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
   return null
 }
-/** What is staged stays so. */
+/** What is staged goes into the commit as well. */
 export async function amendCommitMessage(
   request: InFolder & { message: string; noVerify: boolean },
 ): Promise<null> {
   const { root } = await requireRepository(request.cwd)
   if (!request.message.trim()) throw new GitError('A commit needs a message.')
-  await runCommit(
-    root,
-    ['--amend', '--only', '--allow-empty', ...skipHooks(request.noVerify)],
-    request.message,
-  )
+  await runCommit(root, ['--amend', '--allow-empty', ...skipHooks(request.noVerify)], request.message)
   return null
 }
 /** Takes the last commit back; what it held is staged again. */

@@ -7,6 +7,7 @@ import type {
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
 import { markRaw, toRaw } from 'vue'
+import { defaultDialogSlots } from '@/model/git/dialog-slots.ts'
 import { defaultBranchPicker, gitCommitGraphKey, linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { ReadRequest } from '../app/superseding-reader.ts'
@@ -281,6 +282,8 @@ export function createRepositoryReads(
     const byProject = [git.repoSnapshots, git.worktrees, git.linkedWorktrees, git.stashes, git.checkouts]
     for (const records of byProject) delete records[projectId]
     if (git.branchPicker.projectId === projectId) git.branchPicker = defaultBranchPicker()
+    for (const slot of ['stashDialog', 'stashPalette'] as const)
+      if (git[slot].projectId === projectId) Object.assign(git[slot], defaultDialogSlots()[slot])
     const prefix = `${projectId}:`
     const byKey = [
       git.commitDiffs,
