@@ -10,7 +10,10 @@ type FindScript = (id: string) => ProjectScript | null
 type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppState) => string | null }
 
 /** Where a live record knows a better name than the one that the pane was opened with: one line a kind. */
-const liveTitles: LiveTitles = {}
+const liveTitles: LiveTitles = {
+  automation: ({ automationId }, { data }) =>
+    data.automations.find(({ id }) => id === automationId)?.name ?? null,
+}
 
 export function paneBindingTitle(
   state: AppState,
