@@ -57,7 +57,9 @@ export function createThreadOpener(
       const opened = await store.openPane({
         binding: createAiBinding(provider, cwd, label, id, { projectRootPath }),
         placement: { mode: 'dedicated' },
+        reuse: { ai: true },
         callerThreadId: id,
+        aiProjectCwd: projectRootPath ?? cwd,
       })
       return opened && { tabId: opened.tabId, paneId: opened.paneId }
     },

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -20,6 +21,7 @@ beforeEach(async () => {
   backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
   backend.answers.get_git_status = () => ({ branch: 'main', rootPath: '/p' })
   backend.answers.list_git_worktrees = () => [tree]
+  backend.answers.ensure_ai_session_view = () => null
   backend.setProjects([project])
   store = await backend.openPage()
   await store.init()
@@ -49,6 +51,22 @@ test('only what really shows the same takes over a tab, or what the person lets 
   expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })
   settings.gitReuseProjectPane = 'never'
   expect(await commit('/p')).toBe('created')
+})
+
+test('a pane with threads of a project takes its next one, unless the person wants each on its own', async () => {
+  const start = (cwd: string) =>
+    store.openPane({
+      binding: createAiBinding('claude', cwd, 'AI'),
+      placement: { mode: 'dedicated' },
+      reuse: { ai: true },
+      aiProjectCwd: cwd,
+    })
+  const first = (await start('/p'))!
+  await store.newTerminalInActiveTab()
+  expect(await start('/p')).toEqual({ ...first, created: false, via: 'aiReuse' })
+  expect(await start('/elsewhere')).toMatchObject({ via: 'created' })
+  store.state.settings.aiReuseProjectPane = 'never'
+  expect(await start('/p')).toMatchObject({ via: 'created' })
 })
 
 test('a pull request shows the file that was asked for, also twice and where its changes are open', async () => {

@@ -10,6 +10,7 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import type { ReuseAiPane } from './ai-pane-reuse.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
 import type { OverlayPlacement, OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
@@ -64,6 +65,7 @@ export type OpenPaneVia =
   | 'anyOpenPane'
   | 'dedicated'
   | 'gitReuse'
+  | 'aiReuse'
   | 'created'
   | 'placed'
   | 'paneOverlay'
@@ -87,6 +89,7 @@ export function createOpenPane(
   placer: PanePlacer,
   kinds: PaneKindTable,
   overlays: OverlayPlacer,
+  reuseAiPane: ReuseAiPane,
 ): OpenPane {
   const { state } = context
 
@@ -209,6 +212,10 @@ export function createOpenPane(
     if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
     const overlay = overlays.resolveOverlayRequest(request)
     if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
+    if (request.reuse?.ai && binding.kind === 'ai') {
+      const address = reuseAiPane(binding, request)
+      if (address) return { ...address, created: false, via: 'aiReuse' }
+    }
     let opened = null as OpenedPane | null
     const removed = context.watchPaneRuntimes()
     await context.commitHistoryMutationAsync(() => {
