@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -21,7 +21,6 @@ beforeEach(async () => {
   backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
   backend.answers.get_git_status = () => ({ branch: 'main', rootPath: '/p' })
   backend.answers.list_git_worktrees = () => [tree]
-  backend.answers.ensure_ai_session_view = () => null
   backend.setProjects([project])
   store = await backend.openPage()
   await store.init()
@@ -53,20 +52,25 @@ test('only what really shows the same takes over a tab, or what the person lets 
   expect(await commit('/p')).toBe('created')
 })
 
-test('a pane with threads of a project takes its next one, unless the person wants each on its own', async () => {
-  const start = (cwd: string) =>
+test('threads of a project share a pane, unless the person wants each in a tab of its own', async () => {
+  const open = (cwd: string, callerThreadId?: string) =>
     store.openPane({
-      binding: createAiBinding('claude', cwd, 'AI'),
+      binding: createAiBinding('agent', cwd, 'AI', callerThreadId, { projectRootPath: '/p' }),
       placement: { mode: 'dedicated' },
       reuse: { ai: true },
-      aiProjectCwd: cwd,
+      callerThreadId,
+      aiProjectCwd: '/p',
     })
-  const first = (await start('/p'))!
-  await store.newTerminalInActiveTab()
-  expect(await start('/p')).toEqual({ ...first, created: false, via: 'aiReuse' })
-  expect(await start('/elsewhere')).toMatchObject({ via: 'created' })
+  const first = (await open('/p', 'one'))!
+  expect(first.via).toBe('created')
+  expect(await open('/w', 'two')).toEqual({ ...first, created: false, via: 'aiReuse' })
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'two', threadTabs: ['one', 'two'], cwd: '/w' })
+  // A new one would work in the worktree there.
+  expect((await open('/p'))!.via).toBe('created')
+  expect((await open('/p'))!.via).toBe('aiReuse')
+  expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
   store.state.settings.aiReuseProjectPane = 'never'
-  expect(await start('/p')).toMatchObject({ via: 'created' })
+  expect((await open('/p', 'four'))!.via).toBe('created')
 })
 
 test('a pull request shows the file that was asked for, also twice and where its changes are open', async () => {

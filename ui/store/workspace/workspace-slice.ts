@@ -2,7 +2,6 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from '../app/app-log.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
-import { createAiPaneReuse } from './ai-pane-reuse.ts'
 import { type AiThreadTabs, createAiThreadTabs } from './ai-thread-tabs.ts'
 import { createDashboardSaves, type DashboardSaves } from './dashboard-saves.ts'
 import { createEnvSwitching, type EnvSwitching } from './env-switching.ts'
@@ -107,12 +106,11 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const { placePaneOverlay, resolveOverlayRequest, ...overlays } = createPaneOverlays(context, detached)
   const panes = createPaneOperations(context, tabs, placer, overlays)
   const kinds = createPaneKindHooks(store, context.setError)
-  const viewState = createPaneViewState(context)
   const envSwitching = createEnvSwitching(context, store)
   const threadTabs = createAiThreadTabs(context, envSwitching, store)
   const overlayPlacer = { placePaneOverlay, resolveOverlayRequest }
-  const reuseAiPane = createAiPaneReuse(context, threadTabs)
-  const openPane = createOpenPane(context, placer, kinds, overlayPlacer, reuseAiPane)
+  const openPane = createOpenPane(context, placer, kinds, overlayPlacer, threadTabs)
+  const viewState = createPaneViewState(context)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
   const { activeSpace, pendingProject, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces
