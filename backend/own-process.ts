@@ -22,7 +22,8 @@ export function startOwnProcess<Reply>(
   const child: ChildProcessByStdio<Writable, Readable, null> = spawn(
     process.execPath,
     [...script, argument],
-    { stdio: ['pipe', 'pipe', 'inherit'] },
+    // What it starts must not ask in the terminal from which the application was started: nobody would see it.
+    { stdio: ['pipe', 'pipe', 'inherit'], detached: process.platform !== 'win32' },
   )
   const lines = new LineSplitter(line => take(JSON.parse(line) as Reply))
   child.stdout.on('data', chunk => lines.push(chunk))

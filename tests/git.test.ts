@@ -104,3 +104,21 @@ test('a conflict is settled in the editor, and the merge is completed', async ()
   await expect.poll(() => git('log', '-1', '--format=%P').split(' ').length).toBe(2)
   await page.getByText('No changes').waitFor()
 })
+
+test('where there is no room beside the list, a chosen file opens over it, below what is still being read', async () => {
+  await page.setViewportSize({ width: 1000, height: 700 })
+  write('many.txt', Array.from({ length: 6000 }, (_, i) => `line ${i}`).join('\n'))
+  write('plum.txt', 'plums 4\n')
+  await file('plum.txt').click()
+  const plums = page.getByRole('region', { name: 'File diffs' }).getByText('plums 4')
+  const isInView = async () => {
+    const box = await plums.boundingBox()
+    return box !== null && box.y > 0 && box.y < 700
+  }
+  await expect.poll(isInView).toBe(true)
+  await page.waitForTimeout(500)
+  expect(await isInView()).toBe(true)
+  await page.keyboard.press('Escape')
+  await plums.waitFor({ state: 'detached' })
+  expect(await file('plum.txt').evaluate(row => row === document.activeElement)).toBe(true)
+})

@@ -1,23 +1,23 @@
+import { existsSync } from 'node:fs'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { type OwnProcess, startOwnProcess } from '../own-process.ts'
-import { runShell, type ShellRequest, type ShellResult } from './shell.ts'
+import { ShellServer } from './shell-server.ts'
+import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
 
 /** The argument that makes our own program the process that runs the commands of automations. */
 export const SHELL_PROCESS = 'shell-process'
 /** What doesn't end when it is told to is killed by then. */
 const LAST_END_MS = 2500
 
-type Request = { id: number } & (Pick<ShellRequest, 'command' | 'cwd' | 'timeoutMs'> | { end: true })
+type Command = ShellCommand & Pick<ShellRequest, 'timeoutMs'>
+type Request = { id: number } & (Command | { end: true })
 type Reply = { id: number } & ({ result: ShellResult } | { error: string })
 
 export function serveShell(): void {
   const running = new Map<number, AbortController>()
   const write = (reply: Reply) => process.stdout.write(`${JSON.stringify(reply)}\n`)
   let isOver = false
-  async function run({
-    id,
-    ...request
-  }: { id: number } & Pick<ShellRequest, 'command' | 'cwd' | 'timeoutMs'>) {
+  async function run({ id, ...request }: { id: number } & Command) {
     const ending = new AbortController()
     running.set(id, ending)
     try {
@@ -44,9 +44,6 @@ export function serveShell(): void {
   process.stdout.on('error', () => {})
 }
 
-/** Starting a program keeps a process busy for milliseconds, so commands that run side by side have one each. */
-const MAX_PROCESSES = 4
-
 /** One process, and who waits for it. */
 class ShellProcess {
   readonly waiting = new Map<number, (reply: Omit<Reply, 'id'>) => void>()
@@ -62,7 +59,7 @@ class ShellProcess {
       },
     )
   }
-  run(id: number, { command, cwd, onStart, signal, timeoutMs }: ShellRequest): Promise<ShellResult> {
+  run(id: number, { onStart, signal, ...command }: ShellRequest): Promise<ShellResult> {
     return new Promise((resolve, reject) => {
       const end = () => this.waiting.has(id) && this.process.send({ id, end: true })
       this.waiting.set(id, reply => {
@@ -71,7 +68,7 @@ class ShellProcess {
         if ('result' in reply) resolve((reply as { result: ShellResult }).result)
         else reject(new Error((reply as { error: string }).error))
       })
-      this.process.send({ id, command, cwd, timeoutMs })
+      this.process.send({ id, ...command })
       signal.addEventListener('abort', end, { once: true })
       onStart?.(end)
     })
@@ -81,22 +78,26 @@ class ShellProcess {
   }
 }
 
-/** Runs commands in small processes of their own, which are started when they are needed. */
+/** Runs commands without keeping the backend busy, which starting one itself would. */
 export class ShellClient {
-  private readonly processes = new Set<ShellProcess>()
+  private server: ShellServer | undefined
+  /** Where the server can't run. */
+  private process: ShellProcess | undefined
   private lastId = 0
 
-  readonly run = (request: ShellRequest): Promise<ShellResult> => {
-    const [idlest] = [...this.processes].toSorted((a, b) => a.waiting.size - b.waiting.size)
-    const isFree = idlest && (!idlest.waiting.size || this.processes.size === MAX_PROCESSES)
-    return (isFree ? idlest : this.start()).run(++this.lastId, request)
-  }
-  private start(): ShellProcess {
-    const started: ShellProcess = new ShellProcess(() => this.processes.delete(started))
-    this.processes.add(started)
-    return started
+  readonly run = async (request: ShellRequest): Promise<ShellResult> => {
+    const { command, cwd } = request
+    if (command.includes('\0')) throw new Error('The command holds a character that no command can hold.')
+    if (!existsSync(cwd)) throw new Error(`The folder ${cwd} no longer exists.`)
+    if (!this.process) {
+      const server = (this.server ??= new ShellServer(() => (this.server = undefined)))
+      if (await server.isThere) return runShell(request, server.start)
+    }
+    this.process ??= new ShellProcess(() => (this.process = undefined))
+    return this.process.run(++this.lastId, request)
   }
   close(): void {
-    for (const one of this.processes) one.close()
+    this.server?.close()
+    this.process?.close()
   }
 }

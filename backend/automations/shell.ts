@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 
 const MAX_OUTPUT = 1024 * 1024
 const KILL_MS = 2000
@@ -8,67 +8,90 @@ export interface ShellResult {
   stderr: string
   exitCode: number | null
 }
-export interface ShellRequest {
+export interface ShellCommand {
   command: string
   cwd: string
+  /** Beside the environment of the program. */
+  env?: Readonly<Record<string, string>>
+}
+export interface ShellRequest extends ShellCommand {
   timeoutMs: number | null
   signal: AbortSignal
   /** Called with what ends it early. */
   onStart?: (kill: () => void) => void
 }
 
-/** Ends a command with all that it started. */
-function endGroup(child: ChildProcess): void {
-  const signal = (name: NodeJS.Signals) => {
-    try {
-      if (child.pid) process.kill(-child.pid, name)
-    } catch {
-      // It has ended by itself.
-    }
-  }
-  signal('SIGTERM')
-  setTimeout(() => signal('SIGKILL'), KILL_MS).unref()
+export interface StartedShell {
+  done: Promise<ShellResult>
+  /** Reaches the command with all that it started. After SIGKILL nothing more is waited for. */
+  signal: (name: 'SIGTERM' | 'SIGKILL') => void
 }
-
-/** Runs a command without a terminal: one that asks for input gets none. */
-export function runShell({ command, cwd, timeoutMs, signal, onStart }: ShellRequest): Promise<ShellResult> {
-  return new Promise((done, reject) => {
-    const child = spawn('/bin/sh', ['-c', command], {
-      cwd,
-      detached: true,
-      stdio: ['ignore', 'pipe', 'pipe'],
+/** Starts a command without a terminal: one that asks for input gets none. */
+function startShell({ command, cwd, env }: ShellCommand): StartedShell {
+  const child = spawn('/bin/sh', ['-c', command], {
+    cwd,
+    env: { ...process.env, ...env },
+    detached: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  const output = { stdout: '', stderr: '' }
+  for (const name of ['stdout', 'stderr'] as const)
+    child[name].setEncoding('utf8').on('data', (text: string) => {
+      output[name] += text
+      // The end of a flood says more than its beginning.
+      if (output[name].length > 2 * MAX_OUTPUT) output[name] = output[name].slice(-MAX_OUTPUT)
     })
-    const kill = () => endGroup(child)
-    let timer: NodeJS.Timeout | undefined
-    let isLate = false
-    if (timeoutMs) {
-      timer = setTimeout(() => {
-        isLate = true
-        kill()
-      }, timeoutMs)
-    }
-    signal.addEventListener('abort', kill, { once: true })
-    onStart?.(kill)
-    const output = { stdout: '', stderr: '' }
-    for (const name of ['stdout', 'stderr'] as const)
-      child[name].on('data', (chunk: Buffer) => {
-        // The end of a flood says more than its beginning.
-        output[name] = (output[name] + chunk.toString()).slice(-MAX_OUTPUT)
-      })
-    const settle = () => {
-      clearTimeout(timer)
-      signal.removeEventListener('abort', kill)
-    }
-    child.once('error', error => {
-      settle()
-      reject(error)
-    })
+  const done = new Promise<ShellResult>((resolve, reject) => {
+    child.once('error', reject)
     child.once('close', exitCode => {
-      settle()
-      if (isLate) reject(new Error(`The command took longer than ${timeoutMs} ms.`))
-      else done({ ...output, exitCode })
+      const [stdout, stderr] = [output.stdout.slice(-MAX_OUTPUT), output.stderr.slice(-MAX_OUTPUT)]
+      resolve({ stdout, stderr, exitCode })
     })
   })
+  return {
+    done,
+    signal(name) {
+      try {
+        if (child.pid) process.kill(-child.pid, name)
+      } catch {
+        // It has ended by itself.
+      }
+      if (name === 'SIGTERM') return
+      // What has left the group may hold the output open for ever.
+      child.stdout.destroy()
+      child.stderr.destroy()
+    },
+  }
+}
+
+/** Runs a command until it has ended, is late or isn't wanted any more. */
+export async function runShell(request: ShellRequest, start = startShell): Promise<ShellResult> {
+  const { onStart, signal, timeoutMs } = request
+  signal.throwIfAborted()
+  const shell = start(request)
+  let isEnding = false
+  const end = () => {
+    if (isEnding) return
+    isEnding = true
+    shell.signal('SIGTERM')
+    setTimeout(() => shell.signal('SIGKILL'), KILL_MS).unref()
+  }
+  let isLate = false
+  const late = () => {
+    isLate = true
+    end()
+  }
+  const timer = timeoutMs ? setTimeout(late, timeoutMs) : undefined
+  signal.addEventListener('abort', end, { once: true })
+  onStart?.(end)
+  try {
+    const result = await shell.done
+    if (isLate) throw new Error(`The command took longer than ${timeoutMs} ms.`)
+    return result
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', end)
+  }
 }
 
 /**

@@ -55,6 +55,10 @@ test('discarding everything spares what is ignored, staged or another repository
   repo.write('inner/work', 'kept')
   await gitChanges.discardAll({ cwd })
   expect([read('secret'), read('file'), read('inner/work')]).toEqual(['kept', 'staged\n', 'kept'])
+  await expect(gitChanges.discardPath({ cwd, path: 'inner/' })).rejects.toThrow('repository of its own')
+  // Git itself would refuse them all for one that is still empty.
+  repo.write('new', 'a\n')
+  expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
 })
 
 test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {
@@ -78,8 +82,10 @@ test('commits what is staged, or everything when nothing is; a hook that refuses
   await commit('forced', true)
   expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['forced', 'only a', 'First: ü'])
 
+  repo.write('a', '3')
+  repo.git('add', 'a')
   await gitChanges.amendCommitMessage({ cwd, message: 'renamed', noVerify: true })
-  expect((await gitChanges.undoCommit({ cwd })).staged.map(({ path }) => path)).toEqual(['b'])
+  expect((await gitChanges.undoCommit({ cwd })).staged.map(({ path }) => path)).toEqual(['a', 'b'])
   await gitChanges.undoCommit({ cwd })
   await gitChanges.undoCommit({ cwd })
   expect(status()).toEqual(['A  a', 'A  b'])
@@ -143,6 +149,46 @@ test('a side that is taken as a whole keeps its own line ends', async () => {
   const resolution = { kind: 'manual', content: 'theirs\n' } as const
   await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })
   expect([read('file'), repo.git('show', ':file')]).toEqual(['theirs\n', 'theirs\n'])
+})
+
+test.each([
+  // The other branch writes line feeds.
+  [
+    'one kind of line ends',
+    'a\r\nb\r\nc\r\n',
+    'a\r\nours\r\nc\r\n',
+    'a\r\ntheirs\nc\r\n',
+    'a\r\nours\r\ntheirs\r\nc\r\n',
+  ],
+  [
+    'both kinds of line ends',
+    'a\nb\r\nc\r\n',
+    'a\nours\r\nc\r\n',
+    'a\ntheirs\r\nc\r\n',
+    'a\nours\r\ntheirs\r\nc\r\n',
+  ],
+  [
+    'letters of an older encoding',
+    'caf\xe9\nb\n',
+    'caf\xe9\nours\n',
+    'caf\xe9\ntheirs\n',
+    'caf\xe9\nours\ntheirs\n',
+  ],
+])('a file with %s keeps them when lines of both sides are taken', async (_, base, ours, theirs, merged) => {
+  const write = (text: string) => repo.write('file', Buffer.from(text, 'latin1'))
+  write(base)
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  write(theirs)
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  write(ours)
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  const { worktreeText } = (await gitChanges.readConflictFile({ cwd, path: 'file' }))!
+  const content = worktreeText!.replace(/^(<{7}|={7}|>{7}).*\n/gm, '')
+  await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution: { kind: 'manual', content } })
+  expect(readFileSync(join(cwd, 'file'), 'latin1')).toBe(merged)
 })
 
 test('a stash that no longer fits says why and is kept', async () => {

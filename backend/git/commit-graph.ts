@@ -2,9 +2,8 @@ import type { GitCommitGraph, GitGraphBranchMode } from '@shared/contract/git.ts
 import { readLog } from './commits.ts'
 import { layOutGraph, sortByDescent } from './graph-lanes.ts'
 import { listBranches } from './refs.ts'
-import { findCommit, requireRepository } from './repository.ts'
-import { runGit } from './run-git.ts'
-import { parseWorktrees } from './worktrees.ts'
+import { findCommit, findCommits, requireRepository } from './repository.ts'
+import { readWorktrees } from './worktrees.ts'
 
 export interface ReadCommitGraph {
   cwd: string
@@ -15,21 +14,25 @@ export interface ReadCommitGraph {
 
 /** What a person works on: the current branch, what it follows, the main branch, and what other checkouts hold. */
 async function findUsualStarts(cwd: string): Promise<string[]> {
-  const worktrees = parseWorktrees(await runGit(cwd, ['worktree', 'list', '--porcelain', '-z']))
   const mains = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']
-  return ['HEAD', '@{upstream}', ...mains, ...worktrees.map(({ head }) => head)]
+  const [commits, upstream, worktrees] = await Promise.all([
+    findCommits(cwd, ['HEAD', ...mains]),
+    findCommit(cwd, '@{upstream}'),
+    readWorktrees(cwd),
+  ])
+  return [...commits, ...(upstream ? [upstream] : []), ...worktrees.map(({ head }) => head)]
 }
 
 export async function readCommitGraph(request: ReadCommitGraph): Promise<GitCommitGraph> {
   const { cwd, mode, branchRefs, limit } = request
+  const isChosen = mode === 'manual' && branchRefs.length > 0
+  const readRows = async () => {
+    const starts = isChosen ? await findCommits(cwd, branchRefs) : await findUsualStarts(cwd)
+    return layOutGraph(sortByDescent(await readLog(cwd, [...new Set(starts)], limit)))
+  }
+  const reads = Promise.all([readRows(), listBranches({ cwd })])
+  reads.catch(() => {})
   await requireRepository(cwd)
-  const chosen = mode === 'manual' ? branchRefs : []
-  const names = chosen.length ? chosen : await findUsualStarts(cwd)
-  const [starts, branches] = await Promise.all([
-    Promise.all(names.map(name => findCommit(cwd, name))),
-    listBranches({ cwd }),
-  ])
-  const known = [...new Set(starts.flatMap(sha => sha ?? []))]
-  const commits = await readLog(cwd, known, limit)
-  return { rows: layOutGraph(sortByDescent(commits)), branches }
+  const [rows, branches] = await reads
+  return { rows, branches }
 }

@@ -1,5 +1,4 @@
 import type { GitLogCommit } from '@shared/contract/git.ts'
-import { findCommit } from './repository.ts'
 import { runGit } from './run-git.ts'
 
 /** Begins each commit in an output that holds other things too. */
@@ -60,7 +59,7 @@ export function withoutRefs({ refs: _, ...commit }: DescribedCommit): GitLogComm
   return commit
 }
 
-/** The newest commits that the given ones lead back to. */
+/** The newest commits that the given ones lead back to; those that are gone are left out. */
 export async function readLog(
   cwd: string,
   starts: readonly string[],
@@ -69,13 +68,12 @@ export async function readLog(
 ): Promise<DescribedCommit[]> {
   if (!starts.length) return []
   return parseLog(
-    await runGit(cwd, ['log', ...LOG_OPTIONS, `--max-count=${limit}`, ...starts, '--']),
+    await runGit(cwd, ['log', ...LOG_OPTIONS, `--max-count=${limit}`, '--ignore-missing', ...starts, '--']),
     maxMessage,
   )
 }
 
 /** With whole messages: the last one is written on when its commit is undone or amended. */
 export async function readRecentCommits(cwd: string, limit: number): Promise<GitLogCommit[]> {
-  const head = await findCommit(cwd, 'HEAD')
-  return head ? (await readLog(cwd, [head], limit, Infinity)).map(withoutRefs) : []
+  return (await readLog(cwd, ['HEAD'], limit, Infinity)).map(withoutRefs)
 }

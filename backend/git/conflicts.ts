@@ -5,6 +5,7 @@ import { decodeText } from './file-texts.ts'
 import type { StatusEntry } from './parse-status.ts'
 import { exactPath, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
+import { decodeBytes, encodeLike, withLineEnds } from './text-form.ts'
 import { readGitStatus, readWorktree } from './worktree-changes.ts'
 
 interface OneFile {
@@ -76,12 +77,9 @@ export async function resolveConflictFile(
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
   const side = resolution.kind === 'side' ? resolution.side : await findSide(root, path, resolution.content)
   if (resolution.kind === 'manual' && !side) {
-    const before = await readFile(file, 'utf8').catch(() => '')
-    const hasCarriageReturns = /\r\n/.test(before)
-    await writeFile(
-      file,
-      hasCarriageReturns ? resolution.content.replace(/\r?\n/g, '\r\n') : resolution.content,
-    )
+    const before = await readFile(file).catch(() => Buffer.alloc(0))
+    const text = withLineEnds(resolution.content, decodeBytes(before))
+    await writeFile(file, encodeLike(before, text))
   } else {
     const version = await readStage(root, path, side === 'ours' ? 2 : 3)
     if (version) await runGit(root, ['checkout', `--${side}`, '--', exactPath(path)])

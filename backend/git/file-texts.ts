@@ -5,6 +5,7 @@ import { DIFF_OPTIONS } from './diff-files.ts'
 import { withParent } from './diffs.ts'
 import { exactPath, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGitBytes } from './run-git.ts'
+import { decodeBytes } from './text-form.ts'
 import { isBinary } from './worktree-changes.ts'
 
 /** Nobody reads a longer text line by line, and the page would hold it several times. */
@@ -13,15 +14,7 @@ const WHOLE_FILE = '--unified=100000000'
 
 const NO_TEXTS: GitFileTexts = { oldText: null, newText: null }
 
-/** Texts that aren't UTF-8 are older ones of western Europe, nearly always. */
-export function decodeText(bytes: Uint8Array): string | null {
-  if (isBinary(bytes)) return null
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes)
-  }
-}
+export const decodeText = (bytes: Uint8Array): string | null => (isBinary(bytes) ? null : decodeBytes(bytes))
 
 /**
  * Takes both texts out of a patch that shows the whole file. So they are what git itself compares: with the line ends

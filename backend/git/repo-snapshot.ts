@@ -14,13 +14,15 @@ export interface ReadRepoSnapshot {
 /** The repository around a folder as the lists of projects need it; null outside of one. */
 export async function readRepoSnapshot(request: ReadRepoSnapshot): Promise<GitRepoSnapshot | null> {
   const { cwd, limit, includeCommits = true, includeBranches = true } = request
-  const repository = await findRepository(cwd)
-  if (!repository) return null
-  const [status, recentCommits, branches] = await Promise.all([
-    readGitStatus(repository, 'all'),
+  const reads = Promise.all([
+    readGitStatus({ root: cwd }, 'all'),
     includeCommits ? readRecentCommits(cwd, limit) : [],
     includeBranches ? listBranches({ cwd }) : undefined,
   ])
+  reads.catch(() => {})
+  const repository = await findRepository(cwd)
+  if (!repository) return null
+  const [status, recentCommits, branches] = await reads
   const summary = await summarize(repository, status)
   return { summary, recentCommits, ...(branches && { branches }) }
 }

@@ -41,6 +41,15 @@ export async function findCommit(cwd: string, name: string): Promise<string | nu
   return (await runGit(cwd, args, { goodCodes: [1, 128] })).trim() || null
 }
 
+/** The same for many names at once; those that stand for none are left out. */
+export async function findCommits(cwd: string, names: readonly string[]): Promise<string[]> {
+  const asked = names.filter(name => name && !/[\0\n]/.test(name)).map(name => `${name}^{commit}\n`)
+  if (!asked.length) return []
+  const args = ['cat-file', '--batch-check=%(objectname) %(objecttype)']
+  const output = await runGit(cwd, args, { input: asked.join(''), goodCodes: [128] })
+  return output.split('\n').flatMap(line => /^([0-9a-f]+) commit$/.exec(line)?.[1] ?? [])
+}
+
 /** Whether there is anything that a worktree or a branch could begin with. */
 export async function hasCommit({ cwd }: { cwd: string }): Promise<boolean> {
   return (await findRepository(cwd)) !== null && (await findCommit(cwd, 'HEAD')) !== null

@@ -1,11 +1,12 @@
 import { type ExecFileException, execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
 export class GitError extends Error {
   constructor(
     message: string,
-    readonly reason?: 'noProgram' | 'tooMuchOutput',
+    readonly reason?: 'noProgram' | 'tooMuchOutput' | 'tooOld',
     /** Everything that git wrote, for what explains more than one line can. */
     readonly output = '',
   ) {
@@ -39,10 +40,13 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   return env
 }
 
-function explain(error: ExecFileException, output: string): GitError {
+/** Git's exit code when it doesn't know an option. */
+const WRONG_USAGE = 129
+
+function explain(error: ExecFileException, output: string, cwd: string): GitError {
   if (error.code === 'ENOENT')
     return new GitError(
-      'Git was not found, or the folder is gone. Install Git or check the folder.',
+      existsSync(cwd) ? 'Git was not found. Install it, then try again.' : `The folder ${cwd} is gone.`,
       'noProgram',
     )
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
@@ -55,6 +59,15 @@ function explain(error: ExecFileException, output: string): GitError {
       undefined,
       output,
     )
+  if (error.code === WRONG_USAGE)
+    return new GitError('This needs a newer Git: install version 2.38 or later.', 'tooOld', output)
+  const login = /could not read (?:Username|Password) for '([^'\n]+)'/.exec(output)?.[1]
+  if (login)
+    return new GitError(
+      `${login} asks for a login. Sign in once in a terminal, so that Git remembers it.`,
+      undefined,
+      output,
+    )
   const lines = output.split('\n')
   const told = lines.findIndex(line => /^(fatal|error): /.test(line))
   const at = told < 0 ? lines.findIndex(line => line.trim()) : told
@@ -64,7 +77,13 @@ function explain(error: ExecFileException, output: string): GitError {
     at + 1,
     lines.findIndex((line, i) => i > at && !line.startsWith('\t')),
   )
-  const said = [lines[at]!.trim().replace(/^(fatal|error): /, ''), files.map(file => file.trim()).join(', ')]
+  // The program that reaches the remote has said before why it doesn't.
+  const reason = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
+  const said = [
+    lines[at]!.trim().replace(/^(fatal|error): /, ''),
+    reason?.trim() ?? '',
+    files.map(file => file.trim()).join(', '),
+  ].filter(Boolean)
   return new GitError(said.join(' ').trim(), undefined, output)
 }
 
@@ -81,7 +100,7 @@ export function runGitBytes(
       { cwd, env: gitEnvironment(env), maxBuffer: maxOutput, timeout: timeoutMs, encoding: 'buffer' },
       (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
-        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`))
+        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
       },
     )
     // A program that reads none of it may be gone by now.

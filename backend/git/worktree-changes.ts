@@ -92,14 +92,17 @@ async function readFileKey(path: string): Promise<{ key: string; isFile: boolean
 
 /** The changes of the checkout around a folder, with their numbers of lines; null outside of a repository. */
 export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktreeSnapshot | null> {
+  // Begun before it is known where they are read: the paths are those from the root in any case.
+  const reads = Promise.all([
+    readGitStatus({ root: cwd }, 'all'),
+    runGit(cwd, ['diff', '--cached', ...LIST_FILES]),
+    runGit(cwd, ['diff', ...LIST_FILES]),
+  ])
+  reads.catch(() => {})
   const repository = await findRepository(cwd)
   if (!repository) return null
   const { root } = repository
-  const [status, stagedOutput, unstagedOutput] = await Promise.all([
-    readGitStatus(repository, 'all'),
-    runGit(root, ['diff', '--cached', ...LIST_FILES]),
-    runGit(root, ['diff', ...LIST_FILES]),
-  ])
+  const [status, stagedOutput, unstagedOutput] = await reads
   const byPath = (output: string) => new Map(parseDiffFiles(output).map(file => [file.path, file]))
   const [stagedFiles, unstagedFiles] = [byPath(stagedOutput), byPath(unstagedOutput)]
 

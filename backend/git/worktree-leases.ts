@@ -1,4 +1,5 @@
-import { findRepository } from './repository.ts'
+import { existsSync } from 'node:fs'
+import { findRepository, type Repository } from './repository.ts'
 import { NOTICE_PACE, TreeWatch } from './tree-watch.ts'
 
 const LEASE_MS = 90_000
@@ -12,6 +13,7 @@ export interface Lease {
   leaseId: string
 }
 interface Watched {
+  repository: Repository
   watch: TreeWatch
   /** The folders asked for, each as it was written, with the time until which each lease lasts. */
   leases: Map<string, Map<string, number>>
@@ -29,7 +31,9 @@ export class WorktreeLeases {
   ) {}
 
   async add({ cwd, leaseId }: Lease): Promise<null> {
-    const repository = await findRepository(cwd)
+    // A lease is renewed every half minute: nothing needs to be started for that.
+    const held = [...this.byRoot.values()].find(({ leases }) => leases.has(cwd))?.repository
+    const repository = held && existsSync(held.gitDir) ? held : await findRepository(cwd)
     if (!repository) return null
     let watched = this.byRoot.get(repository.root)
     if (!watched) {
@@ -38,7 +42,7 @@ export class WorktreeLeases {
         for (const path of leases.keys()) this.report({ cwd: path, refsChanged })
       }
       const isBeingRead = () => [...leases.keys()].some(path => this.reads.has(path))
-      watched = { watch: new TreeWatch(repository, tell, isBeingRead, this.pace), leases }
+      watched = { repository, watch: new TreeWatch(repository, tell, isBeingRead, this.pace), leases }
       this.byRoot.set(repository.root, watched)
       void watched.watch.start()
     }

@@ -10,7 +10,7 @@ import { readOperation } from './operation.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
-import { findWorktree, parseWorktrees } from './worktrees.ts'
+import { findWorktree, readWorktrees } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
@@ -109,7 +109,7 @@ export async function mergeWorktree(
   }
   const head = await requireCommit(worktreePath, 'HEAD')
   const source = worktree.branch ?? head
-  const places = parseWorktrees(await runGit(projectCwd, ['worktree', 'list', '--porcelain', '-z']))
+  const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
   if (place) {
     const { root, gitDir } = await requireRepository(place.path)

@@ -17,7 +17,7 @@ export interface Worktree {
 /** Branches of our own; they go with their worktree. */
 export const OWN_BRANCHES = 'velmora/'
 
-/** Reads `git worktree list --porcelain -z`; the first entry is the repository's own checkout. */
+/** Reads `git worktree list --porcelain -z`. */
 export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
   return output
     .split('\0\0')
@@ -34,6 +34,16 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder
     })
 }
 
+/** All checkouts of a repository, its own first. */
+export async function readWorktrees(cwd: string): Promise<ReturnType<typeof parseWorktrees>> {
+  const args = ['worktree', 'list', '--porcelain']
+  const output = await runGit(cwd, [...args, '-z']).catch(async (error: GitError) => {
+    if (error.reason !== 'tooOld') throw error
+    return (await runGit(cwd, args)).replaceAll('\n', '\0')
+  })
+  return parseWorktrees(output)
+}
+
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
   return (await runGit(cwd, ['status', '--porcelain', '-z'])) !== ''
 }
@@ -44,11 +54,7 @@ async function readPrefix(cwd: string): Promise<string> {
 }
 
 export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
-  const [output, prefix] = await Promise.all([
-    runGit(cwd, ['worktree', 'list', '--porcelain', '-z']),
-    readPrefix(cwd),
-  ])
-  const [, ...linked] = parseWorktrees(output)
+  const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
   return await Promise.all(
     linked.map(async worktree => {
       const prunable = worktree.prunable || !existsSync(worktree.path)

@@ -39,7 +39,7 @@ export async function measure() {
       'loop',
       [
         node('go', 'manualTrigger', 0),
-        node('each', 'forEachAction', 1, { items: list, itemVariable: 'item' }),
+        node('each', 'forEachAction', 1, { items: list, itemVariable: 'item', concurrency: 1 }),
         node('step', 'runShellCommandAction', 2, { command: 'true {{ item }}' }),
       ],
       [
@@ -56,7 +56,7 @@ export async function measure() {
     } while (!run || run.status === 'running')
     const took = run.finishedAtMs - run.startedAtMs
     const started = performance.now()
-    spawnSync('bash', ['-c', `for i in $(seq ${TURNS}); do /bin/sh -c "true $i"; done`], { cwd: project })
+    spawnSync('/bin/sh', ['-c', `for i in $(seq ${TURNS}); do /bin/sh -c "true $i"; done`], { cwd: project })
     const bare = performance.now() - started
 
     const many = Array.from({ length: NODES }, (_, at) =>
@@ -99,7 +99,7 @@ export async function measure() {
     })
     const ms = value => `${value.toFixed(1)} ms`
     return [
-      [`a loop of ${TURNS} quick commands beside one in bash (aim: 2)`, `${(took / bare).toFixed(2)} times`],
+      [`a loop of ${TURNS} quick commands beside a shell's (aim: 2)`, `${(took / bare).toFixed(2)} times`],
       [
         `a frame while ${NODES} nodes are moved and zoomed, 95 % (aim: 17)`,
         ms(frames[Math.floor(frames.length * 0.95)]),

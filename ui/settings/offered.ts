@@ -31,7 +31,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
   quickAiPrompt: { scopes: ['quickAiPrompt'] },
-  aiPaneReuse: { settings: ['threads.open-threads'] },
   terminalAi: {
     settings: ['default-models.task-ai-completion', 'default-models.task-terminal-command-suggestion'],
   },

@@ -35,7 +35,7 @@ export function useDiffScrollAnchor(options: {
   let pinned: { key: string; timer: number } | null = null
   let navigation = 0
   /** Where the last jump led: near the end of the list its row can't reach the top. */
-  let landed: { rowId: string; index: number; offset: number } | null = null
+  let landed: { rowId: string; fileKey: string; belowHeader: number; offset: number } | null = null
   let lineTarget: LineTarget | null = null
   let isAnchoring = false
 
@@ -45,6 +45,7 @@ export function useDiffScrollAnchor(options: {
   )
   const visibleRows = computed(() => rows.value.slice(first.value, last.value + 1))
   const visibleTop = computed(() => rows.value.offsets[first.value]!)
+  const headerOf = (fileKey: string) => rows.value.fileHeaderIndex.get(fileKey) ?? 0
   const topIndex = computed(() => rows.value.indexAtOffset(scrollTop.value))
 
   function unpin(): void {
@@ -85,9 +86,16 @@ export function useDiffScrollAnchor(options: {
     report()
   }
 
-  /** Where the row that was at the top stands now. */
+  const isLoadingAround = (before: DiffRowList, y: number) =>
+    before
+      .slice(before.indexAtOffset(y - MARGIN_PX), before.indexAtOffset(y + viewHeight.value + MARGIN_PX) + 1)
+      .some(({ kind }) => kind === 'placeholder')
+
+  /** Where the row that was at the top stands now, or the one that was jumped to while its surroundings are loaded. */
   function findPlace(before: DiffRowList): number {
     const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
+    const target = isLoadingAround(before, y) ? findLanded() : null
+    if (target !== null) return rows.value.offsets[target]!
     const index = before.indexAtOffset(y)
     const { rowId, fileKey } = before.rowAt(index)!
     const now = rows.value
@@ -102,6 +110,7 @@ export function useDiffScrollAnchor(options: {
   watch(rows, async (_, before) => {
     if (!before.length || isAnchoring) return
     isAnchoring = true
+    const wasLanded = findLanded() !== null
     // The rows for the new place are built at once, and the list is moved there before anything is painted.
     scrollTop.value = findPlace(before)
     await nextTick()
@@ -110,6 +119,7 @@ export function useDiffScrollAnchor(options: {
       element.scrollTop = scrollTop.value
     isAnchoring = false
     if (element?.clientHeight) scrollTop.value = element.scrollTop
+    if (wasLanded) landed!.offset = scrollTop.value
     followLineTarget()
     report()
   })
@@ -128,7 +138,8 @@ export function useDiffScrollAnchor(options: {
     if (now >= 0) {
       scrollTo(rows.value.offsets[now]!)
       if (list.value) scrollTop.value = list.value.scrollTop
-      landed = { rowId: row.rowId, index: now, offset: scrollTop.value }
+      const { rowId, fileKey } = row
+      landed = { rowId, fileKey, belowHeader: now - headerOf(fileKey), offset: scrollTop.value }
       onWindow(now, now)
     }
     onActiveFile(row.fileKey)
@@ -161,7 +172,8 @@ export function useDiffScrollAnchor(options: {
   /** The row that was jumped to, as long as nothing was scrolled since. */
   function findLanded(): number | null {
     if (!landed || Math.abs(scrollTop.value - landed.offset) > 1) return null
-    const index = rows.value.findNear(landed.rowId, landed.index, MAX_DISTANCE)
+    const { rowId, fileKey, belowHeader } = landed
+    const index = rows.value.findNear(rowId, headerOf(fileKey) + belowHeader, MAX_DISTANCE)
     return index < 0 ? null : index
   }
 

@@ -4,13 +4,17 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { AppState } from '../app/app-state.ts'
+import { startedThreadTitle } from '../ai/thread-entries.ts'
 import { getBindingEnvId } from './pane-environments.ts'
 
 type FindScript = (id: string) => ProjectScript | null
 type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppState) => string | null }
 
 /** Where a live record knows a better name than the one that the pane was opened with: one line a kind. */
-const liveTitles: LiveTitles = {}
+const liveTitles: LiveTitles = {
+  // Several agents of one project would all have its name.
+  ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
+}
 
 export function paneBindingTitle(
   state: AppState,

@@ -10,7 +10,7 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '../store-slices.ts'
 
 export interface ThreadOpener {
-  /** Shows the thread where it is open already, or else in a tab of its own, in the environment where it works. */
+  /** Shows the thread where it is open already, or with others of its project, or in a tab of its own. */
   openAiThreadFromHistory: (
     entry: Pick<AiSessionHistoryEntry, 'id' | 'provider' | 'cwd' | 'label' | 'projectRootPath'>,
   ) => Promise<PaneAddress | null>
@@ -57,7 +57,9 @@ export function createThreadOpener(
       const opened = await store.openPane({
         binding: createAiBinding(provider, cwd, label, id, { projectRootPath }),
         placement: { mode: 'dedicated' },
+        reuse: { ai: true },
         callerThreadId: id,
+        aiProjectCwd: projectRootPath ?? cwd,
       })
       return opened && { tabId: opened.tabId, paneId: opened.paneId }
     },

@@ -3,6 +3,7 @@ import { markRaw } from 'vue'
 import { defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 /** The one conflict that is being settled. */
@@ -65,6 +66,7 @@ export function createGitConflictSlot(
           await reads.refreshGitStatusAfterMutation(projectId)
         } else {
           git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = worktree
+          forgetMergePreviews(git, projectId, cwd)
           await reads.refreshGitLinkedWorktrees(projectId)
         }
         return true

@@ -1,5 +1,6 @@
 import type { GitLinkedWorktree, GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
 import { linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -17,6 +18,13 @@ export interface LinkedWorktrees {
   ) => Promise<{ kept: boolean }>
 }
 
+/** What a merge would bring is another thing once the worktree's files were changed. */
+export function forgetMergePreviews(git: AppState['git'], projectId: string, worktreePath: string): void {
+  const prefix = worktreeMergePreviewKey(projectId, worktreePath, '')
+  for (const key of Object.keys(git.linkedWorktreeMergePreviews))
+    if (key.startsWith(prefix)) delete git.linkedWorktreeMergePreviews[key]
+}
+
 export function createLinkedWorktrees(
   context: GitStoreContext,
   reads: Pick<
@@ -29,11 +37,6 @@ export function createLinkedWorktrees(
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
 
-  function forgetPreviews(projectId: string, worktreePath: string): void {
-    const prefix = worktreeMergePreviewKey(projectId, worktreePath, '')
-    for (const key of Object.keys(git.linkedWorktreeMergePreviews))
-      if (key.startsWith(prefix)) delete git.linkedWorktreeMergePreviews[key]
-  }
   return {
     getGitWorktreeMergePreview: (...place) =>
       git.linkedWorktreeMergePreviews[worktreeMergePreviewKey(...place)] ?? null,
@@ -61,7 +64,7 @@ export function createLinkedWorktrees(
       try {
         const reply = await invokeBackend('merge_git_worktree', { ...request, autoStageAll: true })
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
-        forgetPreviews(projectId, worktreePath)
+        forgetMergePreviews(git, projectId, worktreePath)
         publishWorktrees(projectId, reply.worktrees)
         const { repoSnapshot } = reply
         await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })

@@ -3,6 +3,7 @@ import { markRaw } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 type PathCommand = 'stage_git_path' | 'unstage_git_path' | 'revert_git_path'
@@ -66,6 +67,7 @@ export function createGitStaging(
     if (!hasBackend()) return
     try {
       git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = markRaw(await change(cwd))
+      forgetMergePreviews(git, projectId, cwd)
       await reads.refreshGitLinkedWorktrees(projectId)
     } catch (error) {
       fail(error)

@@ -93,7 +93,7 @@ export function useGitActions(): GitActions {
     },
     async amendLastCommit(projectId: string): Promise<void> {
       const commit = await readLastCommit(projectId)
-      const staged = store.getGitWorktree(projectId)?.staged.length ?? 0
+      const staged = summaryOf(projectId)?.stagedCount ?? 0
       if (!commit) {
         tell('warning', 'edit-3', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
         return

@@ -1,7 +1,7 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
+import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'>
 
@@ -44,7 +44,7 @@ export function useGitBranchActions(): GitBranchActions {
       onClick: () =>
         void store.openGitCommitPaneInDedicatedTab(projectId, project!.path, `Git · ${project!.name}`),
     }
-    const description = `${counted(count, 'file needs', 'files need')} resolving.`
+    const description = `${count} file(s) need resolving.`
     tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
     return false
   }

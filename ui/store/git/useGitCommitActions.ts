@@ -2,7 +2,7 @@ import type { GitLogCommit, GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { counted, useGitOutcomeToasts } from './git-action-outcome.ts'
+import { useGitOutcomeToasts } from './git-action-outcome.ts'
 
 type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
 type ControlOperation = (projectId: string, cwd: string) => Promise<boolean>
@@ -49,9 +49,9 @@ export function useGitCommitActions(): GitCommitActions {
     if (!result) return false
     const { status, operation } = result
     if (status === 'conflicts' && operation) {
-      const files = counted(operation.conflictedPaths.length, 'file still needs', 'files still need')
       const title = `${describeGitOperation(operation)} — conflicts remain`
-      tell('warning', 'git-merge', title, `${files} resolving.`)
+      const { length } = operation.conflictedPaths
+      tell('warning', 'git-merge', title, `${length} file(s) still need resolving.`)
       return false
     }
     tell('success', 'git-merge', verb === 'abort' ? 'Operation aborted' : 'Operation finished')

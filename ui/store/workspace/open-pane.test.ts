@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -49,6 +50,27 @@ test('only what really shows the same takes over a tab, or what the person lets 
   expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })
   settings.gitReuseProjectPane = 'never'
   expect(await commit('/p')).toBe('created')
+})
+
+test('threads of a project share a pane, unless the person wants each in a tab of its own', async () => {
+  const open = (cwd: string, callerThreadId?: string) =>
+    store.openPane({
+      binding: createAiBinding('agent', cwd, 'AI', callerThreadId, { projectRootPath: '/p' }),
+      placement: { mode: 'dedicated' },
+      reuse: { ai: true },
+      callerThreadId,
+      aiProjectCwd: '/p',
+    })
+  const first = (await open('/p', 'one'))!
+  expect(first.via).toBe('created')
+  expect(await open('/w', 'two')).toEqual({ ...first, created: false, via: 'aiReuse' })
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'two', threadTabs: ['one', 'two'], cwd: '/w' })
+  // A new one would work in the worktree there.
+  expect((await open('/p'))!.via).toBe('created')
+  expect((await open('/p'))!.via).toBe('aiReuse')
+  expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
+  store.state.settings.aiReuseProjectPane = 'never'
+  expect((await open('/p', 'four'))!.via).toBe('created')
 })
 
 test('a pull request shows the file that was asked for, also twice and where its changes are open', async () => {

@@ -5,11 +5,13 @@ import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
+import { findReusableAiPane } from '@/model/workspace/ai-panes.ts'
 import { findDedicatedPane, findPaneShowing } from '@/model/workspace/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
 import type { OverlayPlacement, OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
@@ -64,6 +66,7 @@ export type OpenPaneVia =
   | 'anyOpenPane'
   | 'dedicated'
   | 'gitReuse'
+  | 'aiReuse'
   | 'created'
   | 'placed'
   | 'paneOverlay'
@@ -87,8 +90,33 @@ export function createOpenPane(
   placer: PanePlacer,
   kinds: PaneKindTable,
   overlays: OverlayPlacer,
+  threads: Pick<AiThreadTabs, 'addAiThreadTab' | 'reuseAiPaneForThread'>,
 ): OpenPane {
   const { state } = context
+
+  /** A thread joins those of a pane of its project, where the person lets it. */
+  function joinAiPane({ aiProjectCwd, binding, reuse, ...request }: OpenPaneRequest): OpenedPane | null {
+    const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
+    if (!isWanted || binding.kind !== 'ai' || binding.target === 'newWorktree') return null
+    const { callerThreadId: threadId, adoptProjectDraft } = request
+    const { cwd, label, projectRootPath, provider } = binding
+    const root = aiProjectCwd ?? projectRootPath ?? cwd
+    const project = context.getProjectForBinding({ ...binding, cwd: root })
+    const isSameFolder = (shown: PaneBinding) => 'cwd' in shown && shown.cwd === cwd
+    const found = findReusableAiPane(
+      state,
+      shown =>
+        (project ? context.getProjectForBinding(shown)?.id === project.id : shown.cwd === root) &&
+        // A new thread works where the pane does.
+        (threadId !== undefined || isSameFolder(shown)),
+      isSameFolder,
+    )
+    if (!found) return null
+    const { paneId, tabId } = found
+    if (threadId === undefined) threads.addAiThreadTab(tabId, paneId, { adoptProjectDraft })
+    else threads.reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { threadId, projectRootPath })
+    return { ...found, created: false, via: 'aiReuse' }
+  }
 
   /** The tab in which a new pane would stand; null for one of its own. */
   function targetTab(placement: PanePlacement): WorkspaceTab | null {
@@ -209,6 +237,8 @@ export function createOpenPane(
     if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
     const overlay = overlays.resolveOverlayRequest(request)
     if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
+    const joined = joinAiPane(request)
+    if (joined) return joined
     let opened = null as OpenedPane | null
     const removed = context.watchPaneRuntimes()
     await context.commitHistoryMutationAsync(() => {

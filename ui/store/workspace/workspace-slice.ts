@@ -106,10 +106,11 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const { placePaneOverlay, resolveOverlayRequest, ...overlays } = createPaneOverlays(context, detached)
   const panes = createPaneOperations(context, tabs, placer, overlays)
   const kinds = createPaneKindHooks(store, context.setError)
-  const openPane = createOpenPane(context, placer, kinds, { placePaneOverlay, resolveOverlayRequest })
-  const viewState = createPaneViewState(context)
   const envSwitching = createEnvSwitching(context, store)
   const threadTabs = createAiThreadTabs(context, envSwitching, store)
+  const overlayPlacer = { placePaneOverlay, resolveOverlayRequest }
+  const openPane = createOpenPane(context, placer, kinds, overlayPlacer, threadTabs)
+  const viewState = createPaneViewState(context)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history
   const { activeSpace, pendingProject, visibleTabs, tabsOfSpace, lastAutoSwitchFrom } = spaces

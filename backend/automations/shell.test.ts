@@ -1,0 +1,123 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { ShellServer } from './shell-server.ts'
+import { runShell, type ShellRequest } from './shell.ts'
+
+let folder: string
+const server = new ShellServer(() => {})
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo shell-'))
+})
+afterAll(() => {
+  server.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+/** One that has ended may wait for its parent to notice. */
+const isAlive = (pid: string) => {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pid.trim()], { encoding: 'utf8' })
+  return /^[^Z]/.test(stdout.trim())
+}
+
+describe.each([
+  ['the server', server.start],
+  ['a process of its own', undefined],
+])('a command started by %s', (_name, start) => {
+  const run = (command: string, more: Partial<ShellRequest> = {}) =>
+    runShell(
+      {
+        command,
+        cwd: folder,
+        env: { A: '1=2\n', B: '"x"' },
+        timeoutMs: null,
+        signal: new AbortController().signal,
+        ...more,
+      },
+      start,
+    )
+
+  it.each([
+    ['echo out; echo err >&2; exit 3', { stdout: 'out\n', stderr: 'err\n', exitCode: 3 }],
+    [
+      'pwd; cat; echo "[$0]"',
+      { stdout: expect.stringMatching(/orvo shell-\w+\n\[\/bin\/sh\]\n$/), exitCode: 0 },
+    ],
+    [`printf 'é\n%s' "1 0 0 0\nrun 2 0 0"`, { stdout: 'é\n1 0 0 0\nrun 2 0 0', exitCode: 0 }],
+    ['kill -9 $$', { exitCode: null }],
+    ['if', { stdout: '', stderr: expect.stringContaining('yntax'), exitCode: expect.any(Number) }],
+    // Nobody is there to answer, and there is no terminal to ask at.
+    ['(read answer </dev/tty) 2>/dev/null || echo none', { stdout: 'none\n' }],
+    ['echo "$A,$B"', { stdout: '1=2\n,"x"\n' }],
+    // What goes on in the background belongs to it as long as it can still say something.
+    ['(sleep 0.2; echo late) & echo soon', { stdout: 'soon\nlate\n' }],
+  ])('%j', async (command, result) => {
+    expect(await run(command)).toMatchObject(result)
+  })
+
+  it.concurrent('keeps the end of a flood, and is ended with all that it started', async () => {
+    const flood = await run('yes | head -c 30000000; printf end')
+    expect(flood.stdout).toHaveLength(1024 * 1024)
+    expect(flood.stdout.endsWith('y\nend')).toBe(true)
+
+    const both = `sh -c 'trap "" TERM; echo $$ >&2; while :; do sleep 0.05; done' & yes`
+    const late = run(both, { timeoutMs: 300 }).catch((error: Error) => error.message)
+    const ending = new AbortController()
+    const ended = run(both, { signal: ending.signal })
+    setTimeout(() => ending.abort(), 200)
+    const { exitCode, stderr } = await ended
+    expect(await late).toBe('The command took longer than 300 ms.')
+    expect(exitCode).toBe(null)
+    await vi.waitFor(() => expect(isAlive(stderr)).toBe(false))
+  }, 10_000)
+
+  it.concurrent('leaves alone what earlier commands left behind, and gives up on what can’t be reached', async () => {
+    const { stdout: left } = await run('sleep 30 >/dev/null 2>&1 & echo $!')
+    const started = performance.now()
+    await expect(run('setsid sleep 5; true', { timeoutMs: 100 })).rejects.toThrow('longer than')
+    expect(performance.now() - started).toBeLessThan(4000)
+    expect(isAlive(left)).toBe(true)
+    process.kill(Number(left))
+  }, 10_000)
+})
+
+it('runs many at a time, each with its own output', async () => {
+  const all = Array.from({ length: 60 }, async (_, n) => {
+    const command = `echo ${n}; sleep 0.0${n % 7}; exit ${n}`
+    return await runShell(
+      { command, cwd: folder, timeoutMs: null, signal: new AbortController().signal },
+      server.start,
+    )
+  })
+  expect((await Promise.all(all)).map(({ exitCode, stdout }) => [stdout, exitCode])).toEqual(
+    all.map((_, n) => [`${n}\n`, n]),
+  )
+})
+
+it('takes what runs along when the backend ends', async () => {
+  const other = new ShellServer(() => {})
+  await other.isThere
+  const { stdout } = await runShell(
+    {
+      command: 'sleep 30 >/dev/null 2>&1 & echo $!',
+      cwd: folder,
+      timeoutMs: null,
+      signal: new AbortController().signal,
+    },
+    other.start,
+  )
+  const running = other.start({
+    command: `echo $$ >${JSON.stringify(join(folder, 'pid'))}; exec sleep 30`,
+    cwd: folder,
+  }).done
+  await new Promise(done => setTimeout(done, 200))
+  const pid = (
+    await runShell({ command: 'cat pid', cwd: folder, timeoutMs: null, signal: new AbortController().signal })
+  ).stdout
+  other.close()
+  await expect(running).rejects.toThrow('interrupted')
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false))
+  expect(isAlive(stdout)).toBe(true)
+  process.kill(Number(stdout))
+})

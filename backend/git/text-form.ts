@@ -1,0 +1,43 @@
+import { isUtf8 } from 'node:buffer'
+import { diffTextLines } from '@shared/line-diff.ts'
+
+/** The signs of conflicts, and in each the lines of the other branch. */
+const FOREIGN_LINES = /^<{7}[^\n]*\n|^={7}\r?\n(?:[^\n]*\n)*?>{7}[^\n]*(?:\n|$)/gm
+const countOf = (text: string, sign: string) => text.split(sign).length - 1
+
+/** Gives a text that was edited with plain line feeds the line ends that the file has. */
+export function withLineEnds(text: string, file: string): string {
+  const own = file.replace(FOREIGN_LINES, '')
+  const known = own.includes('\n') ? own : file
+  const returns = countOf(known, '\r\n')
+  if (!returns) return text
+  if (returns === countOf(known, '\n')) return text.replace(/\r?\n/g, '\r\n')
+  // In a file with both kinds every line keeps its own; a new one ends as the line above it.
+  const hasReturn = file.split('\n').map(line => line.endsWith('\r'))
+  let last = hasReturn[0]!
+  return diffTextLines(file.replaceAll('\r\n', '\n'), text)
+    .filter(({ newNumber }) => newNumber !== null)
+    .map((line, index, lines) => {
+      if (line.oldNumber !== null) last = hasReturn[line.oldNumber - 1]!
+      const isCut = index === lines.length - 1 && !text.endsWith('\n')
+      return `${line.text}${isCut ? '' : last ? '\r\n' : '\n'}`
+    })
+    .join('')
+}
+
+/** Texts that aren't UTF-8 are older ones of western Europe, nearly always. */
+const OLDER = 'windows-1252'
+let olderBytes: Map<string, number> | undefined
+
+export function decodeBytes(bytes: Uint8Array): string {
+  const encoding = isUtf8(bytes) ? 'utf-8' : OLDER
+  return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
+}
+/** Writes a text as the file is written that it goes into, unless it has letters that can't be written so. */
+export function encodeLike(file: Uint8Array, text: string): Buffer {
+  if (isUtf8(file)) return Buffer.from(text)
+  const older = new TextDecoder(OLDER)
+  olderBytes ??= new Map(Array.from({ length: 256 }, (_, byte) => [older.decode(Uint8Array.of(byte)), byte]))
+  const bytes = Array.from(text, letter => olderBytes!.get(letter))
+  return bytes.includes(undefined) ? Buffer.from(text) : Buffer.from(bytes as number[])
+}
