@@ -84,6 +84,8 @@ export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
   private readonly free = new Map<string, ReadonlySet<string>>()
   private readonly waiting = new Set<string>()
+  /** Threads that are being made ready for their prompt. */
+  private readonly beginning = new Set<string>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
 
   constructor(
@@ -100,6 +102,7 @@ export class WorkThreads implements AgentWork {
     const { choice, persona } = this.resolveAgent(work)
     checkBudget(this.database().documents, this.settings(), choice.agentId, Date.now())
     const mode = work.readOnly ? 'plan' : 'agent'
+    this.beginning.add(threadId)
     const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
     const thread = await this.threads.ensure(spec, false)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
@@ -109,6 +112,8 @@ export class WorkThreads implements AgentWork {
     this.plans.delete(threadId)
     const isFirst = !thread.record.view.turns.length
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
+    // Stopped before it had begun.
+    if (!this.beginning.delete(threadId)) return { outcome: 'stopped', answer: '', plan: null, error: null }
     thread.send({ prompt, attachments, recordHistory: false }, { source })
     return await this.end(threadId)
   }
@@ -152,6 +157,7 @@ export class WorkThreads implements AgentWork {
     })
   }
   stop(threadId: string): void {
+    this.beginning.delete(threadId)
     this.threads.find(threadId)?.stop(true)
   }
   archive(threadId: string): void {

@@ -4,6 +4,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { AppState } from '../app/app-state.ts'
+import { startedThreadTitle } from '../ai/thread-entries.ts'
 import { getBindingEnvId } from './pane-environments.ts'
 
 type FindScript = (id: string) => ProjectScript | null
@@ -13,6 +14,8 @@ type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppS
 const liveTitles: LiveTitles = {
   automation: ({ automationId }, { data }) =>
     data.automations.find(({ id }) => id === automationId)?.name ?? null,
+  // Several agents of one project would all have its name.
+  ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
 }
 
 export function paneBindingTitle(
