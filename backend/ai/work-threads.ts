@@ -60,7 +60,15 @@ export interface AgentWork {
   /** Paths that were changed in the thread. */
   changedFiles(threadId: string): string[]
   /** One answer to one question, from an agent without a thread. */
-  ask(question: { agentId: string; model: string | null; cwd: string; prompt: string }): Promise<string>
+  ask(question: {
+    agentId: string
+    model: string | null
+    effort?: string | null
+    cwd: string
+    prompt: string
+    /** What JSON is wanted, where it is. */
+    schema?: unknown
+  }): Promise<string>
   /** Tools for the agents of threads whose id begins so; they may be used without asking the person. */
   offerTools(threadPrefix: string, tools: readonly AgentTool[]): void
   /** Called whenever it changes what a thread waits for, until the answer is called. */
@@ -76,6 +84,8 @@ export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
   private readonly free = new Map<string, ReadonlySet<string>>()
   private readonly waiting = new Set<string>()
+  /** Threads that are being made ready for their prompt. */
+  private readonly beginning = new Set<string>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
 
   constructor(
@@ -92,6 +102,7 @@ export class WorkThreads implements AgentWork {
     const { choice, persona } = this.resolveAgent(work)
     checkBudget(this.database().documents, this.settings(), choice.agentId, Date.now())
     const mode = work.readOnly ? 'plan' : 'agent'
+    this.beginning.add(threadId)
     const spec = { ...choice, cwd, projectRootPath, threadId, label: title, mode, permissionMode } as const
     const thread = await this.threads.ensure(spec, false)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
@@ -101,6 +112,8 @@ export class WorkThreads implements AgentWork {
     this.plans.delete(threadId)
     const isFirst = !thread.record.view.turns.length
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
+    // Stopped before it had begun.
+    if (!this.beginning.delete(threadId)) return { outcome: 'stopped', answer: '', plan: null, error: null }
     thread.send({ prompt, attachments, recordHistory: false }, { source })
     return await this.end(threadId)
   }
@@ -144,6 +157,7 @@ export class WorkThreads implements AgentWork {
     })
   }
   stop(threadId: string): void {
+    this.beginning.delete(threadId)
     this.threads.find(threadId)?.stop(true)
   }
   archive(threadId: string): void {
@@ -162,10 +176,18 @@ export class WorkThreads implements AgentWork {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
     return [...new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))]
   }
-  ask({ agentId, model, cwd, prompt }: Parameters<AgentWork['ask']>[0]): Promise<string> {
+  ask({ agentId, cwd, effort, model, prompt, schema }: Parameters<AgentWork['ask']>[0]): Promise<string> {
     const key = `ask-${Date.now()}-${Math.random()}`
-    const spec = { agentId, model, cwd, threadId: key, label: 'Question', purpose: 'ephemeral' } as const
-    return this.sessions.runOnce(key, spec, prompt, ANSWER_MS, null)
+    const spec = {
+      agentId,
+      model,
+      effort,
+      cwd,
+      threadId: key,
+      label: 'Question',
+      purpose: 'ephemeral',
+    } as const
+    return this.sessions.runOnce(key, spec, prompt, ANSWER_MS, schema ?? null)
   }
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[]): void {
