@@ -60,7 +60,15 @@ export interface AgentWork {
   /** Paths that were changed in the thread. */
   changedFiles(threadId: string): string[]
   /** One answer to one question, from an agent without a thread. */
-  ask(question: { agentId: string; model: string | null; cwd: string; prompt: string }): Promise<string>
+  ask(question: {
+    agentId: string
+    model: string | null
+    effort?: string | null
+    cwd: string
+    prompt: string
+    /** What JSON is wanted, where it is. */
+    schema?: unknown
+  }): Promise<string>
   /** Tools for the agents of threads whose id begins so; they may be used without asking the person. */
   offerTools(threadPrefix: string, tools: readonly AgentTool[]): void
   /** Called whenever it changes what a thread waits for, until the answer is called. */
@@ -168,10 +176,18 @@ export class WorkThreads implements AgentWork {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
     return [...new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))]
   }
-  ask({ agentId, model, cwd, prompt }: Parameters<AgentWork['ask']>[0]): Promise<string> {
+  ask({ agentId, cwd, effort, model, prompt, schema }: Parameters<AgentWork['ask']>[0]): Promise<string> {
     const key = `ask-${Date.now()}-${Math.random()}`
-    const spec = { agentId, model, cwd, threadId: key, label: 'Question', purpose: 'ephemeral' } as const
-    return this.sessions.runOnce(key, spec, prompt, ANSWER_MS, null)
+    const spec = {
+      agentId,
+      model,
+      effort,
+      cwd,
+      threadId: key,
+      label: 'Question',
+      purpose: 'ephemeral',
+    } as const
+    return this.sessions.runOnce(key, spec, prompt, ANSWER_MS, schema ?? null)
   }
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[]): void {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setMaxListeners } from 'node:events'
-import { formatValue, resolveTemplate, type Scope } from '@shared/automations/expressions.ts'
+import { setImmediate as others } from 'node:timers/promises'
+import { formatValue, resolveTemplate, type Scope } from './expressions.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/node-catalog.ts'
 import type {
@@ -16,6 +17,15 @@ import { createDebugValues } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
 import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
 import { runGraph, type WayOut } from './run-graph.ts'
+
+/** What was told to end and doesn't is left to itself, so that the run ends. */
+const GIVE_UP_MS = 5000
+/** Steps that wait for nothing would keep the backend from all else. */
+const AT_A_STRETCH_MS = 15
+/** Of long loops the newest turns are kept. */
+const MAX_STEPS = 5000
+const OMITTED_AT_ONCE = 1000
+const READS_PROJECTS = /\b(?:currentProject|projects)\b/
 
 /** The variables of a run, or of one turn of a loop: those end with their turn. */
 type Variables = Record<string, unknown>
@@ -42,6 +52,7 @@ export class AutomationRun {
   readonly record: AutomationDebugRun
   private readonly ending = new AbortController()
   private isCanceled = false
+  private resumedAt = 0
   private readonly kills = new Map<string, () => void>()
   private readonly show: ReturnType<typeof createDebugValues>
 
@@ -76,7 +87,7 @@ export class AutomationRun {
       this.record.status = this.isCanceled ? 'canceled' : 'failed'
       if (!this.isCanceled) this.record.error = (error as Error).message
     }
-    this.record.finishedAtMs = Date.now()
+    this.record.finishedAtMs = Math.max(this.record.startedAtMs, Date.now())
     this.changed(this.record)
   }
   cancel(): void {
@@ -102,6 +113,10 @@ export class AutomationRun {
   }
 
   private async step(node: AutomationNode, place: Place): Promise<WayOut> {
+    if (performance.now() - this.resumedAt > AT_A_STRETCH_MS) {
+      await others()
+      this.resumedAt = performance.now()
+    }
     this.ending.signal.throwIfAborted()
     const before = { ...place.variables }
     const { label: _label, ...fields } = node.data
@@ -119,10 +134,9 @@ export class AutomationRun {
       variableChanges: nothing,
       startedAtMs: Date.now(),
     }
-    this.record.steps.push(step)
-    this.changed(this.record)
+    this.add(step)
     try {
-      const result = await this.work(node, step, place)
+      const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = { value: result.output, truncated: false }
       step.status = 'succeeded'
       if (result?.way) step.outHandle = result.way
@@ -138,10 +152,39 @@ export class AutomationRun {
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
       step.variablesAfter = this.show(place.variables)
       step.variableChanges = this.show(Object.fromEntries(changes))
-      step.finishedAtMs = Date.now()
+      // The clock may have been set back.
+      step.finishedAtMs = Math.max(step.startedAtMs, Date.now())
       step.durationMs = step.finishedAtMs - step.startedAtMs
       this.changed(this.record)
     }
+  }
+
+  private add(step: AutomationDebugStep): void {
+    const { record } = this
+    if (record.steps.length === MAX_STEPS) {
+      let left = OMITTED_AT_ONCE
+      record.steps = record.steps.filter(
+        ({ iterationPath, status }) => !iterationPath || status === 'running' || left-- <= 0,
+      )
+      record.omittedSteps = (record.omittedSteps ?? 0) + MAX_STEPS - record.steps.length
+    }
+    record.steps.push(step)
+    this.changed(record)
+  }
+  private orGivenUp<T>(work: Promise<T>): Promise<T> {
+    const { signal } = this.ending
+    return new Promise((resolve, reject) => {
+      let timer: NodeJS.Timeout | undefined
+      const wait = () => {
+        timer = setTimeout(() => reject(new Error('It didn’t end when it was told to.')), GIVE_UP_MS)
+      }
+      signal.addEventListener('abort', wait, { once: true })
+      const settle = () => {
+        clearTimeout(timer)
+        signal.removeEventListener('abort', wait)
+      }
+      work.finally(settle).then(resolve, reject)
+    })
   }
 
   private async work(
@@ -150,11 +193,13 @@ export class AutomationRun {
     place: Place,
   ): Promise<NodeResult | void> {
     const { automation, globals, projects, system } = this.request
-    const fixed = await system()
+    // To read them takes longer than many a step.
+    const fixed = READS_PROJECTS.test(JSON.stringify(node.data)) ? await system() : {}
     const scope = (): Scope => ({
       ...globals,
       ...place.variables,
       ...fixed,
+      env: process.env,
       now: new Date().toISOString(),
       automation: { id: automation.id, name: automation.name },
       run: { id: this.record.executionId, startedAt: new Date(this.record.startedAtMs).toISOString() },

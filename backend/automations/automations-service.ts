@@ -1,6 +1,6 @@
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
-import { compileExpression } from '@shared/automations/expressions.ts'
+import { compileExpression } from './expressions.ts'
 import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
 import { normalizeAutomation, normalizeAutomationGraph } from '@shared/automations/normalize.ts'
 import type { Automation, AutomationDebugRun, AutomationNode } from '@shared/automations/records.ts'
@@ -12,17 +12,16 @@ import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
-import { AutomationRun, type RunRequest } from './automation-run.ts'
+import type { RunRequest } from './automation-run.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
-import { RunRecords } from './run-records.ts'
+import { Runs } from './runs.ts'
+import { StartLine } from './start-line.ts'
 import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
-/** A run in steps of milliseconds needn't be told step by step, and a long one less often: all of it is told each time. */
-const TELL_MS = 100
-const MAX_RUNNING = 20
+const UNDO_MS = 60_000
 
 interface Around {
   work: AgentWork
@@ -36,81 +35,66 @@ export function createAutomationsService(
   backend: Backend,
   around: Around,
 ): Service & { workflows: WorkflowAutomations } {
-  const running = new Map<string, AutomationRun>()
-  /** Steps of tasks that run without an automation, shown as if they had one. */
-  const shown = new Map<string, { run: AutomationDebugRun; cancel: () => void }>()
   const listeners: (() => void)[] = []
-  const records = new RunRecords(backend, id => running.has(id) || shown.has(id))
+  const forgetting = new Set<NodeJS.Timeout>()
   const actions = new PageActions(backend)
-  const telling = new Map<string, NodeJS.Timeout>()
+  const runs = new Runs(backend, () => line.next())
+  const line = new StartLine(
+    () => runs.count,
+    ({ automation, seeds, trigger }) => {
+      try {
+        void start(automation, trigger, seeds)
+      } catch (error) {
+        console.error('[automations]', error)
+      }
+    },
+    ({ automation, trigger }, reason) => runs.refuse(automation.id, trigger.id, reason),
+  )
 
   const stored = () => readPart(backend.database.documents, 'automations')
   const projects = () => listProjects(backend.database.documents)
   /** One whose project is gone rests. */
   const live = () => readAppData(backend.database.documents).automations
 
-  function tell(run: AutomationDebugRun): void {
-    const send = () => {
-      clearTimeout(telling.get(run.executionId))
-      telling.delete(run.executionId)
-      backend.emit('automation:debug:run-updated', { run })
-    }
-    if (run.status !== 'running') send()
-    else if (!telling.has(run.executionId))
-      telling.set(run.executionId, setTimeout(send, Math.max(TELL_MS, run.steps.length)))
-  }
   function globals(): Record<string, unknown> {
     const known = readSettings(backend.database.documents).globalVariables ?? []
     return Object.fromEntries(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>): void {
-    if (running.size >= MAX_RUNNING)
-      throw new Error('Too many automations run already. Stop one of them first.')
-    void begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() })
+  function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>) {
+    return begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() })
   }
-  async function begin(
+  function begin(
     given: Omit<RunRequest, 'globals' | 'system'>,
     own: Partial<Surroundings> = {},
     subject?: AutomationDebugRun['subject'],
   ): Promise<AutomationDebugRun> {
-    const { automation } = given
-    const { invoke } = around
-    const request = {
-      ...given,
-      globals: globals(),
-      system: async () =>
-        readSystemVariables(projects(), await invoke('list_ai_thread_summaries', null), automation.projectId),
-    }
+    const { projectId } = given.automation
+    const system = async () =>
+      readSystemVariables(projects(), await around.invoke('list_ai_thread_summaries', null), projectId)
     const askPage = actions.ask.bind(actions)
-    const run = new AutomationRun(request, { backend, askPage, ...around, ...own }, tell)
-    const { executionId } = run.record
-    if (subject) run.record.subject = subject
-    running.set(executionId, run)
-    records.put(run.record)
-    backend.emit('automation:execution:started', { executionId, automationId: automation.id })
-    tell(run.record)
-    await run.run()
-    running.delete(executionId)
-    records.put(run.record)
-    backend.emit('automation:execution:finished', { executionId })
-    return run.record
+    return runs.begin(
+      { ...given, globals: globals(), system },
+      { backend, askPage, ...around, ...own },
+      subject,
+    )
   }
   const known = {
     automations: live,
     projects,
     task: async (taskId: string) => (await around.invoke('get_task', { taskId }))?.task ?? null,
+    hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
+      runs
+        .list(automationId, Infinity)
+        .some(run => run.triggerNodeId === triggerNodeId && run.startedAtMs >= since),
   }
-  const triggers = new Triggers(backend, known, (automation, node, seeds) => {
-    try {
-      start(automation, node, seeds)
-    } catch (error) {
-      console.error('[automations]', error)
-    }
-  })
+  const triggers = new Triggers(backend, known, (automation, trigger, seeds) =>
+    line.add({ automation, trigger, seeds }),
+  )
 
   function save(automations: Automation[]): AppData {
+    triggers.runDue()
     putPart(backend.database.documents, 'automations', automations)
     triggers.plan()
     for (const listener of listeners) listener()
@@ -151,20 +135,14 @@ export function createAutomationsService(
       if (!result) throw new Error(`“${automation.name}” ended without completing the step.`)
       return result
     },
-    cancel: executionId => running.get(executionId)?.cancel(),
-    showRun(run, cancel) {
-      const isKnown = shown.has(run.executionId)
-      if (run.status === 'running') shown.set(run.executionId, { run, cancel })
-      else shown.delete(run.executionId)
-      if (!isKnown || run.status !== 'running') records.put(run)
-      tell(run)
-    },
+    cancel: executionId => runs.cancel(executionId),
+    showRun: (run, cancel) => runs.show(run, cancel),
   }
 
   return {
     workflows,
     listActivity: () =>
-      [...running.values()].map(({ record: { automationId, executionId } }) => {
+      runs.listRunning().map(({ automationId, executionId }) => {
         const automation = live().find(({ id }) => id === automationId)
         const label = automation?.name ?? 'Automation'
         return {
@@ -195,7 +173,11 @@ export function createAutomationsService(
       },
       set_automation_enabled: ({ automationId, enabled }) => change(automationId, { enabled }),
       delete_automation({ automationId }) {
-        for (const run of running.values()) if (run.record.automationId === automationId) run.cancel()
+        line.forget(automationId)
+        runs.cancelAllOf(automationId)
+        // The person may take it back.
+        const forget = () => stored().some(({ id }) => id === automationId) || runs.forget(automationId)
+        forgetting.add(setTimeout(forget, UNDO_MS).unref())
         return save(stored().filter(({ id }) => id !== automationId))
       },
 
@@ -205,24 +187,19 @@ export function createAutomationsService(
         if (!automation || !trigger?.type.endsWith('Trigger'))
           throw new Error('This automation has no such trigger any more.')
         if (isTaskWorkflowTrigger(trigger)) throw new Error('Only a task can start this trigger.')
-        start(automation, trigger, {})
+        if (line.isFull) throw new Error('Too many automations run already. Stop one of them first.')
+        void start(automation, trigger, {})
         return null
       },
-      list_running_automation_executions: () =>
-        [...running.values()].map(({ record: { automationId, executionId } }) => ({
-          automationId,
-          executionId,
-        })),
+      list_running_automation_executions: () => runs.listRunning(),
       cancel_automation_execution({ executionId }) {
-        running.get(executionId)?.cancel()
-        shown.get(executionId)?.cancel()
+        runs.cancel(executionId)
         return null
       },
-      list_automation_debug_runs: ({ automationId, limit }) => records.list(automationId, limit),
-      get_automation_debug_run: ({ executionId }) =>
-        running.get(executionId)?.record ?? shown.get(executionId)?.run ?? records.get(executionId),
+      list_automation_debug_runs: ({ automationId, limit }) => runs.list(automationId, limit),
+      get_automation_debug_run: ({ executionId }) => runs.get(executionId),
       kill_automation_debug_step_process({ executionId, stepId }) {
-        running.get(executionId)?.killStep(stepId)
+        runs.killStep(executionId, stepId)
         return null
       },
       notify_automation_frontend_ready() {
@@ -255,9 +232,11 @@ export function createAutomationsService(
         }
       },
     },
-    close() {
+    async close() {
       triggers.close()
-      for (const run of running.values()) run.cancel()
+      line.close()
+      for (const timer of forgetting) clearTimeout(timer)
+      await runs.close()
     },
   }
 }

@@ -159,3 +159,45 @@ it('ends what runs beside a step that failed', async () => {
     ['bad', 'failed'],
   ])
 })
+
+const manual = (steps: readonly Step[], edges: string) => {
+  void runThrough(steps, edges).catch(() => {})
+  return run('list_running_automation_executions', null)[0]!.executionId
+}
+it('shows a run truly that the end of the program cut off, with the steps that it had done', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true, advanceTimeDelta: 100 })
+  const executionId = manual(
+    [
+      ['one', 'setVariableAction', { name: 'x', value: '1' }],
+      ['slow', 'runShellCommandAction', { command: 'sleep 30' }],
+    ],
+    'start>one one>slow',
+  )
+  await vi.advanceTimersByTimeAsync(2500)
+  vi.useRealTimers()
+  // Another backend on the same records, as after a crash.
+  const later = createAutomationsService(backend, {} as never)
+  const shown = await later.handlers.get_automation_debug_run!({ executionId })
+  expect(shown).toMatchObject({ status: 'canceled', error: 'Orvo ended while this ran.' })
+  expect(shown!.steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
+    ['one', 'succeeded'],
+    ['slow', 'canceled'],
+  ])
+})
+
+it('ends a run whose step doesn’t end when it is told to', async () => {
+  const stuck = createAutomationsService(backend, {
+    invoke: () => new Promise(() => {}),
+    runShell,
+  } as never)
+  const own = service
+  service = stuck
+  const executionId = manual([['push', 'gitOperationAction', { operation: 'push' }]], 'start>push')
+  await vi.waitFor(() => expect(run('get_automation_debug_run', { executionId })!.steps).toHaveLength(1))
+  run('cancel_automation_execution', { executionId })
+  await vi.waitFor(
+    () => expect(run('get_automation_debug_run', { executionId })).toMatchObject({ status: 'canceled' }),
+    7000,
+  )
+  service = own
+}, 10_000)

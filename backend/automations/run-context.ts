@@ -1,6 +1,6 @@
 import type { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
-import { formatValue, renderTemplate, resolveTemplate, type Scope } from '@shared/automations/expressions.ts'
+import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
 import { templateSpans } from '@shared/automation-templates.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'

@@ -5,8 +5,8 @@ const MAX_RUNS = 50
 const INDEX = 'automation-runs'
 const RUN = 'automation-run'
 
-function summarize({ steps, subject: _subject, ...run }: AutomationDebugRun): AutomationDebugRunSummary {
-  return { ...run, stepCount: steps.length }
+function summarize({ steps, ...run }: AutomationDebugRun): AutomationDebugRunSummary {
+  return { ...run, stepCount: steps.length + (run.omittedSteps ?? 0) }
 }
 
 /** The newest runs of every automation, as they are kept beyond a restart. */
@@ -19,8 +19,11 @@ export class RunRecords {
   put(run: AutomationDebugRun): void {
     const { documents } = this.backend.database
     documents.put(RUN, run.executionId, run)
-    const others = this.stored(run.automationId).filter(known => known.executionId !== run.executionId)
-    const all = [summarize(run), ...others].toSorted((a, b) => b.startedAtMs - a.startedAtMs)
+    const all = this.stored(run.automationId)
+    const at = all.findIndex(({ executionId }) => executionId === run.executionId)
+    // In the order in which they began, whatever the clock said then.
+    if (at < 0) all.unshift(summarize(run))
+    else all[at] = summarize(run)
     for (const { executionId } of all.splice(MAX_RUNS)) documents.delete(RUN, executionId)
     documents.put(INDEX, run.automationId, all)
   }
@@ -36,10 +39,17 @@ export class RunRecords {
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []
   }
-  /** One that ran when the program ended won't go on. */
+  /** One that ran when the program ended won't go on; it was alive when it was written down last. */
   private settle<R extends AutomationDebugRun | AutomationDebugRunSummary>(run: R): R {
-    if (run.status !== 'running' || this.isRunning(run.executionId)) return run
-    return { ...run, status: 'canceled', finishedAtMs: run.finishedAtMs ?? run.startedAtMs }
+    if (run.status !== 'running') return run
+    if (this.isRunning(run.executionId)) return { ...run, finishedAtMs: undefined }
+    const finishedAtMs = run.finishedAtMs ?? run.startedAtMs
+    const ended = { ...run, status: 'canceled' as const, finishedAtMs, error: 'Orvo ended while this ran.' }
+    if (!('steps' in ended)) return ended
+    const steps = ended.steps.map(step =>
+      step.status === 'running' ? { ...step, status: 'canceled' as const } : step,
+    )
+    return { ...ended, finishedAtMs: Math.max(...steps.map(step => step.startedAtMs), finishedAtMs), steps }
   }
   drop(automationId: string): void {
     const { documents } = this.backend.database

@@ -2,24 +2,22 @@ import { existsSync } from 'node:fs'
 import { LineSplitter } from '@shared/backend-frames.ts'
 import { type OwnProcess, startOwnProcess } from '../own-process.ts'
 import { ShellServer } from './shell-server.ts'
-import { runShell, type ShellRequest, type ShellResult } from './shell.ts'
+import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
 
 /** The argument that makes our own program the process that runs the commands of automations. */
 export const SHELL_PROCESS = 'shell-process'
 /** What doesn't end when it is told to is killed by then. */
 const LAST_END_MS = 2500
 
-type Request = { id: number } & (Pick<ShellRequest, 'command' | 'cwd' | 'timeoutMs'> | { end: true })
+type Command = ShellCommand & Pick<ShellRequest, 'timeoutMs'>
+type Request = { id: number } & (Command | { end: true })
 type Reply = { id: number } & ({ result: ShellResult } | { error: string })
 
 export function serveShell(): void {
   const running = new Map<number, AbortController>()
   const write = (reply: Reply) => process.stdout.write(`${JSON.stringify(reply)}\n`)
   let isOver = false
-  async function run({
-    id,
-    ...request
-  }: { id: number } & Pick<ShellRequest, 'command' | 'cwd' | 'timeoutMs'>) {
+  async function run({ id, ...request }: { id: number } & Command) {
     const ending = new AbortController()
     running.set(id, ending)
     try {
@@ -61,7 +59,7 @@ class ShellProcess {
       },
     )
   }
-  run(id: number, { command, cwd, onStart, signal, timeoutMs }: ShellRequest): Promise<ShellResult> {
+  run(id: number, { onStart, signal, ...command }: ShellRequest): Promise<ShellResult> {
     return new Promise((resolve, reject) => {
       const end = () => this.waiting.has(id) && this.process.send({ id, end: true })
       this.waiting.set(id, reply => {
@@ -70,7 +68,7 @@ class ShellProcess {
         if ('result' in reply) resolve((reply as { result: ShellResult }).result)
         else reject(new Error((reply as { error: string }).error))
       })
-      this.process.send({ id, command, cwd, timeoutMs })
+      this.process.send({ id, ...command })
       signal.addEventListener('abort', end, { once: true })
       onStart?.(end)
     })

@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
-import type { ShellResult, StartedShell } from './shell.ts'
+import type { ShellCommand, ShellResult, StartedShell } from './shell.ts'
 
 /**
  * Starting a program from Node takes several times as long as a quick command runs. This small program, in a language that
- * nearly every system has, starts them in a fraction of that. A request is "run ID BYTES BYTES", a line end, the folder and
- * the command; or "TERM ID 0 0" and "KILL ID 0 0" for a command with all that it started. The answer to each command is
- * "ID STATUS BYTES BYTES", a line end, and the end of what it wrote to either output.
+ * nearly every system has, starts them in a fraction of that. A request is "run ID", the sizes of its parts in bytes, a
+ * line end, and the parts: the folder, the command, and variables as in "NAME=VALUE". Or it is "TERM ID" or "KILL ID", for a
+ * command with all that it started. The answer to each command is "ID STATUS BYTES BYTES", a line end, and the end of what
+ * it wrote to either output.
  */
 const SERVER = String.raw`
 my ($most, $requests, %run, %ended) = (1048576, '');
@@ -22,7 +23,7 @@ sub answer {
   }
 }
 sub start {
-  my ($id, $folder, $command) = @_;
+  my ($id, $folder, $command, @variables) = @_;
   pipe my $out, my $to_out;
   pipe my $err, my $to_err;
   my $pid = fork;
@@ -32,6 +33,7 @@ sub start {
     open STDIN, '<', '/dev/null';
     open STDOUT, '>&', $to_out;
     open STDERR, '>&', $to_err;
+    /^([^=]*)=(.*)/s and $ENV{$1} = $2 for @variables;
     chdir $folder and exec '/bin/sh', '-c', $command;
     exit 127;
   }
@@ -56,9 +58,13 @@ for (;;) {
   next if select($ready, undef, undef, undef) < 1;
   if (vec $ready, 0, 1) {
     last unless sysread STDIN, $requests, 65536, length $requests;
-    while ($requests =~ /^(\w+) (\d+) (\d+) (\d+)\n/ && length $requests >= $+[0] + $3 + $4) {
-      my ($what, $id, @parts) = ($1, $2, substr($requests, $+[0], $3), substr($requests, $+[0] + $3, $4));
-      $requests = substr $requests, $+[0] + $3 + $4;
+    while ($requests =~ /^(\w+) (\d+)([ \d]*)\n/) {
+      my ($what, $id, $at, @sizes) = ($1, $2, $+[0], split ' ', $3);
+      my $end = $at;
+      $end += $_ for @sizes;
+      last if length $requests < $end;
+      my @parts = map { $at += $_; substr $requests, $at - $_, $_ } @sizes;
+      $requests = substr $requests, $end;
       $what eq 'run' ? start($id, @parts) : end($what, $id);
     }
   }
@@ -125,21 +131,21 @@ export class ShellServer {
     })
   }
 
-  readonly start = (command: string, cwd: string): StartedShell => {
+  readonly start = ({ command, cwd, env = {} }: ShellCommand): StartedShell => {
     const id = String(++this.lastId)
     const done = new Promise<ShellResult>((resolve, reject) => {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
-    this.ask('run', id, cwd, command)
+    this.ask('run', id, [cwd, command, ...Object.entries(env).map(([name, value]) => `${name}=${value}`)])
     return { done, signal: name => this.ask(name.slice(3), id) }
   }
   close(): void {
     this.child.stdin.end()
   }
 
-  private ask(what: string, id: string, cwd = '', command = ''): void {
-    const sizes = `${Buffer.byteLength(cwd)} ${Buffer.byteLength(command)}`
-    this.child.stdin.write(`${what} ${id} ${sizes}\n${cwd}${command}`)
+  private ask(what: string, id: string, parts: readonly string[] = []): void {
+    const head = [what, id, ...parts.map(part => Buffer.byteLength(part))].join(' ')
+    this.child.stdin.write(`${head}\n${parts.join('')}`)
   }
   private take(chunk: Buffer): void {
     this.received = this.received.length ? Buffer.concat([this.received, chunk]) : chunk

@@ -26,7 +26,17 @@ describe.each([
   ['a process of its own', undefined],
 ])('a command started by %s', (_name, start) => {
   const run = (command: string, more: Partial<ShellRequest> = {}) =>
-    runShell({ command, cwd: folder, timeoutMs: null, signal: new AbortController().signal, ...more }, start)
+    runShell(
+      {
+        command,
+        cwd: folder,
+        env: { A: '1=2\n', B: '"x"' },
+        timeoutMs: null,
+        signal: new AbortController().signal,
+        ...more,
+      },
+      start,
+    )
 
   it.each([
     ['echo out; echo err >&2; exit 3', { stdout: 'out\n', stderr: 'err\n', exitCode: 3 }],
@@ -39,6 +49,7 @@ describe.each([
     ['if', { stdout: '', stderr: expect.stringContaining('yntax'), exitCode: expect.any(Number) }],
     // Nobody is there to answer, and there is no terminal to ask at.
     ['(read answer </dev/tty) 2>/dev/null || echo none', { stdout: 'none\n' }],
+    ['echo "$A,$B"', { stdout: '1=2\n,"x"\n' }],
     // What goes on in the background belongs to it as long as it can still say something.
     ['(sleep 0.2; echo late) & echo soon', { stdout: 'soon\nlate\n' }],
   ])('%j', async (command, result) => {
@@ -96,7 +107,10 @@ it('takes what runs along when the backend ends', async () => {
     },
     other.start,
   )
-  const running = other.start(`echo $$ >${JSON.stringify(join(folder, 'pid'))}; exec sleep 30`, folder).done
+  const running = other.start({
+    command: `echo $$ >${JSON.stringify(join(folder, 'pid'))}; exec sleep 30`,
+    cwd: folder,
+  }).done
   await new Promise(done => setTimeout(done, 200))
   const pid = (
     await runShell({ command: 'cat pid', cwd: folder, timeoutMs: null, signal: new AbortController().signal })

@@ -8,9 +8,13 @@ export interface ShellResult {
   stderr: string
   exitCode: number | null
 }
-export interface ShellRequest {
+export interface ShellCommand {
   command: string
   cwd: string
+  /** Beside the environment of the program. */
+  env?: Readonly<Record<string, string>>
+}
+export interface ShellRequest extends ShellCommand {
   timeoutMs: number | null
   signal: AbortSignal
   /** Called with what ends it early. */
@@ -23,9 +27,10 @@ export interface StartedShell {
   signal: (name: 'SIGTERM' | 'SIGKILL') => void
 }
 /** Starts a command without a terminal: one that asks for input gets none. */
-function startShell(command: string, cwd: string): StartedShell {
+function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   const child = spawn('/bin/sh', ['-c', command], {
     cwd,
+    env: { ...process.env, ...env },
     detached: true,
     stdio: ['ignore', 'pipe', 'pipe'],
   })
@@ -60,12 +65,10 @@ function startShell(command: string, cwd: string): StartedShell {
 }
 
 /** Runs a command until it has ended, is late or isn't wanted any more. */
-export async function runShell(
-  { command, cwd, onStart, signal, timeoutMs }: ShellRequest,
-  start = startShell,
-): Promise<ShellResult> {
+export async function runShell(request: ShellRequest, start = startShell): Promise<ShellResult> {
+  const { onStart, signal, timeoutMs } = request
   signal.throwIfAborted()
-  const shell = start(command, cwd)
+  const shell = start(request)
   let isEnding = false
   const end = () => {
     if (isEnding) return

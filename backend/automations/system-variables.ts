@@ -31,7 +31,7 @@ export const SYSTEM_VARIABLES: readonly SystemVariableSchema[] = [
   field('env', 'object', 'The environment of the application'),
 ]
 
-/** What every expression can read beside the variables of the run. */
+/** What expressions can read of the projects. */
 export function readSystemVariables(
   projects: readonly Project[],
   threads: readonly AiThreadSummary[],
@@ -53,5 +53,5 @@ export function readSystemVariables(
         busy: thread.busy,
       })),
   }))
-  return { projects: all, currentProject: all.find(({ id }) => id === projectId) ?? null, env: process.env }
+  return { projects: all, currentProject: all.find(({ id }) => id === projectId) ?? null }
 }

@@ -6,7 +6,12 @@ import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { Backend } from '../service.ts'
 
-const MAX_WAIT = 60 * 60_000
+/** Timers stand still while the machine sleeps, so the clock is looked at this often. */
+const LOOK_MS = 20_000
+/** A backend that ended is back by then, and goes on where it was. */
+const RESTART_MS = 2 * 60_000
+/** A clock that goes back by more was wrong before. */
+const MOST_BACK_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
 
 type Fire = (automation: Automation, node: AutomationNode, seeds: Record<string, unknown>) => void
@@ -14,12 +19,17 @@ interface Known {
   automations: () => readonly Automation[]
   projects: () => readonly Project[]
   task: (taskId: string) => Promise<Task | null>
+  /** Whether the trigger has started a run since then. */
+  hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
 
 /** Starts automations when what their triggers wait for happens. */
 export class Triggers {
   private timer: NodeJS.Timeout | undefined
   private isStarted = false
+  /** What was due up to then has been started. */
+  private checkedUntil = 0
+  private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
   private readonly waiting = new Map<string, string>()
 
@@ -33,10 +43,12 @@ export class Triggers {
     if (this.isStarted) return
     this.isStarted = true
     const { backend } = this
-    backend.onEvent('pane-status:changed', ({ status }) => {
+    backend.onEvent('pane-status:changed', ({ status: { displayStatus: status, key } }) => {
+      if (this.statuses.get(key) === status) return
+      this.statuses.set(key, status)
       this.each('scriptStatusTrigger', ({ data }) => {
-        const isIt = status.key === `script:${String(data.scriptId)}` && status.displayStatus === data.status
-        return isIt ? { script: { id: data.scriptId, status: status.displayStatus } } : null
+        const isIt = key === `script:${String(data.scriptId)}` && status === data.status
+        return isIt ? { script: { id: data.scriptId, status } } : null
       })
     })
     backend.onEvent('ai-thread-summary:changed', ({ summary }) => this.noteThread(summary))
@@ -44,8 +56,17 @@ export class Triggers {
       for (const { event } of upserted)
         if (event?.kind === 'statusChanged') void this.noteMove(taskId, event.from, event.to)
     })
+    // The backend may be started anew while the application runs on.
+    const launch = process.env.ORVO_LAUNCH
+    const { documents } = backend.database
+    const isBack = !!launch && documents.get<string>(LAUNCH, 'last') === launch
+    this.checkedUntil = Date.now() - (isBack ? RESTART_MS : 0)
+    // What came due just before the end may have run.
+    this.runDue(this.known.hasRunSince)
     this.plan()
-    this.noteLaunch()
+    if (!launch || isBack) return
+    documents.put(LAUNCH, 'last', launch)
+    this.each('appStartTrigger', () => ({}))
   }
   close(): void {
     clearTimeout(this.timer)
@@ -63,37 +84,39 @@ export class Triggers {
         }
   }
 
-  /** The backend may be started anew while the application runs on. */
-  private noteLaunch(): void {
-    const launch = process.env.ORVO_LAUNCH
-    const { documents } = this.backend.database
-    if (!launch || documents.get<string>(LAUNCH, 'last') === launch) return
-    documents.put(LAUNCH, 'last', launch)
-    this.each('appStartTrigger', () => ({}))
-  }
-
   /** Waits for the next schedule; called again whenever automations have changed. */
   plan(): void {
     if (!this.isStarted) return
     clearTimeout(this.timer)
-    const now = new Date()
+    const since = new Date(this.checkedUntil)
     const dates: number[] = []
     for (const { enabled, graph } of this.known.automations())
       for (const { data, type } of enabled ? graph.nodes : [])
-        if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), now)?.getTime() ?? Infinity)
+        if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), since)?.getTime() ?? Infinity)
     const next = Math.min(...dates)
     if (next === Infinity) return
-    const wait = Math.min(MAX_WAIT, next - now.getTime())
+    const wait = Math.min(LOOK_MS, Math.max(0, next - Date.now()))
     this.timer = setTimeout(() => {
-      if (Date.now() >= next) this.runDue(now, next)
+      this.runDue()
       this.plan()
     }, wait)
     this.timer.unref()
   }
-  private runDue(since: Date, due: number): void {
-    this.each('cronTrigger', ({ data }) => {
-      const isDue = nextCronRun(String(data.cron), since)?.getTime() === due
-      return isDue ? { schedule: { dueAt: new Date(due).toISOString() } } : null
+  /**
+   * Starts what has come due, each schedule once however often it was missed while the machine slept. Called before
+   * automations change, too, so that a new schedule isn't late from its beginning.
+   */
+  runDue(hasRunSince?: Known['hasRunSince']): void {
+    if (!this.isStarted) return
+    const now = Date.now()
+    if (now < this.checkedUntil - MOST_BACK_MS) this.checkedUntil = now
+    if (now <= this.checkedUntil) return
+    const since = new Date(this.checkedUntil)
+    this.checkedUntil = now
+    this.each('cronTrigger', ({ data, id }, automation) => {
+      const due = nextCronRun(String(data.cron), since)
+      if (!due || due.getTime() > now || hasRunSince?.(automation.id, id, due.getTime())) return null
+      return { schedule: { dueAt: due.toISOString() } }
     })
   }
 

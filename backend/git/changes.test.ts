@@ -55,6 +55,10 @@ test('discarding everything spares what is ignored, staged or another repository
   repo.write('inner/work', 'kept')
   await gitChanges.discardAll({ cwd })
   expect([read('secret'), read('file'), read('inner/work')]).toEqual(['kept', 'staged\n', 'kept'])
+  await expect(gitChanges.discardPath({ cwd, path: 'inner/' })).rejects.toThrow('repository of its own')
+  // Git itself would refuse them all for one that is still empty.
+  repo.write('new', 'a\n')
+  expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
 })
 
 test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {

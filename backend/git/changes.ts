@@ -36,7 +36,11 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
 }
 
 async function stage(root: string, place: string | null): Promise<void> {
-  const changes = (await findChanges(root, place)).filter(({ unstagedKind }) => unstagedKind)
+  // Of a repository that isn't known here yet only a reference would be kept, so it has to be named.
+  const changes = (await findChanges(root, place)).filter(
+    ({ unstagedKind, isRepository }) =>
+      unstagedKind && !(place === null && unstagedKind === 'untracked' && isRepository),
+  )
   if (changes.length)
     await runGit(root, ['add', '--all', ...LISTED], listPaths(changes.map(({ path }) => path)))
 }
@@ -49,12 +53,15 @@ async function unstage(root: string, place: string | null): Promise<void> {
 
 /** Gives files back the text that is staged or committed; new files are deleted. */
 async function discard(root: string, place: string | null): Promise<void> {
-  const changes = (await findChanges(root, place)).filter(({ unstagedKind }) => unstagedKind)
+  const found = (await findChanges(root, place)).filter(({ unstagedKind }) => unstagedKind)
+  // It has a history that nobody else may have.
+  const changes = found.filter(({ isRepository }) => !isRepository)
+  if (place !== null && found.length && !changes.length)
+    throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
   const known = changes.filter(({ unstagedKind }) => unstagedKind !== 'untracked').map(({ path }) => path)
   if (known.length) await runGit(root, ['restore', '--worktree', ...LISTED], listPaths(known))
   for (const { path, unstagedKind } of changes) {
-    // What ends with a slash is a repository of its own, with a history that nobody else may have.
-    if (unstagedKind === 'untracked' && !path.endsWith('/')) await rm(join(root, path), { force: true })
+    if (unstagedKind === 'untracked') await rm(join(root, path), { force: true })
   }
 }
 
@@ -87,7 +94,7 @@ const COMMIT_TIMEOUT = 30 * 60_000
 function explainCommit(error: unknown): never {
   if (!(error instanceof GitError) || error.reason) throw error
   const lines = error.output.split('\n').filter(line => line.trim())
-  throw new GitError(lines.slice(-25).join('\n') || error.message)
+  throw new GitError(lines.slice(-25).join('\n') || 'A hook refused the commit and gave no reason.')
 }
 
 async function runCommit(root: string, options: readonly string[], message?: string): Promise<void> {
@@ -116,7 +123,7 @@ export async function commitChanges({ cwd, message, noVerify, autoStageAll }: Co
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before committing.')
   const stagesAll = autoStageAll && !entries.some(({ stagedKind }) => stagedKind)
-  if (stagesAll) await runGit(root, ['add', '--all', '--', ALL])
+  if (stagesAll) await stage(root, null)
   try {
     await runCommit(root, skipHooks(noVerify), message)
   } catch (error) {

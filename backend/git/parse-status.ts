@@ -6,6 +6,8 @@ export interface StatusEntry {
   stagedKind: GitChangeKind | null
   unstagedKind: GitChangeKind | null
   conflictStatus: GitConflictStatus | null
+  /** Whether it is the folder of another repository, known to this one or not. */
+  isRepository: boolean
   /** The contents in the last commit and in the index. */
   headId: string
   indexId: string
@@ -63,17 +65,30 @@ export function parseStatus(output: string): Status {
     const item = items[i]!
     if (item.startsWith('# ')) readHeader(status, item)
     else if (item.startsWith('? ')) {
-      const kinds = { stagedKind: null, unstagedKind: 'untracked', conflictStatus: null } as const
-      status.entries.push({ path: item.slice(2), previousPath: null, ...kinds, headId: '', indexId: '' })
+      const path = item.slice(2)
+      status.entries.push({
+        path,
+        previousPath: null,
+        stagedKind: null,
+        unstagedKind: 'untracked',
+        conflictStatus: null,
+        isRepository: path.endsWith('/'),
+        headId: '',
+        indexId: '',
+      })
     } else if (item.startsWith('1 ') || item.startsWith('2 ')) {
       const moved = item.startsWith('2 ')
-      const [, xy = '..', , , , , headId = '', indexId = '', ...rest] = cutFields(item, moved ? 9 : 8)
+      const [, xy = '..', submodule = '', , , , headId = '', indexId = '', ...rest] = cutFields(
+        item,
+        moved ? 9 : 8,
+      )
       status.entries.push({
         path: rest.at(-1)!,
         previousPath: moved ? items[++i]! : null,
         stagedKind: kindOrNone(xy[0]!),
         unstagedKind: kindOrNone(xy[1]!),
         conflictStatus: null,
+        isRepository: submodule.startsWith('S'),
         headId,
         indexId,
       })
@@ -85,6 +100,7 @@ export function parseStatus(output: string): Status {
         stagedKind: null,
         unstagedKind: 'unmerged',
         conflictStatus: CONFLICTS[fields[1]!] ?? 'bothModified',
+        isRepository: fields[2]!.startsWith('S'),
         headId: fields[8]!,
         indexId: fields[9]!,
       })

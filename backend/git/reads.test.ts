@@ -141,7 +141,7 @@ test('reads conflicts, and the operation that waits for them', async () => {
 test('answers without commits, detached, in a subfolder and outside of a repository', async () => {
   const read = async (at = cwd) => (await readRepoSnapshot({ cwd: at, limit: 2 }))!
   expect(await read(repo.folder)).toBeNull()
-  await expect(read(join(cwd, 'missing'))).rejects.toThrow('the folder is gone')
+  await expect(read(join(cwd, 'missing'))).rejects.toThrow('is gone')
   expect(await read()).toMatchObject({
     summary: { branch: 'main', headSha: null, dirty: false },
     recentCommits: [],

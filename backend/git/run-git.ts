@@ -1,4 +1,5 @@
 import { type ExecFileException, execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -42,10 +43,10 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
 /** Git's exit code when it doesn't know an option. */
 const WRONG_USAGE = 129
 
-function explain(error: ExecFileException, output: string): GitError {
+function explain(error: ExecFileException, output: string, cwd: string): GitError {
   if (error.code === 'ENOENT')
     return new GitError(
-      'Git was not found, or the folder is gone. Install Git or check the folder.',
+      existsSync(cwd) ? 'Git was not found. Install it, then try again.' : `The folder ${cwd} is gone.`,
       'noProgram',
     )
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
@@ -99,7 +100,7 @@ export function runGitBytes(
       { cwd, env: gitEnvironment(env), maxBuffer: maxOutput, timeout: timeoutMs, encoding: 'buffer' },
       (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
-        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`))
+        else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
       },
     )
     // A program that reads none of it may be gone by now.

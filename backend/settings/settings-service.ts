@@ -7,6 +7,14 @@ export function readSettings(documents: Documents): Partial<AppSettings> {
   return documents.get<Partial<AppSettings>>('settings', 'app') ?? {}
 }
 
+/** The person's global variables, as every command that they run finds them in its environment. */
+export function readVariableEnvironment(documents: Documents): Record<string, string> {
+  const known = readSettings(documents).globalVariables ?? []
+  return Object.fromEntries(
+    known.map(({ name, value }) => [name, typeof value === 'string' ? value : JSON.stringify(value)]),
+  )
+}
+
 /** The settings, stored exactly as sent. They may hold secrets: nothing here is ever logged. */
 export function createSettingsService(backend: Backend): Service {
   return {

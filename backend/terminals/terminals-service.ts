@@ -13,7 +13,7 @@ import { killProcessesOnPort } from './kill-port.ts'
 import { PacedOutput } from './paced-output.ts'
 import { searchOutput } from './search-output.ts'
 import { TerminalRecords } from './terminal-records.ts'
-import { readSettings } from '../settings/settings-service.ts'
+import { readVariableEnvironment } from '../settings/settings-service.ts'
 import { TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
@@ -174,19 +174,14 @@ export function createTerminalsService(backend: Backend): Service {
     records.forget(session)
   }
 
-  /** What the person has set for all that runs in terminals. */
-  function globalVariables(): Record<string, string> {
-    const known = readSettings(backend.database.documents).globalVariables ?? []
-    return Object.fromEntries(
-      known.map(({ name, value }) => [name, typeof value === 'string' ? value : JSON.stringify(value)]),
-    )
-  }
   async function start(session: TerminalSession): Promise<void> {
     if (session.running) return
     const agentId = signInAgent(session)
     await session.start(async () => {
       const command = await resolveCommand(session.binding, projects(), backend.folder)
-      const own = agentId ? getSignInEnvironment(backend, agentId) : globalVariables()
+      const own = agentId
+        ? getSignInEnvironment(backend, agentId)
+        : readVariableEnvironment(backend.database.documents)
       return { ...command, env: { ...command.env, ...own } }
     })
     if (isKept(session)) void records.save(session)

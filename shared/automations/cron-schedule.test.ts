@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { afterEach, expect, it } from 'vitest'
 import { describeCron, nextCronRun } from './cron-schedule.ts'
 
 const after = new Date(2026, 11, 23, 18, 0, 30)
@@ -15,4 +15,19 @@ it.each([
 ])('%s', (cron, next, words) => {
   expect(nextCronRun(cron, after)).toEqual(next)
   expect(describeCron(cron)).toBe(words)
+})
+
+const zone = process.env.TZ
+afterEach(() => {
+  if (zone === undefined) delete process.env.TZ
+  else process.env.TZ = zone
+})
+it.each([
+  ['30 2 * * *', '2026-03-28T12:00Z', ['2026-03-29T01:00Z', '2026-03-30T00:30Z']],
+  ['30 2 * * *', '2026-10-24T12:00Z', ['2026-10-25T00:30Z', '2026-10-26T01:30Z']],
+  ['0 * * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
+])('%s is due once a day, and every hour, when clocks change (%s)', (cron, start, expected) => {
+  process.env.TZ = 'Europe/Berlin'
+  const first = nextCronRun(cron, new Date(start))!
+  expect([first, nextCronRun(cron, first)]).toEqual(expected.map(text => new Date(text)))
 })

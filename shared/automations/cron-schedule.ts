@@ -11,6 +11,7 @@ const MONTHS = ['', 'JAN', 'FEB', 'MAR', 'APR', 'MAY', 'JUN', 'JUL', 'AUG', 'SEP
 const DAYS = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT']
 const LAST_YEAR = 2100
 const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 
 /** Null stands for every value. */
 type Values = ReadonlySet<number> | null
@@ -64,6 +65,15 @@ function isDay({ days, weekdays }: Schedule, date: Date): boolean {
   const [inMonth, inWeek] = [allows(days, date.getDate()), allows(weekdays, date.getDay())]
   return days && weekdays ? inMonth || inWeek : inMonth && inWeek
 }
+/** A clock that is set back goes through an hour twice; what is due at a certain hour is due in the first. */
+const isRepeated = (date: Date) => new Date(date.getTime() - HOUR).getHours() === date.getHours()
+/** One that is set forward leaves an hour out; what was due in it is due right after. */
+function followsGapWith(hours: ReadonlySet<number>, date: Date): boolean {
+  const expected = (new Date(date.getTime() - 1000).getHours() + 1) % 24
+  return (
+    date.getTime() % MINUTE === 0 && !date.getMinutes() && expected !== date.getHours() && hours.has(expected)
+  )
+}
 /** When it is due next in local time; null when it never will be. */
 export function nextCronRun(expression: string, after: Date): Date | null {
   const schedule = parseSchedule(expression)
@@ -75,7 +85,8 @@ export function nextCronRun(expression: string, after: Date): Date | null {
     if (!allows(schedule.years, year)) date = new Date(year + 1, 0, 1)
     else if (!allows(schedule.months, month + 1)) date = new Date(year, month + 1, 1)
     else if (!isDay(schedule, date)) date = new Date(year, month, day + 1)
-    else if (!allows(schedule.hours, date.getHours()))
+    else if (schedule.hours && followsGapWith(schedule.hours, date)) return date
+    else if (schedule.hours && (!schedule.hours.has(date.getHours()) || isRepeated(date)))
       date = new Date(date.getTime() - inMinute + (60 - date.getMinutes()) * MINUTE)
     else if (!allows(schedule.minutes, date.getMinutes())) date = new Date(date.getTime() - inMinute + MINUTE)
     else if (!allows(schedule.seconds, date.getSeconds())) date = new Date(date.getTime() + 1000)

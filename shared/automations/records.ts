@@ -75,5 +75,7 @@ export interface AutomationDebugRun {
   error?: string | null
   subject?: { kind: string; id: string }
   steps: AutomationDebugStep[]
+  /** So many turns of long loops aren't kept. */
+  omittedSteps?: number
 }
-export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'steps' | 'subject'> & { stepCount: number }
+export type AutomationDebugRunSummary = Omit<AutomationDebugRun, 'steps'> & { stepCount: number }

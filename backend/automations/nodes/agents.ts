@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { fromJSONSchema, prettifyError } from 'zod'
 import { parseSessionRef } from '@shared/automation-templates.ts'
-import { formatValue } from '@shared/automations/expressions.ts'
+import { formatValue } from '../expressions.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
 import {
@@ -111,28 +112,43 @@ const continueThread: RunNode = async context => {
   return { output: { session: { threadId } } }
 }
 
+/** What an answer must be like; null where that can't be checked here. */
+function readSchema(text: string) {
+  let schema: unknown
+  try {
+    schema = JSON.parse(text)
+  } catch (error) {
+    throw new Error(`The schema is no valid JSON: ${(error as Error).message}`, { cause: error })
+  }
+  try {
+    return { schema, rule: fromJSONSchema(schema as Parameters<typeof fromJSONSchema>[0]) }
+  } catch {
+    return { schema, rule: null }
+  }
+}
 const structuredOutput: RunNode = async context => {
   const text = (field: string) => filledText(context, field).trim() || null
-  const schema = fieldText(context, 'schema').trim()
+  const source = fieldText(context, 'schema').trim()
+  const { rule, schema } = source ? readSchema(source) : { schema: { type: 'object' }, rule: null }
   const agentId = text('agentId')
   if (!agentId) throw new Error('No agent is chosen.')
-  const rule = schema ? `that matches this JSON schema:\n${schema}` : 'and nothing else.'
   const answer = await context.work.ask({
     agentId,
     model: text('model'),
+    effort: text('effort'),
     cwd: projectOf(context).path,
-    prompt: `${filledText(context, 'prompt')}\n\nAnswer with one JSON object ${rule}`,
+    prompt: filledText(context, 'prompt'),
+    schema,
   })
-  const [json] = /\{.*\}/s.exec(answer) ?? []
+  const [json] = /[[{].*[\]}]/s.exec(answer) ?? []
   let value: unknown
   try {
     value = JSON.parse(json ?? '')
   } catch {
     throw new Error(`The agent gave no JSON: ${answer.slice(0, 200)}`)
   }
-  const required = schema ? ((JSON.parse(schema) as { required?: string[] }).required ?? []) : []
-  const missing = required.find(name => !Object.hasOwn(value as object, name))
-  if (missing) throw new Error(`The agent's answer lacks “${missing}”.`)
+  const problem = rule?.safeParse(value).error
+  if (problem) throw new Error(`The agent’s answer doesn’t match the schema:\n${prettifyError(problem)}`)
   return keep(context, value)
 }
 

@@ -1,5 +1,5 @@
 import type { CONDITION_OPERATORS } from '@shared/automation-templates.ts'
-import { evaluateExpression, formatValue } from '@shared/automations/expressions.ts'
+import { evaluateExpression, formatValue } from '../expressions.ts'
 import { fieldText, filledValue, type RunNode } from '../run-context.ts'
 
 type Operator = (typeof CONDITION_OPERATORS)[number]['value']

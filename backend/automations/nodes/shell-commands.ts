@@ -1,3 +1,4 @@
+import { readVariableEnvironment } from '../../settings/settings-service.ts'
 import {
   fieldText,
   filledCommand,
@@ -18,8 +19,9 @@ const DIFFS: Readonly<Record<string, string>> = {
 }
 
 function run(context: NodeContext, command: string, timeoutMs: number | null): Promise<ShellResult> {
-  const { onKill, runShell, signal } = context
-  return runShell({ command, cwd: projectOf(context).path, timeoutMs, signal, onStart: onKill })
+  const { backend, onKill, runShell, signal } = context
+  const env = readVariableEnvironment(backend.database.documents)
+  return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
 }
 function requireSuccess({ exitCode, stderr }: ShellResult): void {
   if (exitCode !== 0)

@@ -1,11 +1,20 @@
-import { type EditorState, type Range, StateEffect, StateField } from '@codemirror/state'
-import { Decoration, type DecorationSet, EditorView } from '@codemirror/view'
+import { type EditorState, type Extension, type Range, StateEffect, StateField } from '@codemirror/state'
+import { Decoration, type DecorationSet, EditorView, lineNumbers } from '@codemirror/view'
 import type { LineHighlight } from '@/model/git/conflict-hunks.ts'
 
 export const setLineHighlights = StateEffect.define<readonly LineHighlight[]>()
 
 /** The signs of a conflict are for programs: people see the two sides one above the other. */
 const isConflictMarkerHighlight = (className: string) => /cm-conflict-(marker|divider)/.test(className)
+export const listHiddenLines = (highlights: readonly LineHighlight[]): ReadonlySet<number> =>
+  new Set(highlights.flatMap(({ className, from }) => (isConflictMarkerHighlight(className) ? [from] : [])))
+/** Numbers the lines as they will stand in the file, without those that are hidden. */
+export function numberVisibleLines(highlights: readonly LineHighlight[]): Extension {
+  const hiddenLines = [...listHiddenLines(highlights)]
+  return lineNumbers({
+    formatNumber: line => String(line - hiddenLines.filter(hiddenLine => hiddenLine < line).length),
+  })
+}
 const hidden = Decoration.replace({ block: true })
 
 function buildLineHighlightDecorations(

@@ -45,9 +45,13 @@ export function useProjectCandidates(): ProjectCandidates {
   const scanOf = new Map<string, string>()
 
   const isAdded = (path: string) => state.data.projects.some(project => project.path === path)
-  function change(scanId: string, path: string, values: Partial<ProjectCandidate>): void {
+  /** Details that came before the answer with the folders themselves. */
+  let early: Parameters<typeof change>[] = []
+  function change(...detail: [scanId: string, path: string, values: Partial<ProjectCandidate>]): void {
+    const [scanId, path, values] = detail
     const candidate = candidates.value.find(known => known.path === path)
     if (candidate && scanOf.get(path) === scanId) Object.assign(candidate, values)
+    else if (running.value) early.push(detail)
   }
   const subscriptions = Promise.all([
     subscribeBackendEvent('onboarding:candidate-tooling', ({ scanId, path, tooling }) =>
@@ -80,6 +84,9 @@ export function useProjectCandidates(): ProjectCandidates {
         ...candidates.value.map(old => found.find(({ path }) => path === old.path) ?? old),
         ...fresh,
       ]
+      const waiting = early
+      early = []
+      for (const detail of waiting) change(...detail)
       roots.value = [...new Set([...roots.value, ...searched])]
       const now = Date.now()
       const wanted = fresh.filter(candidate => isFreshCandidate(candidate, now)).map(({ path }) => path)

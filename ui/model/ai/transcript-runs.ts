@@ -68,6 +68,21 @@ export function groupTranscriptRuns(messages: readonly UiMessage[], view: Transc
   })
 }
 
+/** Those of before that still stand as they are: what shows them needs no new drawing. */
+export function keepKnownRuns(
+  before: readonly TranscriptRun[],
+  runs: readonly TranscriptRun[],
+): TranscriptRun[] {
+  const known = new Map(before.map(run => [run.id, run]))
+  return runs.map(run => {
+    const other = known.get(run.id)
+    const isSame =
+      other?.messages.length === run.messages.length &&
+      other.messages.every((message, index) => message === run.messages[index])
+    return isSame ? other : run
+  })
+}
+
 export interface TranscriptRunStatus {
   state: 'live' | 'failed' | 'stopped' | 'done' | 'idle'
   liveLabel: string | null

@@ -41,9 +41,10 @@ export function formatRunDuration(ms: number): string {
 export function isStaleRun(known: AutomationDebugRun | undefined, run: AutomationDebugRun): boolean {
   if (!known || run.status !== 'running') return false
   if (known.status !== 'running') return true
-  const finished = ({ steps }: AutomationDebugRun) =>
-    steps.filter(({ status }) => status !== 'running').length
-  return run.steps.length < known.steps.length || finished(run) < finished(known)
+  const count = ({ omittedSteps = 0, steps }: AutomationDebugRun) => omittedSteps + steps.length
+  const running = ({ steps }: AutomationDebugRun) => steps.filter(({ status }) => status === 'running').length
+  const finished = (one: AutomationDebugRun) => count(one) - running(one)
+  return count(run) < count(known) || finished(run) < finished(known)
 }
 
 /** The connections along which a run is moving. */

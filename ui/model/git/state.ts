@@ -68,6 +68,8 @@ export interface GitAreaState {
   git: GitDialogState & {
     /** Null where the project's folder is no repository, absent until it was read. */
     repoSnapshots: ByKey<GitRepoSnapshot | null>
+    /** Why a project could not be read, such as without git; gone as soon as it was. */
+    readFailures: ByKey<string>
     /** The projects' own checkouts. */
     worktrees: ByKey<GitWorktreeSnapshot | null>
     /** The worktrees of projects by the project's id; absent until they were read. */
@@ -133,6 +135,7 @@ export function defaultGitAreaState(): GitAreaState {
       ...defaultDialogSlots(),
       pathPalette: { open: false, projectId: null, mode: 'history', paths: [], loading: false },
       repoSnapshots: {},
+      readFailures: {},
       worktrees: {},
       linkedWorktrees: {},
       linkedWorktreeSnapshots: {},

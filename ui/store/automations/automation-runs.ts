@@ -18,8 +18,8 @@ export interface AutomationRuns {
 
 function summaryOf(run: AutomationDebugRun | undefined): AutomationDebugRunSummary | undefined {
   if (!run) return undefined
-  const { steps, subject: _subject, ...summary } = run
-  return { ...summary, stepCount: steps.length }
+  const { steps, ...summary } = run
+  return { ...summary, stepCount: steps.length + (run.omittedSteps ?? 0) }
 }
 export function createAutomationRuns(state: AppState): {
   operations: AutomationRuns

@@ -6,6 +6,7 @@ import type {
   GitRepoSnapshot,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { markRaw, toRaw } from 'vue'
 import { defaultDialogSlots } from '@/model/git/dialog-slots.ts'
 import { defaultBranchPicker, gitCommitGraphKey, linkedWorktreeKey } from '@/model/git/state.ts'
@@ -120,8 +121,14 @@ export function createRepositoryReads(
     return outcome.status === 'current' && isWanted() ? outcome.value : undefined
   }
 
+  function failRead(projectId: string, error: unknown, silent?: boolean): null {
+    git.readFailures[projectId] = toErrorMessage(error)
+    fail(error, { silent })
+    return null
+  }
   function publishSnapshot(projectId: string, snapshot: GitRepoSnapshot | null): void {
     const previous = git.repoSnapshots[projectId] ?? null
+    delete git.readFailures[projectId]
     git.repoSnapshots[projectId] = keepIfUnchanged(previous, snapshot && markRaw(snapshot))
     if (snapshot) return
     git.worktrees[projectId] = null
@@ -169,8 +176,7 @@ export function createRepositoryReads(
         return git.repoSnapshots[projectId] ?? null
       })
     } catch (error) {
-      fail(error, { silent: options.silent })
-      return null
+      return failRead(projectId, error, options.silent)
     }
   }
 
@@ -184,13 +190,15 @@ export function createRepositoryReads(
       const reply = await whileLoading(git.loadingWorktreeProjectIds, projectId, () =>
         read(scope, ['worktree'], scope.path, {
           read: () => invokeBackend('get_git_worktree', { cwd: scope.path }),
-          publish: worktree => (git.worktrees[projectId] = worktree && markRaw(worktree)),
+          publish(worktree) {
+            delete git.readFailures[projectId]
+            git.worktrees[projectId] = worktree && markRaw(worktree)
+          },
         }),
       )
       return reply ?? git.worktrees[projectId] ?? null
     } catch (error) {
-      fail(error, { silent })
-      return null
+      return failRead(projectId, error, silent)
     }
   }
 
@@ -279,7 +287,14 @@ export function createRepositoryReads(
 
   function forgetGitProject(projectId: string): void {
     invalidateGitProjectReads(projectId)
-    const byProject = [git.repoSnapshots, git.worktrees, git.linkedWorktrees, git.stashes, git.checkouts]
+    const byProject = [
+      git.readFailures,
+      git.repoSnapshots,
+      git.worktrees,
+      git.linkedWorktrees,
+      git.stashes,
+      git.checkouts,
+    ]
     for (const records of byProject) delete records[projectId]
     if (git.branchPicker.projectId === projectId) git.branchPicker = defaultBranchPicker()
     for (const slot of ['stashDialog', 'stashPalette'] as const)

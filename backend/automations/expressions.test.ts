@@ -43,3 +43,12 @@ it('keeps the kind of a value that stands alone, and writes others into the text
   expect(resolveTemplate('{{ count }} of {{ results }}', scope)).toBe('3 of [1,2]')
   expect(renderTemplate('{{ text }}, {{ "}}" }}!', scope)).toBe('Hi, }}!')
 })
+
+it.each([
+  '"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa!".matches("^(a+)+$")',
+  `${'many.map(a, '.repeat(6)}a${')'.repeat(6)}`,
+])('gives up on %s, which would never end', source => {
+  const many = Array.from({ length: 200 }, (_, n) => n)
+  expect(() => evaluateExpression(source, { many })).toThrow('This expression takes too long.')
+  expect(evaluateExpression('many.map(n, n * 2).size()', { many })).toBe(200)
+})

@@ -1,4 +1,5 @@
-import { templateSpans } from '../automation-templates.ts'
+import { createContext, Script } from 'node:vm'
+import { templateSpans } from '@shared/automation-templates.ts'
 
 /** The variables of a run, by name. */
 export type Scope = Readonly<Record<string, unknown>>
@@ -336,8 +337,24 @@ export function compileExpression(source: string): Evaluate {
   if (source.length > MAX_SOURCE) throw new Error('This expression is too long.')
   return new Parser(source).parse()
 }
+
+/** Those whose work doesn't grow with their length alone. */
+const CAN_TAKE_LONG = /\b(?:matches|filter|map|all|exists|exists_one|sortBy)\s*\(/
+const MOST_MS = 1000
+const watched = createContext({ work: null as (() => unknown) | null })
+const work = new Script('work()')
 export function evaluateExpression(source: string, scope: Scope): unknown {
-  return compileExpression(source)(scope)
+  const evaluate = compileExpression(source)
+  if (!CAN_TAKE_LONG.test(source)) return evaluate(scope)
+  watched.work = () => evaluate(scope)
+  try {
+    return work.runInContext(watched, { timeout: MOST_MS })
+  } catch (error) {
+    const isLate = (error as NodeJS.ErrnoException).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT'
+    throw isLate ? new Error('This expression takes too long.', { cause: error }) : error
+  } finally {
+    watched.work = null
+  }
 }
 
 /** A value as part of a text. */

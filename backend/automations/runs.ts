@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto'
+import type { AutomationDebugRun } from '@shared/automations/records.ts'
+import type { Backend } from '../service.ts'
+import { AutomationRun, type RunRequest } from './automation-run.ts'
+import type { Surroundings } from './run-context.ts'
+import { RunRecords } from './run-records.ts'
+
+/** A run in steps of milliseconds needn't be told step by step, and a long one less often: all of it is told each time. */
+const TELL_MS = 100
+/** So much of a run is lost at most when the program is killed. */
+const KEEP_MS = 2000
+
+/** The runs that go on, and what is told and kept of all. */
+export class Runs {
+  private readonly records: RunRecords
+  private readonly running = new Map<string, AutomationRun>()
+  /** Steps of tasks that run without an automation, shown as if they had one. */
+  private readonly shown = new Map<string, { run: AutomationDebugRun; cancel: () => void }>()
+  private readonly telling = new Map<string, NodeJS.Timeout>()
+  private readonly keeping = new Map<string, NodeJS.Timeout>()
+  private readonly ends = new Set<Promise<unknown>>()
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly onEnd: () => void,
+  ) {
+    this.records = new RunRecords(backend, id => this.running.has(id) || this.shown.has(id))
+  }
+  get count(): number {
+    return this.running.size
+  }
+  listRunning(): { automationId: string; executionId: string }[] {
+    return [...this.running.values()].map(({ record: { automationId, executionId } }) => ({
+      automationId,
+      executionId,
+    }))
+  }
+  list(automationId: string, limit: number) {
+    return this.records.list(automationId, limit)
+  }
+  get(executionId: string): AutomationDebugRun | null {
+    const going = this.running.get(executionId)?.record ?? this.shown.get(executionId)?.run
+    return going ?? this.records.get(executionId)
+  }
+
+  begin(
+    request: RunRequest,
+    surroundings: Surroundings,
+    subject?: AutomationDebugRun['subject'],
+  ): Promise<AutomationDebugRun> {
+    const run = new AutomationRun(request, surroundings, record => this.changed(record))
+    const { record } = run
+    const { automationId, executionId } = record
+    if (subject) record.subject = subject
+    this.records.put(record)
+    this.running.set(executionId, run)
+    this.backend.emit('automation:execution:started', { executionId, automationId })
+    this.tell(record)
+    const end = run.run().then(() => this.finish(record))
+    this.ends.add(end)
+    void end.catch(() => {}).finally(() => this.ends.delete(end))
+    return end
+  }
+  private finish(record: AutomationDebugRun): AutomationDebugRun {
+    const { executionId } = record
+    clearTimeout(this.keeping.get(executionId))
+    this.keeping.delete(executionId)
+    this.running.delete(executionId)
+    this.backend.emit('automation:execution:finished', { executionId })
+    this.onEnd()
+    this.records.put(record)
+    return record
+  }
+  /** Says in a run's place why there is none. */
+  refuse(automationId: string, triggerNodeId: string, error: string): void {
+    const now = Date.now()
+    const times = { startedAtMs: now, finishedAtMs: now }
+    const ids = { executionId: randomUUID(), automationId, triggerNodeId }
+    this.show({ ...ids, ...times, status: 'failed', error, steps: [] }, () => {})
+  }
+
+  private changed(run: AutomationDebugRun): void {
+    this.tell(run)
+    const { executionId, status, steps } = run
+    if (status !== 'running' || this.keeping.has(executionId)) return
+    const keep = () => {
+      this.keeping.delete(executionId)
+      this.records.put({ ...run, finishedAtMs: Date.now() })
+    }
+    this.keeping.set(executionId, setTimeout(keep, Math.max(KEEP_MS, 2 * steps.length)).unref())
+  }
+  private tell(run: AutomationDebugRun): void {
+    const { executionId, status, steps } = run
+    const send = () => {
+      clearTimeout(this.telling.get(executionId))
+      this.telling.delete(executionId)
+      this.backend.emit('automation:debug:run-updated', { run })
+    }
+    if (status !== 'running') send()
+    else if (!this.telling.has(executionId))
+      this.telling.set(executionId, setTimeout(send, Math.max(TELL_MS, steps.length)))
+  }
+  /** Keeps and shows a run that isn't an automation's own. */
+  show(run: AutomationDebugRun, cancel: () => void): void {
+    const { executionId, status } = run
+    const isKnown = this.shown.has(executionId)
+    if (status === 'running') this.shown.set(executionId, { run, cancel })
+    else this.shown.delete(executionId)
+    if (!isKnown || status !== 'running') this.records.put(run)
+    this.tell(run)
+  }
+
+  cancel(executionId: string): void {
+    this.running.get(executionId)?.cancel()
+    this.shown.get(executionId)?.cancel()
+  }
+  cancelAllOf(automationId: string): void {
+    for (const run of this.running.values()) if (run.record.automationId === automationId) run.cancel()
+  }
+  killStep(executionId: string, stepId: string): void {
+    this.running.get(executionId)?.killStep(stepId)
+  }
+  forget(automationId: string): void {
+    this.records.drop(automationId)
+  }
+  /** Settles when what ran has been written down. */
+  async close(): Promise<void> {
+    for (const run of this.running.values()) run.cancel()
+    await Promise.allSettled(this.ends)
+  }
+}

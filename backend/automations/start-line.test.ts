@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest'
+import type { Automation } from '@shared/automations/records.ts'
+import { type Start, StartLine } from './start-line.ts'
+
+const startOf = (id: string) => ({ automation: { id } as Automation, seeds: {} }) as Start
+
+it('lets what is started at once wait for its turn, and ends what starts itself for ever', () => {
+  const running: string[] = []
+  const refused: string[] = []
+  const line = new StartLine(
+    () => running.length,
+    ({ automation }) => running.push(automation.id),
+    (_start, reason) => refused.push(reason),
+  )
+  for (let n = 0; n < 50; n++) line.add(startOf('many'))
+  expect(running).toHaveLength(20)
+  let ended = 0
+  for (; running.length; ended++) {
+    running.shift()
+    line.next()
+  }
+  expect([ended, refused]).toEqual([50, []])
+
+  let loops = 0
+  line.add(startOf('loop'))
+  for (; running.length; loops++) {
+    running.shift()
+    line.add(startOf('loop'))
+  }
+  expect(loops).toBe(100)
+  expect(refused).toEqual([expect.stringContaining('100 times within a minute')])
+})

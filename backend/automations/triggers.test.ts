@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import type { Automation } from '@shared/automations/records.ts'
+import type { Backend } from '../service.ts'
+import { Triggers } from './triggers.ts'
+
+const stored = new Map<string, unknown>()
+const documents = {
+  get: (_kind: string, id: string) => stored.get(id),
+  put: (_kind: string, id: string, body: unknown) => void stored.set(id, body),
+}
+const backend = { database: { documents }, onEvent: () => () => {} } as unknown as Backend
+let fired: string[]
+let automations: Automation[]
+const all: Triggers[] = []
+
+function open(launch: string): Triggers {
+  process.env.ORVO_LAUNCH = launch
+  const known = {
+    automations: () => automations,
+    projects: () => [],
+    task: () => Promise.resolve(null),
+    hasRunSince: (_id: string, name: string, since: number) =>
+      fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
+  }
+  const triggers = new Triggers(backend, known, (_automation, { id }) =>
+    fired.push(`${id} ${new Date().toISOString()}`),
+  )
+  all.push(triggers)
+  triggers.start()
+  return triggers
+}
+function schedule(name: string, cron: string): Automation {
+  const node = createAutomationNode('cronTrigger', { x: 0, y: 0 }, name)
+  const nodes = [{ ...node, data: { ...node.data, cron } }]
+  const graph = { nodes, edges: [], viewport: null }
+  return { id: name, projectId: 'p', name, enabled: true, graph, updatedAt: '' }
+}
+const at = (time: string) => new Date(`2026-05-04T${time}`).getTime()
+const names = () => fired.map(one => one.split(' ')[0])
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: at('08:50:00') })
+  fired = []
+  stored.clear()
+  automations = [
+    schedule('nine', '0 9 * * *'),
+    schedule('half', '30 9 * * *'),
+    schedule('often', '*/10 * * * *'),
+  ]
+})
+afterEach(() => {
+  for (const triggers of all.splice(0)) triggers.close()
+  delete process.env.ORVO_LAUNCH
+  vi.useRealTimers()
+})
+
+it('starts what a sleeping machine has missed once it is awake, each schedule once', () => {
+  open('a')
+  // Timers stand still meanwhile.
+  vi.setSystemTime(at('10:05:00'))
+  vi.advanceTimersByTime(20_000)
+  expect(names()).toEqual(['nine', 'half', 'often'])
+  vi.advanceTimersByTime(5 * 60_000)
+  expect(names()).toEqual(['nine', 'half', 'often', 'often'])
+})
+it('starts nothing twice when the clock is set back a little, and goes by the new time when it was wrong', () => {
+  automations = [schedule('nine', '0 9 * * *')]
+  open('a')
+  vi.advanceTimersByTime(11 * 60_000)
+  vi.setSystemTime(at('08:59:00'))
+  vi.advanceTimersByTime(10 * 60_000)
+  expect(names()).toEqual(['nine'])
+  vi.setSystemTime(at('03:00:00'))
+  vi.advanceTimersByTime(6.5 * 60 * 60_000)
+  expect(names()).toEqual(['nine', 'nine'])
+})
+it('makes up for a schedule only when the backend alone was away, and not for one that has run', () => {
+  open('a').close()
+  vi.setSystemTime(at('09:00:30'))
+  open('a').close()
+  expect(names()).toEqual(['nine', 'often'])
+  open('a').close()
+  vi.setSystemTime(at('09:31:00'))
+  open('b')
+  expect(names()).toEqual(['nine', 'often'])
+})
+it('has a schedule that is new or changed begin with now', () => {
+  automations = []
+  const triggers = open('a')
+  vi.advanceTimersByTime(60 * 60_000)
+  triggers.runDue()
+  automations = [schedule('nine', '0 9 * * *')]
+  triggers.plan()
+  vi.advanceTimersByTime(60_000)
+  expect(fired).toEqual([])
+})
