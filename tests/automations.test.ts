@@ -34,7 +34,6 @@ test('an automation is put together, runs, and is the same after a restart', asy
     await expect.poll(() => page.locator('.vue-flow__edge').count()).toBe(1)
 
     await node('Manual trigger').click()
-    await page.getByRole('button', { name: 'Fire trigger' }).click()
     await node('Run shell command').getByText('Done').waitFor()
     expect(existsSync(join(path, 'made'))).toBe(true)
 

@@ -98,7 +98,22 @@ const plan = (turn, ...states) =>
     })),
   })
 
+/** The smallest value that a JSON schema allows. */
+function valueFor({ enum: values, items, properties = {}, type }) {
+  if (values) return values[0]
+  if (type === 'array') return items ? [valueFor(items)] : []
+  if (type === 'boolean') return true
+  if (type === 'integer' || type === 'number') return 1
+  if (type === 'string') return 'text'
+  return Object.fromEntries(Object.entries(properties).map(([name, schema]) => [name, valueFor(schema)]))
+}
+
 const scenes = {
+  /** `json`: what the schema in the prompt asks for, with a few words around it. */
+  async json({ session, say }) {
+    const [, schema = '{}'] = /schema:\s*(\{.*\})/s.exec(session.said.at(-1)) ?? []
+    await say(`Here it is: ${JSON.stringify(valueFor(JSON.parse(schema)))}`)
+  },
   /** `edit [FILE] [WORDS]`: thoughts, a plan, a read, and a change that asks first. */
   async edit(turn, name = 'NOTES.md', ...words) {
     const path = join(turn.session.cwd, name)

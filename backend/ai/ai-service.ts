@@ -49,7 +49,7 @@ export function createAiService(backend: Backend): Service & {
   const calls = new AgentCalls(threads, definitions, runs)
   const monitors = new Monitors(backend, (threadId, wake) => wakeThread(threads, threadId, wake))
   const tools = new ToolServer([
-    ...createThreadTools(threads),
+    ...createThreadTools(threads, backend.emit),
     ...createThreadActionTools(threads),
     ...createAgentTools(calls),
     ...createPersonTools(threads, () => settings()),

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setMaxListeners } from 'node:events'
+import { setImmediate as others } from 'node:timers/promises'
 import { formatValue, resolveTemplate, type Scope } from './expressions.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 import { FOR_EACH_CONCURRENCY } from '@shared/automations/node-catalog.ts'
@@ -19,6 +20,8 @@ import { runGraph, type WayOut } from './run-graph.ts'
 
 /** What was told to end and doesn't is left to itself, so that the run ends. */
 const GIVE_UP_MS = 5000
+/** Steps that wait for nothing would keep the backend from all else. */
+const AT_A_STRETCH_MS = 15
 /** Of long loops the newest turns are kept. */
 const MAX_STEPS = 5000
 const OMITTED_AT_ONCE = 1000
@@ -49,6 +52,7 @@ export class AutomationRun {
   readonly record: AutomationDebugRun
   private readonly ending = new AbortController()
   private isCanceled = false
+  private resumedAt = 0
   private readonly kills = new Map<string, () => void>()
   private readonly show: ReturnType<typeof createDebugValues>
 
@@ -109,6 +113,10 @@ export class AutomationRun {
   }
 
   private async step(node: AutomationNode, place: Place): Promise<WayOut> {
+    if (performance.now() - this.resumedAt > AT_A_STRETCH_MS) {
+      await others()
+      this.resumedAt = performance.now()
+    }
     this.ending.signal.throwIfAborted()
     const before = { ...place.variables }
     const { label: _label, ...fields } = node.data

@@ -21,6 +21,8 @@ import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
+const UNDO_MS = 60_000
+
 interface Around {
   work: AgentWork
   invoke: Invoke
@@ -34,6 +36,7 @@ export function createAutomationsService(
   around: Around,
 ): Service & { workflows: WorkflowAutomations } {
   const listeners: (() => void)[] = []
+  const forgetting = new Set<NodeJS.Timeout>()
   const actions = new PageActions(backend)
   const runs = new Runs(backend, () => line.next())
   const line = new StartLine(
@@ -172,6 +175,9 @@ export function createAutomationsService(
       delete_automation({ automationId }) {
         line.forget(automationId)
         runs.cancelAllOf(automationId)
+        // The person may take it back.
+        const forget = () => stored().some(({ id }) => id === automationId) || runs.forget(automationId)
+        forgetting.add(setTimeout(forget, UNDO_MS).unref())
         return save(stored().filter(({ id }) => id !== automationId))
       },
 
@@ -229,6 +235,7 @@ export function createAutomationsService(
     async close() {
       triggers.close()
       line.close()
+      for (const timer of forgetting) clearTimeout(timer)
       await runs.close()
     },
   }

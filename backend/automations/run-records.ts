@@ -39,9 +39,10 @@ export class RunRecords {
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []
   }
-  /** One that ran when the program ended won't go on. */
+  /** One that ran when the program ended won't go on; it was alive when it was written down last. */
   private settle<R extends AutomationDebugRun | AutomationDebugRunSummary>(run: R): R {
-    if (run.status !== 'running' || this.isRunning(run.executionId)) return run
+    if (run.status !== 'running') return run
+    if (this.isRunning(run.executionId)) return { ...run, finishedAtMs: undefined }
     const finishedAtMs = run.finishedAtMs ?? run.startedAtMs
     const ended = { ...run, status: 'canceled' as const, finishedAtMs, error: 'Orvo ended while this ran.' }
     if (!('steps' in ended)) return ended

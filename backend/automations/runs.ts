@@ -85,7 +85,7 @@ export class Runs {
     if (status !== 'running' || this.keeping.has(executionId)) return
     const keep = () => {
       this.keeping.delete(executionId)
-      this.records.put(run)
+      this.records.put({ ...run, finishedAtMs: Date.now() })
     }
     this.keeping.set(executionId, setTimeout(keep, Math.max(KEEP_MS, 2 * steps.length)).unref())
   }
@@ -119,6 +119,9 @@ export class Runs {
   }
   killStep(executionId: string, stepId: string): void {
     this.running.get(executionId)?.killStep(stepId)
+  }
+  forget(automationId: string): void {
+    this.records.drop(automationId)
   }
   /** Settles when what ran has been written down. */
   async close(): Promise<void> {

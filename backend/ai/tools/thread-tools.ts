@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { Backend } from '../../service.ts'
 import { turnText } from '../build-prompt.ts'
 import { summarizeThread, threadTitle } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
@@ -40,7 +41,7 @@ export function findOtherThread(threads: Threads, callerId: string, id: unknown)
 }
 
 /** Lets agents of one project look at each other's threads and talk with them. */
-export function createThreadTools(threads: Threads): AgentTool[] {
+export function createThreadTools(threads: Threads, emit: Backend['emit']): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
   function describeCaller(callerId: string) {
     const { view, details } = threads.get(callerId).record
@@ -128,6 +129,18 @@ export function createThreadTools(threads: Threads): AgentTool[] {
         if (label !== 'New thread') thread.record.details.generatedTitle = label
         deliver(callerId, thread, String(message))
         return { threadId: spec.threadId, settings: { mode, model, effort } }
+      },
+    },
+    {
+      name: 'open_thread',
+      description: 'Shows another thread to the person, when they want to see it.',
+      properties: { ...THREAD, placement: { type: 'string', enum: ['beside', 'newTab'] } },
+      required: ['threadId'],
+      run(callerId, { threadId: id, placement }) {
+        const { threadId } = find(callerId, id).record.view
+        const isInTab = placement === 'newTab'
+        emit('ai-thread:open-requested', { threadId, placement: isInTab ? 'newTab' : 'beside' })
+        return { threadId }
       },
     },
     {

@@ -74,6 +74,17 @@ test('undoing asks for the turn whose files it puts back', async () => {
   expect(list.emitted('revertTurnFiles')).toEqual([[turns[3]!.id]])
 })
 
+test('who comes from the news of an answer sees the lines that it changed', async () => {
+  const { state } = await import('@/store/app/state.ts')
+  const { requestPaneReveal } = await import('@/store/workspace/pane-reveal.ts')
+  list.element.parentElement!.setAttribute('data-ai-transcript', '')
+  await list.setProps({ messages: messagesOf(turns.slice(0, 4)), paneId: 'pane' })
+  let isShown = false
+  requestPaneReveal(state, 'pane', 'lastTurn', false, () => (isShown = true))
+  await expect.poll(() => isShown).toBe(true)
+  expect(list.find('[data-test=file-change-toggle]').attributes('aria-expanded')).toBe('true')
+})
+
 test('a task that is named can be opened, as far as there is one', async () => {
   const said: AiTurn = {
     id: 'said',

@@ -1,7 +1,8 @@
 import { useElementSize, useScroll } from '@vueuse/core'
 import { computed, type ComputedRef, type Ref } from 'vue'
+import { useFirstPaint } from '../Common/useFirstPaint.ts'
 
-/** Rows beyond the edges that are there before they are seen. */
+/** Rows beyond the edges are there before they are seen, but come after those that are. */
 const MARGIN_PX = 240
 
 export interface VirtualRow<T> {
@@ -28,6 +29,7 @@ export function useVirtualRows<T>(
 ): VirtualRows<T> {
   const { y: scrollTop } = useScroll(list)
   const { height: viewHeight } = useElementSize(list)
+  const isPainted = useFirstPaint()
   const tops = computed(() => {
     const all = [0]
     rows().forEach((row, index) => all.push(all[index]! + heightOf(row, index)))
@@ -48,8 +50,9 @@ export function useVirtualRows<T>(
     topOf: index => tops.value[index]!,
     height: computed(() => tops.value.at(-1)!),
     visible: computed(() => {
-      const first = indexAt(scrollTop.value - MARGIN_PX)
-      const last = indexAt(scrollTop.value + (viewHeight.value || 800) + MARGIN_PX)
+      const margin = isPainted.value ? MARGIN_PX : 0
+      const first = indexAt(scrollTop.value - margin)
+      const last = indexAt(scrollTop.value + (viewHeight.value || 800) + margin)
       return rows()
         .slice(first, last + 1)
         .map((row, i) => ({ row, index: first + i, top: tops.value[first + i]! }))

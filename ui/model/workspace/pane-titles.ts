@@ -12,6 +12,8 @@ type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppS
 
 /** Where a live record knows a better name than the one that the pane was opened with: one line a kind. */
 const liveTitles: LiveTitles = {
+  automation: ({ automationId }, { data }) =>
+    data.automations.find(({ id }) => id === automationId)?.name ?? null,
   // Several agents of one project would all have its name.
   ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
 }

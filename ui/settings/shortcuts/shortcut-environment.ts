@@ -23,7 +23,8 @@ type GatingSettings = Pick<AppSettings, 'mobilePreview' | 'environmentsUi' | 'te
 
 export function getShortcutFeatureGates(settings: GatingSettings): ShortcutFeatureGating {
   const host = getDesktopWindowBridge()
-  const isNarrow = typeof matchMedia === 'function' && matchMedia('(max-width: 1023px)').matches
+  const isNarrow =
+    typeof matchMedia === 'function' && matchMedia('(max-width: 1023px) and (pointer: coarse)').matches
   const wide = !settings.mobilePreview && !isNarrow
   return {
     inbox: wide,

@@ -9,7 +9,7 @@ import { createAgentProbe } from './agent-probe.ts'
 import type { AiContext, AiController } from './ai-context.ts'
 import { type AiRail, createAiRail } from './ai-rail.ts'
 import { createBackendSessions } from './backend-sessions.ts'
-import { createThreadOpener, type ThreadOpener } from './open-thread.ts'
+import { createThreadOpener, openRequestedThread, type ThreadOpener } from './open-thread.ts'
 import { createPendingAnswerSync } from './pending-answers.ts'
 import { createPendingInputResponders } from './pending-input.ts'
 import { createPromptQueueActions } from './prompt-queue.ts'
@@ -96,6 +96,7 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
       'ai-session-view:changed': ai.handleAiSessionViewChanged,
       'ai-session-view:patch': ai.handleAiSessionViewPatch,
       'ai-session:prompt-state-changed': ai.applyAiPromptStateChanged,
+      'ai-thread:open-requested': request => openRequestedThread(store, request),
       'ai-thread-summary:changed': summaries.handleAiThreadSummaryChanged,
       'ai-thread-summary:removed': summaries.handleAiThreadSummaryRemoved,
     },

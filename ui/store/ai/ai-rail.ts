@@ -45,8 +45,10 @@ export function createAiRail(
     | 'updateAiSessionComposer'
   >,
 ): AiRail {
+  const railComposerFocusPending = ref(false)
   const show = (next: AiRailState) => {
     state.aiRail = next
+    railComposerFocusPending.value = next.view !== 'list'
     store.setSidebarView('ai')
   }
   /** Undefined while nobody has told of the thread. */
@@ -112,6 +114,6 @@ export function createAiRail(
       show({ ...state.aiRail, view: 'new' })
     },
     railComposerPrefill,
-    railComposerFocusPending: ref(false),
+    railComposerFocusPending,
   }
 }

@@ -1,4 +1,6 @@
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
+import type { EventPayload } from '@shared/contract/index.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -84,6 +86,27 @@ export async function openThreadPane(
     placement: { mode: 'activeTab', fallbackZone: 'right' },
     reuse: { anyOpenPane: true },
   })
+}
+
+/** An agent shows a thread to the person. */
+export async function openRequestedThread(
+  store: Opener,
+  { placement, threadId }: EventPayload<'ai-thread:open-requested'>,
+): Promise<void> {
+  const entry = resolveAiThreadEntry(store.state, threadId)
+  if (!entry) return
+  const { cwd, label, projectRootPath, provider } = entry
+  try {
+    if (placement === 'beside') await store.openAiThreadFromHistory(entry)
+    else
+      await store.openPane({
+        binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
+        placement: { mode: 'newTab' },
+        callerThreadId: threadId,
+      })
+  } catch (error) {
+    store.state.error = toErrorMessage(error)
+  }
 }
 
 /** Opens a thread in the surface that names it, where that can show it; otherwise in a pane. */

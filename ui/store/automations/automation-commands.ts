@@ -53,21 +53,48 @@ export function createAutomationCommands(
     queue = result.catch(() => {})
     return result
   }
-  async function attempt(command: () => Promise<AppData>): Promise<boolean> {
+  async function attempt(work: () => Promise<unknown>): Promise<boolean> {
     try {
-      await change(command)
+      await work()
       return true
     } catch (error) {
       recordError(state, 'automations', error)
       return false
     }
   }
+  function list(automation: Automation): void {
+    const others = state.data.automations
+    state.data.automations = others.some(({ id }) => id === automation.id)
+      ? others.map(known => (known.id === automation.id ? automation : known))
+      : [...others, automation]
+  }
+  /** Shows a change at once; one that couldn't be kept is taken back. */
+  async function changeNow(automation: Automation, command: () => Promise<AppData>): Promise<void> {
+    const before = find(automation.id)
+    list(automation)
+    try {
+      await change(command)
+    } catch (error) {
+      const stored = changeAppData(
+        state,
+        invokeBackend('get_app_state', null).then(({ data }) => data),
+      )
+      await stored.catch(() => {
+        if (before) list(before)
+        else state.data.automations = state.data.automations.filter(({ id }) => id !== automation.id)
+      })
+      throw error
+    }
+  }
+  async function edit(automationId: string, patch: Partial<Automation>, command: () => Promise<AppData>) {
+    const automation = find(automationId)
+    await (automation ? changeNow({ ...automation, ...patch }, command) : change(command))
+  }
   const openInOwnTab: Open = ({ id }) => store.openAutomationPaneInDedicatedTab(id)
   async function add(automation: Automation, open = openInOwnTab): Promise<Automation | null> {
-    const isKept = await attempt(() => invokeBackend('add_automation', { automation }))
-    if (!isKept) return null
+    const added = attempt(() => changeNow(automation, () => invokeBackend('add_automation', { automation })))
     void open(automation)
-    return find(automation.id) ?? automation
+    return (await added) ? (find(automation.id) ?? automation) : null
   }
   function panesOf(automationId: string): { tabId: string; paneId: string }[] {
     return state.tabs.flatMap(({ id: tabId, root }) =>
@@ -99,18 +126,26 @@ export function createAutomationCommands(
     },
     async updateAutomationGraph(automationId, graph) {
       if (!hasBackend()) throw new Error('The backend isn’t running. Your changes stay here until it does.')
-      await change(() => invokeBackend('update_automation_graph', { automationId, graph }))
+      await edit(automationId, { graph }, () =>
+        invokeBackend('update_automation_graph', { automationId, graph }),
+      )
     },
-    async renameAutomation(automationId, name) {
-      if (name.trim())
-        await attempt(() => invokeBackend('rename_automation', { automationId, name: name.trim() }))
+    async renameAutomation(automationId, text) {
+      const name = text.trim()
+      if (!name) return
+      const command = () => invokeBackend('rename_automation', { automationId, name })
+      await attempt(() => edit(automationId, { name }, command))
     },
     async setAutomationEnabled(automationId, enabled) {
-      await attempt(() => invokeBackend('set_automation_enabled', { automationId, enabled }))
+      const command = () => invokeBackend('set_automation_enabled', { automationId, enabled })
+      await attempt(() => edit(automationId, { enabled }, command))
     },
     async deleteAutomation(automationId) {
       const automation = find(automationId)
-      if (!automation || !(await attempt(() => invokeBackend('delete_automation', { automationId })))) return
+      const isDeleted =
+        automation &&
+        (await attempt(() => change(() => invokeBackend('delete_automation', { automationId }))))
+      if (!isDeleted) return
       const panes = panesOf(automationId)
       showUndoToast({
         title: 'Automation deleted',

@@ -19,6 +19,8 @@ async function act(
     if (typeof payload.commandId === 'string') await runCommand(payload.commandId)
     return null
   }
+  // The backend may be newer than the page.
+  if (kind !== 'openShellPane') throw new Error(`Unknown automation bridge action: ${String(kind)}`)
   const { command, cwd, focus, name } = payload
   if (typeof command !== 'string' || typeof cwd !== 'string' || !command || !cwd)
     throw new Error('Shell pane action requires a command and cwd.')

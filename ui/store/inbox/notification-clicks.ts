@@ -4,6 +4,7 @@ import { threadIdOfInboxKey } from '@/model/ai/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import type { Velmora } from '../store-slices.ts'
+import { requestPaneReveal } from '../workspace/pane-reveal.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
 /** Who clicks a notification gets to the thread that it came from, and to what is asked there. */
@@ -12,12 +13,13 @@ export function followNotificationClicks(
   { openAiThreadFromHistory }: Pick<Velmora, 'openAiThreadFromHistory'>,
 ): void {
   if (!hasBackend()) return
-  getActivePlatformAdapter().notification.onClick(target => {
+  getActivePlatformAdapter().notification.onClick(async target => {
     const { inboxKey, requestId } = isPlainRecord(target) ? target : {}
     const threadId = typeof inboxKey === 'string' ? threadIdOfInboxKey(inboxKey) : null
     const entry = threadId && resolveAiThreadEntry(state, threadId)
     if (!entry) return
     if (typeof requestId === 'string') requestThreadItemFocus(state, threadId, requestId)
-    void openAiThreadFromHistory(entry)
+    const shown = await openAiThreadFromHistory(entry)
+    if (shown && typeof requestId !== 'string') requestPaneReveal(state, shown.paneId, 'lastTurn')
   })
 }

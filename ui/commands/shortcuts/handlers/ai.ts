@@ -21,7 +21,6 @@ export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
     },
     aiRailNewThread() {
       store.startRailThread()
-      store.railComposerFocusPending.value = true
       return true
     },
     aiRailThreadList() {

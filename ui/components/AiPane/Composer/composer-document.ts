@@ -18,6 +18,13 @@ export const composerDocument = (editor: Editor): ComposerDocument => ({
 })
 export const composerText = (editor: Editor): string => editor.getText({ blockSeparator: '\n' })
 
+export function focusComposer(editor: Editor | undefined): boolean {
+  // The command waits for the next picture, by when the prompt may be closed for a moment; but a new one is in the page then.
+  if (editor?.view.dom.isConnected) editor.view.focus()
+  else editor?.commands.focus()
+  return editor !== undefined
+}
+
 /** Puts text or a document in without taking it for something that the person has typed. */
 export function applyComposerContent(editor: Editor, content: JSONContent | PromptNode): void {
   editor

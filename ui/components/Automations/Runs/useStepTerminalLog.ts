@@ -21,6 +21,7 @@ export function useStepTerminalLog(options: {
 
   async function read(key: string, own: number, seen: string, failures = 0): Promise<void> {
     const wasLive = isLive()
+    const began = performance.now()
     let state = seen
     try {
       const { epoch, seedBase64, seedEndOffset } = await invokeBackend('read_terminal_log', { key })
@@ -35,7 +36,10 @@ export function useStepTerminalLog(options: {
       return
     }
     // Once more after its end: the last lines come with it.
-    if (wasLive) timer = setTimeout(() => void read(key, own, state), EVERY_MS)
+    if (!wasLive) return
+    // A long log takes its time each time.
+    const wait = Math.max(EVERY_MS, 5 * (performance.now() - began))
+    timer = setTimeout(() => void read(key, own, state), wait)
   }
   function stop(): void {
     generation++
