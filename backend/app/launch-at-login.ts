@@ -22,11 +22,7 @@ function ownCommand({ VELMORA_HOST_EXECUTABLE, VELMORA_HOST_ARGS, ORVO_PROFILE }
   return ORVO_PROFILE && isPosix ? ['/usr/bin/env', `ORVO_PROFILE=${ORVO_PROFILE}`, ...command] : command
 }
 
-function desktopLoginFile(
-  name: string,
-  command: readonly string[],
-  env: NodeJS.ProcessEnv,
-): LoginFile {
+function desktopLoginFile(name: string, command: readonly string[], env: NodeJS.ProcessEnv): LoginFile {
   const lines = ['Type=Application', 'Name=Orvo', `Exec=${command.map(quoteDesktopArgument).join(' ')}`]
   return {
     path: join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', `${name}.desktop`),
