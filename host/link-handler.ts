@@ -2,16 +2,9 @@ import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
 
 const ENTRY = 'orvo-links.desktop'
-
-/** One argument of a desktop entry's command line. Some tools take the first one as it stands, quotes and all. */
-function quoteArgument(argument: string): string {
-  const plain = argument.replaceAll('%', '%%')
-  if (/^[\w%+,./:=@-]+$/.test(plain)) return plain
-  // Escaped for the argument's quotes, and once more for the line as a whole.
-  return `"${plain.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`
-}
 
 /** `identity` are the lines by which the desktop knows our windows. */
 export function linkHandlerEntry(command: string[], identity: string[] = []): string {
@@ -19,7 +12,7 @@ export function linkHandlerEntry(command: string[], identity: string[] = []): st
     '[Desktop Entry]',
     'Type=Application',
     'Name=Orvo',
-    `Exec=${command.map(quoteArgument).join(' ')} %u`,
+    `Exec=${command.map(quoteDesktopArgument).join(' ')} %u`,
     ...identity,
     'NoDisplay=true',
     'MimeType=x-scheme-handler/orvo;',

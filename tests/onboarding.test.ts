@@ -37,7 +37,6 @@ test('somebody new sets up projects and is led through a first script, which is 
   await card.getByRole('button', { name: 'Show me' }).click()
   await page.getByRole('heading', { name: 'Click start to run it' }).waitFor()
   await page.getByRole('treeitem', { name: 'start' }).click()
-  await page.getByText('Run script', { exact: true }).click()
   await card.getByText('Split a pane').waitFor()
 
   await app.quit()

@@ -4,6 +4,7 @@ import { resolve } from 'node:path'
 import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { setLaunchAtLogin } from './launch-at-login.ts'
 import { createOpenHandlers } from './open-local.ts'
 import { getSystemAccentColor } from './system-accent-color.ts'
 
@@ -28,9 +29,12 @@ export function createAppService(backend: Backend): Service {
       get_backend_capabilities: () => CAPABILITIES,
       get_app_state() {
         const { documents } = backend.database
+        const settings = readSettings(documents)
+        // It may lie elsewhere than at its last start.
+        if (settings.launchAtLogin) setLaunchAtLogin(true)
         return {
           data: readAppData(documents),
-          settings: readSettings(documents),
+          settings,
           workspace: documents.get('ui', 'workspace') ?? {},
           explorer: documents.get('ui', 'explorer') ?? {},
         }

@@ -1,6 +1,7 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { Backend, Service } from '../service.ts'
 import type { Documents } from '../storage/documents.ts'
+import { setLaunchAtLogin } from '../app/launch-at-login.ts'
 import { settingsFileHandlers } from './settings-files.ts'
 
 export function readSettings(documents: Documents): Partial<AppSettings> {
@@ -21,6 +22,8 @@ export function createSettingsService(backend: Backend): Service {
     handlers: {
       ...settingsFileHandlers,
       save_settings({ settings }) {
+        const { launchAtLogin } = readSettings(backend.database.documents)
+        if (!!settings.launchAtLogin !== !!launchAtLogin) setLaunchAtLogin(!!settings.launchAtLogin)
         backend.database.documents.put('settings', 'app', settings)
         // The answer comes first; the event tells everybody else.
         setImmediate(() => backend.emit('settings:changed', settings))

@@ -13,6 +13,7 @@ import {
   parseTaskShape,
   TASK_SIZE_DEFAULTS,
   TASK_WORKFLOW_PHASES,
+  type TaskSize,
   type TaskSizeSettings,
   type TaskWorkflowPhase,
 } from '@shared/task-sizes.ts'
@@ -87,13 +88,6 @@ export function resolveTaskSettings(
       { source: 'task', values: overrides },
     ]
     const sizeId = sizes.some(({ id }) => id === task?.size) ? task!.size! : global.defaultSize
-    const ai: Level[] = [
-      { source: 'global', values: { ai: globalAi(settings) } },
-      ...(task ? [{ source: 'global' as const, values: sizes.find(({ id }) => id === sizeId) }] : []),
-      { source: 'project', values: own },
-      ...(task ? [{ source: 'project' as const, values: own?.sizes?.[sizeId] }] : []),
-      { source: 'task', values: overrides },
-    ]
     const {
       maxParallel,
       stepModes,
@@ -108,22 +102,38 @@ export function resolveTaskSettings(
       pullRequestTemplate: pick(levels.slice(1), 'pullRequestTemplate', null),
       stepModes: perStep(step => pick(levels, 'stepModes', stepModes[step], step)),
       maxParallel: perStep(step => pick(levels, 'maxParallel', maxParallel[step], step)),
-      ai: perStep(step => {
-        const chosen = ai.map(({ source, values: of }) => ({
-          source,
-          values: read(read(of, 'ai') as object | undefined, step) as object | undefined,
-        }))
-        const fallback = { agentId: ownAgent || null, model: null, effort: null, speed: null }
-        return Object.fromEntries(
-          AI_KEYS.map(key => [key, pick<unknown>(chosen, key, fallback[key])]),
-        ) as EffectiveTaskValues['ai'][TaskWorkflowPhase]
-      }),
+      ai: aiValues(own, task && sizeId, own?.sizes?.[sizeId], overrides),
     }
+  }
+  /** Which agents do the steps, for tasks of one size or in general. */
+  function aiValues(
+    own: TaskProjectOverride | undefined,
+    sizeId: string | undefined,
+    ownSize: TaskSizeSettings | undefined,
+    overrides: TaskOverrides | undefined,
+  ): EffectiveTaskValues['ai'] {
+    const levels: Level[] = [
+      { source: 'global', values: { ai: globalAi(settings) } },
+      { source: 'global', values: sizes.find(({ id }) => id === sizeId) },
+      { source: 'project', values: own },
+      { source: 'project', values: sizeId === undefined ? undefined : ownSize },
+      { source: 'task', values: overrides },
+    ]
+    return perStep(step => {
+      const chosen = levels.map(({ source, values }) => ({
+        source,
+        values: read(read(values, 'ai') as object | undefined, step) as object | undefined,
+      }))
+      const fallback = { agentId: ownAgent || null, model: null, effort: null, speed: null }
+      return Object.fromEntries(
+        AI_KEYS.map(key => [key, pick<unknown>(chosen, key, fallback[key])]),
+      ) as EffectiveTaskValues['ai'][TaskWorkflowPhase]
+    })
   }
 
   /** What a size says about itself goes before the general values, whichever level they come from. */
   function sizeValues(
-    size: TaskSizeSettings & { shape?: string },
+    size: TaskSize,
     own: TaskSizeSettings | undefined,
     general: EffectiveTaskValues,
     overrides: TaskOverrides | undefined,
@@ -137,6 +147,7 @@ export function resolveTaskSettings(
     const rounds = pick(levels, 'maxReviewIterations', general.maxReviewIterations.value)
     return {
       shape: parseTaskShape(size.shape) ?? null,
+      ai: aiValues(project, size.id, own, overrides),
       stepModes: perStep(step => {
         const mode = pick(levels, 'stepModes', general.stepModes[step].value, step)
         return mode.source === 'default' ? general.stepModes[step] : mode

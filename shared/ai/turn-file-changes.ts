@@ -26,7 +26,8 @@ export function turnFileChanges(turn: AiTurn, now = Date.now()): TurnFileChanges
   if (turn.role !== 'assistant') return null
   const edits = new Map<string, FileEdit>()
   for (const item of turn.items) {
-    if (item.kind !== 'tool') continue
+    // What was refused or broken off changed nothing.
+    if (item.kind !== 'tool' || item.call.success === false || item.call.outcome) continue
     for (const { path, oldText, newText } of item.call.diffs) {
       const first = edits.get(path)
       edits.set(path, {

@@ -30,6 +30,7 @@ export type EffectiveSizeValues = {
   [K in SizeListKey]-?: TaskSettingValue<NonNullable<TaskSizeSettings[K]>>
 } & {
   shape: TaskShape | null
+  ai: PerStep<Valued<AgentSelection>>
   stepModes: PerStep<TaskSettingValue<TaskStepMode>>
 }
 export interface EffectiveTaskSettings {

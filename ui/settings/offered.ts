@@ -18,7 +18,6 @@ interface Missing {
  * settings, files and links. A feature that comes takes its line away.
  */
 const MISSING: Readonly<Record<string, Missing>> = {
-  launchAtLogin: { settings: ['general.launch-at-login'] },
   library: { settings: ['general.artifact-open', 'general.recent-artifacts'] },
   blockTerminal: {
     settings: ['terminal.block-terminal', 'terminal.fold-live-line'],

@@ -1,4 +1,5 @@
 import type { ProjectScript } from '@shared/contract/workspace.ts'
+import { isPaneTargetOpen, panePalette, quickPaneTypes } from '@/commands/palette/pane-palette.ts'
 import { palette } from '@/commands/palette/palette-store.ts'
 import type { ChecklistStepId } from '@/model/onboarding/checklist.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -11,6 +12,10 @@ export interface SpotlightStep {
   target?: (store: Velmora) => string | null
   title: (store: Velmora) => string
   body: string
+  /** What a click on the target does instead of its usual work. */
+  use?: (store: Velmora) => unknown
+  /** The keys that do the step too; they work while it is shown. */
+  command?: string
 }
 
 const marked = (target: string) => `[data-onboarding-target="${target}"]`
@@ -25,7 +30,19 @@ export function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript 
   const usual = USUAL.flatMap(name => scripts.find(({ label }) => label === name) ?? [])
   return usual[0] ?? scripts[0] ?? null
 }
-const isOnRail = ({ state }: Velmora, button: string) => !state.settings.railButtonsHidden.includes(button)
+/** Among all projects the assistant on the rail works in the home folder, where a change leaves nothing to review. */
+const asksOnRail = ({ activeSpace, state }: Velmora) =>
+  !state.settings.railButtonsHidden.includes('ai') &&
+  (activeSpace.value !== null || !state.data.projects.length)
+
+/** Into the pane that waits for something, or else beside what is there. */
+function offerNewAiPane(store: Velmora): void {
+  const tabId = store.activeTab.value?.id
+  const place = tabId ? { tabId, paneId: store.activePaneId.value ?? undefined } : null
+  const type = quickPaneTypes.find(({ command }) => command === 'emptyPaneAi')
+  if (place && type && isPaneTargetOpen(store, place)) panePalette.openFor(place, type)
+  else palette.openPalette('new ai')
+}
 
 export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
   addProject: {
@@ -51,6 +68,12 @@ export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
     },
     title: store => `Click ${pickPrimaryScript(store)?.label ?? 'a script'} to run it`,
     body: 'Its output opens in a pane next to this one. The face on the pane tab shows how it’s going:',
+    // A plain click only opens it.
+    async use(store) {
+      const script = pickPrimaryScript(store)
+      const pane = script && (await store.openScriptInDedicatedTab(script.id))
+      if (pane && store.getScriptDisplayStatus(script.id) !== 'running') await store.runScript(pane.paneId)
+    },
   },
   splitPane: {
     target({ activePaneId }) {
@@ -61,8 +84,8 @@ export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
     body: 'Open Pane actions to split the pane and put a terminal next to your script.',
   },
   askAgent: {
-    prepare: store => isOnRail(store, 'ai') || palette.openPalette('new ai'),
-    target: store => marked(isOnRail(store, 'ai') ? 'ai-entry' : 'new-ai-pane'),
+    prepare: store => asksOnRail(store) || offerNewAiPane(store),
+    target: store => marked(asksOnRail(store) ? 'ai-entry' : 'new-ai-pane'),
     title: () => 'Ask an agent for a change',
     body: 'Open an AI pane and ask for a change. Every file it edits gets an Undo.',
   },
@@ -76,5 +99,6 @@ export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
     target: () => marked('command-palette'),
     title: () => 'Find anything',
     body: 'Search commands, projects and scripts. The command palette reaches every action.',
+    command: 'commandPalette',
   },
 }

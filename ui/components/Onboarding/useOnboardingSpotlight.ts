@@ -37,7 +37,12 @@ function close(): void {
   const target = active.value?.target
   active.value = null
   if (!target?.isConnected) return
-  const holder = target.closest<HTMLElement>(FOCUSABLE) ?? target.querySelector<HTMLElement>(FOCUSABLE)
+  // A row of a dialog's list is reached from the field above it.
+  const field = target.matches(FOCUSABLE)
+    ? null
+    : target.closest('[role="dialog"]')?.querySelector<HTMLElement>('input')
+  const holder =
+    field ?? target.closest<HTMLElement>(FOCUSABLE) ?? target.querySelector<HTMLElement>(FOCUSABLE)
   holder?.focus({ preventScroll: true })
 }
 

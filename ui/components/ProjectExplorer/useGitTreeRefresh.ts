@@ -81,10 +81,10 @@ export function useGitTreeRefresh(options: {
     (projectId, path, includeCommits, includeBranches, includeWorktrees) => {
       const parts = { includeCommits, includeBranches, includeWorktrees }
       const refresh = () =>
-        enqueue(projectId, () => store.refreshGitProject(projectId, { force: true, ...parts }))
+        enqueue(projectId, () => store.refreshGitProject(projectId, { force: true, silent: true, ...parts }))
       const handleChange = ({ refsChanged }: GitWorktreeChangedNotice) =>
         refsChanged === false
-          ? enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId))
+          ? enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))
           : refresh()
       const ends = [
         registerActiveGitResource(refresh),

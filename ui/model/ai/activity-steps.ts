@@ -54,7 +54,7 @@ export const stepStatusLooks: Readonly<Record<ToolStepStatus, StepStatusLook>> =
   running: { label: 'Running', icon: 'i-lucide-loader-circle', tone: 'text-dimmed', mood: 'running' },
   success: { label: 'Done', icon: 'i-lucide-check', tone: 'text-dimmed', mood: 'done' },
   error: { label: 'Failed', icon: 'i-lucide-x', tone: 'text-error', mood: 'failed' },
-  cancelled: ended('Cancelled', 'i-lucide-slash', 'cancelled'),
+  cancelled: ended('Cancelled', 'i-lucide-circle-slash', 'cancelled'),
   declined: ended('Declined', 'i-lucide-ban', 'declined'),
   interrupted: ended('Interrupted', 'i-lucide-circle-pause', 'interrupted'),
 }

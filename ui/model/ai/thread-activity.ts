@@ -1,7 +1,7 @@
 import type { TurnFileChanges } from '@shared/ai/session-records.ts'
 import { aiSessionNeedsInput, hasPendingPlanReview } from '@shared/ai/session-status.ts'
 import type { AiThreadActivity, AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import { countLineChanges } from '@shared/line-diff.ts'
+import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import { formatDuration } from '../app/formats.ts'
 import { attentionActivityFor } from '../app/status-moods.ts'
 import type { PageAiSession } from './page-session.ts'
@@ -35,36 +35,6 @@ export function fileChangesLine({ filesChanged, totalAdditions, totalDeletions }
 
 type Turn = PageAiSession['turns'][number]
 const toolCalls = ({ items }: Turn) => items.flatMap(item => (item.kind === 'tool' ? [item.call] : []))
-
-/** From what the agent's tools told, while nothing was summed up yet. */
-function changesOfTools(turn: Turn): TurnFileChanges | null {
-  const files = new Map<string, TurnFileChanges['fileList'][number]>()
-  for (const { diffs = [], id } of toolCalls(turn))
-    for (const { newText, oldText, path } of diffs) {
-      const before = files.get(path)
-      const { additions, deletions } = countLineChanges(oldText, newText)
-      files.set(path, {
-        path,
-        kind: before?.kind ?? (oldText === null ? 'created' : 'modified'),
-        additions: additions + (before?.additions ?? 0),
-        deletions: deletions + (before?.deletions ?? 0),
-        oldText: before ? before.oldText : oldText,
-        newText,
-        toolCallIds: [...(before?.toolCallIds ?? []), id],
-      })
-    }
-  const fileList = [...files.values()]
-  if (!fileList.length) return null
-  const sum = (key: 'additions' | 'deletions') => fileList.reduce((total, file) => total + file[key], 0)
-  return {
-    id: turn.id,
-    filesChanged: fileList.length,
-    totalAdditions: sum('additions'),
-    totalDeletions: sum('deletions'),
-    fileList,
-    completedAtMs: 0,
-  }
-}
 
 export interface ThreadActivityLine {
   headline: string
@@ -106,7 +76,7 @@ export function threadActivityLine(
   const last = answers.at(-1)
   const pending = pendingText(session)
   const summed = last?.fileChanges
-  const changes = summed?.reverted || !last ? null : (summed ?? changesOfTools(last))
+  const changes = summed?.reverted || !last ? null : (summed ?? turnFileChanges(last, 0))
   const duration = isBusy ? elapsedMs : last?.completionStats?.durationMs
   const { done, total } = planProgress(session.planEntries)
   const meta = [

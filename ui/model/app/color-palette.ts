@@ -116,11 +116,22 @@ export function contrastRatio(color: string, background = CONTRAST_BACKGROUNDS.d
 
 export const MINIMUM_CONTRAST = 3
 
+/** Lists ask for the same few colours again and again, and each is a search. */
+const darkened = new Map<string, string>()
+const MAX_KNOWN = 200
+
 /** Darkens a colour on the light scheme just enough to be seen. */
 export function adjustColorForScheme(color: string, scheme: 'dark' | 'light'): string {
+  if (scheme === 'dark') return color
+  if (darkened.size > MAX_KNOWN) darkened.clear()
+  const known = darkened.get(color) ?? darkenForLight(color)
+  darkened.set(color, known)
+  return known
+}
+function darkenForLight(color: string): string {
   const readable = (candidate: string) =>
     (contrastRatio(candidate, CONTRAST_BACKGROUNDS.light) ?? 0) >= MINIMUM_CONTRAST
-  const oklch = scheme === 'light' ? hexToOklch(normalizeHexColor(color) ?? '') : null
+  const oklch = hexToOklch(normalizeHexColor(color) ?? '')
   if (!oklch || readable(color)) return color
   let [low, high] = [0, oklch.l]
   for (let step = 0; step < 16; step++) {

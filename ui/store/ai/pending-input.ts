@@ -76,6 +76,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     const sessionId = state.aiSessions[key]?.backendSessionId
     if (!sessionId) throw new Error('The AI session has no running backend session to answer')
     const { optionId, feedback } = details
+    const told = state.aiSessions[key]?.error
     try {
       await invokeBackend('respond_ai_pending_input', {
         sessionId,
@@ -86,7 +87,8 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
         ...(feedback !== undefined && { feedback }),
       })
       const now = state.aiSessions[key]
-      if (now) now.error = null
+      // The agent may have failed by now; that has to be read.
+      if (now && now.error === told) now.error = null
     } catch (error) {
       console.error('[ai-session] respondPendingInput failed:', error)
       const now = state.aiSessions[key]

@@ -1,4 +1,6 @@
+import type { GitOperation } from '@shared/contract/git.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
+import { useVelmora } from '../useVelmora.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
 export const counted = (count: number, word: string, words = `${word}s`): string =>
@@ -12,6 +14,8 @@ interface GitOutcomeToasts {
     description?: string,
     actions?: Toast['actions'],
   ) => void
+  /** Something waits until the person has settled its conflicts. */
+  tellConflicts: (projectId: string, name: string, operation: GitOperation | null | undefined) => void
   /** Runs a command, and tells why it failed if it did: then it gives null or false. */
   attempt: <T>(
     run: (options: Required<GitActionOptions>) => Promise<T>,
@@ -21,6 +25,7 @@ interface GitOutcomeToasts {
 
 /** One toast tells how a command of a person ended. */
 export function useGitOutcomeToasts(): GitOutcomeToasts {
+  const store = useVelmora()
   const toasts = useToastQueue()
   const tell: GitOutcomeToasts['tell'] = (color, icon, title, description, actions) =>
     void toasts.add({
@@ -33,6 +38,16 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     })
   return {
     tell,
+    tellConflicts(projectId, name, operation) {
+      const project = store.getProjectById(projectId)
+      const open = {
+        label: 'Open commit pane',
+        onClick: () =>
+          void store.openGitCommitPaneInDedicatedTab(projectId, project!.path, `Git · ${project!.name}`),
+      }
+      const description = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
+      tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
+    },
     async attempt(run, { title, fallback, icon = 'git-branch' }) {
       let reason = ''
       const result = await run({ onFailure: message => (reason ||= message) })

@@ -28,7 +28,7 @@ export interface GitActions {
 
 export function useGitActions(): GitActions {
   const store = useVelmora()
-  const { tell, attempt } = useGitOutcomeToasts()
+  const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
   /** Read anew: somebody may have committed in a terminal since. */
@@ -52,7 +52,10 @@ export function useGitActions(): GitActions {
     const outcome = await command(projectId, { silent: true })
     if (outcome.status === 'unsent') return false
     if (outcome.status === 'failed') {
-      tell('error', icon, texts.failed, outcome.message)
+      const operation = summaryOf(projectId)?.operation
+      if (operation?.conflictedPaths.length && !before?.operation)
+        tellConflicts(projectId, operation.kind === 'rebase' ? 'Rebase' : 'Merge', operation)
+      else tell('error', icon, texts.failed, outcome.message)
       return false
     }
     const done = texts.done(before, summaryOf(projectId))

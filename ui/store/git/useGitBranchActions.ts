@@ -22,7 +22,7 @@ export interface GitBranchActions {
 
 export function useGitBranchActions(): GitBranchActions {
   const store = useVelmora()
-  const { tell, attempt } = useGitOutcomeToasts()
+  const { tell, tellConflicts, attempt } = useGitOutcomeToasts()
   const branchOf = (projectId: string) => store.getGitRepoSnapshot(projectId)?.summary.branch ?? null
   const ask = async (title: string, description: string, confirmLabel: string) =>
     (await askConfirmation({ title, description, confirmLabel, confirmColor: 'error' })) === true
@@ -37,15 +37,7 @@ export function useGitBranchActions(): GitBranchActions {
       tell('success', 'git-merge', done)
       return true
     }
-    const count = result.operation?.conflictedPaths.length ?? 0
-    const project = store.getProjectById(projectId)
-    const open = {
-      label: 'Open commit pane',
-      onClick: () =>
-        void store.openGitCommitPaneInDedicatedTab(projectId, project!.path, `Git · ${project!.name}`),
-    }
-    const description = `${count} file(s) need resolving.`
-    tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
+    tellConflicts(projectId, name, result.operation)
     return false
   }
 

@@ -9,12 +9,16 @@ import {
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/shared-drafts.ts'
+import { canReadTasks } from './task-access.ts'
+import { registerTaskInterest } from './task-interest.ts'
 import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
 
 /** Reads tasks when something on the page needs them. Each rejects when its read fails. */
 export interface TaskLoaders {
   ensureTaskStatuses: () => Promise<void>
   ensureProjectTasks: (projectId: string, force?: boolean) => Promise<void>
+  /** Begins what a board will ask for once it is drawn; a failure is told by the board. */
+  prepareProjectTasks: (projectId: string) => void
   ensureTaskTimeline: (taskId: string, force?: boolean) => Promise<void>
   /** After a verdict: the new report comes with the whole timeline. */
   refreshTaskTimelineReports: (taskId: string) => Promise<void>
@@ -22,6 +26,8 @@ export interface TaskLoaders {
   /** After the backend came back: everything that something on the page still holds. */
   reloadLoadedTasks: () => Promise<void>
 }
+/** So long a board may take to be drawn. */
+const PREPARED_MS = 10_000
 type Apply = () => void
 type Read = (key: string) => Promise<Apply>
 
@@ -110,6 +116,13 @@ export function createTaskLoaders(state: AppState): TaskLoaders {
   return {
     ensureTaskStatuses,
     ensureProjectTasks: (projectId, force) => ensure('project', projectId, force),
+    prepareProjectTasks(projectId) {
+      if (!canReadTasks(state.settings)) return
+      // No change may be missed until the board holds them itself.
+      const held = [registerTaskInterest(projectId), leases.acquire('project', projectId, true)]
+      setTimeout(() => held.forEach(release => release()), PREPARED_MS)
+      ensure('project', projectId).catch(() => {})
+    },
     ensureTaskTimeline: (taskId, force) => ensure('timeline', taskId, force),
     ensureTaskSliceProposals: (taskId, force) => ensure('proposals', taskId, force),
     async refreshTaskTimelineReports(taskId) {

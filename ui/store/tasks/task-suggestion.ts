@@ -1,8 +1,12 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { runEphemeralAiRequest } from '../ai/one-shot-requests.ts'
+import { resolveTaskAccess } from './task-access.ts'
 
-export function canSuggestTaskTitle({ taskPlanningProvider, defaultAiProvider }: AppSettings): boolean {
+export function canSuggestTaskTitle(settings: AppSettings): boolean {
+  const { taskPlanningProvider, defaultAiProvider } = settings
+  if (!isTaskActionAllowed('suggest', resolveTaskAccess(settings), { statuses: [] })) return false
   return Boolean(taskPlanningProvider?.trim() || defaultAiProvider.trim())
 }
 /** What an agent would call a task that is described so, and how large it takes it to be. */

@@ -56,6 +56,7 @@ export function createPaneKindHooks(
     | 'applyPullRequestOpenOptions'
     | 'prepareGitChanges'
     | 'prepareGitCommitGraph'
+    | 'prepareProjectTasks'
     | 'runScript'
     | 'state'
     | 'updateGitCommitGraphPane'
@@ -101,7 +102,10 @@ export function createPaneKindHooks(
       afterOpen: ({ binding: { draftId }, request }) =>
         draftId && ensureTaskDraft(store.state.tasks, draftId, request.taskSeed),
     },
-    taskBoard: { reuseRuntimeKey: runtimeKey },
+    taskBoard: {
+      reuseRuntimeKey: runtimeKey,
+      onPanePlaced: ({ binding: { projectId } }) => store.prepareProjectTasks(projectId),
+    },
     artifact: {
       findOpenPane: ({ artifactId }, tabs) =>
         findPaneShowing(tabs, shown => shown.kind === 'artifact' && shown.artifactId === artifactId),

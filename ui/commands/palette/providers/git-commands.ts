@@ -54,17 +54,20 @@ export function useGitCommandRows(
   function operationRows({ id, name, path }: Project, { summary }: GitRepoSnapshot): GitCommandRow[] {
     const { operation, rootPath } = summary
     const worktree = store.getGitWorktree(id)
-    const conflicts = worktree ? listConflicts(worktree.staged, worktree.unstaged) : []
+    // The changes are read for who looks at them; a merge tells its conflicts by itself.
+    const conflicts = worktree
+      ? listConflicts(worktree.staged, worktree.unstaged).map(({ path: file }) => file)
+      : (operation?.conflictedPaths ?? [])
     const resolve = conflicts.map(file => ({
       ...inPane([
-        `resolve-conflict:${id}:${file.path}`,
-        `Resolve conflict: ${file.path}`,
+        `resolve-conflict:${id}:${file}`,
+        `Resolve conflict: ${file}`,
         `Open the conflict editor for ${name}`,
         'git-pull-request-arrow',
         'conflict resolve merge rebase',
-        () => store.openGitConflictEditor(id, path, file.path),
+        () => store.openGitConflictEditor(id, path, file),
       ]),
-      path: file.path,
+      path: file,
     }))
     if (!operation) return resolve
     const label = describeGitOperation(operation)

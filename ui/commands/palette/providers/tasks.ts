@@ -42,6 +42,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
         projectId: id,
         fields: { description: name, context: `task board kanban tracker tickets ${name}` },
       },
+      prepare: () => store.prepareProjectTasks(id),
       onSelect: () => store.openTaskBoardPane(id),
     },
     ...(taskAccessCanWrite(access)

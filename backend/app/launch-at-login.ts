@@ -1,0 +1,67 @@
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
+
+const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`
+
+/** A file that the system reads when the person signs in. */
+interface LoginFile {
+  path: string
+  text: string
+}
+
+/** What starts this application, as the host has told it; null for a backend that runs by itself. */
+function ownCommand({ VELMORA_HOST_EXECUTABLE, VELMORA_HOST_ARGS, ORVO_PROFILE }: NodeJS.ProcessEnv) {
+  if (!VELMORA_HOST_EXECUTABLE) return null
+  const command = [VELMORA_HOST_EXECUTABLE, ...(JSON.parse(VELMORA_HOST_ARGS || '[]') as string[])]
+  const isPosix = process.platform !== 'win32'
+  return ORVO_PROFILE && isPosix ? ['/usr/bin/env', `ORVO_PROFILE=${ORVO_PROFILE}`, ...command] : command
+}
+
+function desktopLoginFile(name: string, command: readonly string[], env: NodeJS.ProcessEnv): LoginFile {
+  const lines = ['Type=Application', 'Name=Orvo', `Exec=${command.map(quoteDesktopArgument).join(' ')}`]
+  return {
+    path: join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', `${name}.desktop`),
+    text: ['[Desktop Entry]', ...lines, ''].join('\n'),
+  }
+}
+function macLoginFile(name: string, command: readonly string[]): LoginFile {
+  const text = (value: string) => `<string>${value.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</string>`
+  const entries = [
+    `<key>Label</key>${text(name)}`,
+    `<key>ProgramArguments</key><array>${command.map(text).join('')}</array>`,
+    '<key>RunAtLoad</key><true/>',
+  ]
+  return {
+    path: join(homedir(), 'Library', 'LaunchAgents', `${name}.plist`),
+    text: `<?xml version="1.0" encoding="UTF-8"?>\n<plist version="1.0"><dict>${entries.join('')}</dict></plist>\n`,
+  }
+}
+
+async function register(wanted: boolean, env = process.env): Promise<void> {
+  const command = ownCommand(env)
+  if (!command) return
+  // A profile beside the person's own has an entry of its own.
+  const profile = env.ORVO_PROFILE && createHash('sha256').update(env.ORVO_PROFILE).digest('hex').slice(0, 8)
+  const name = ['app.orvo.Orvo', ...(profile ? [profile] : [])].join('.')
+  if (process.platform === 'win32') {
+    const quoted = command.map(argument => `"${argument}"`).join(' ')
+    const change = wanted ? ['add', RUN_KEY, '/v', name, '/d', quoted] : ['delete', RUN_KEY, '/v', name]
+    await promisify(execFile)('reg', [...change, '/f'])
+    return
+  }
+  const file =
+    process.platform === 'darwin' ? macLoginFile(name, command) : desktopLoginFile(name, command, env)
+  if (!wanted) return rm(file.path, { force: true })
+  await mkdir(dirname(file.path), { recursive: true })
+  await writeFile(file.path, file.text)
+}
+
+/** Lets the system open Orvo whenever the person signs in, or no longer. */
+export function setLaunchAtLogin(wanted: boolean): void {
+  register(wanted).catch(error => console.error('[settings] launch at login:', error.message))
+}
