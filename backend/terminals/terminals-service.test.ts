@@ -46,6 +46,15 @@ test('a pane whose history was cleared leaves the list readable', async () => {
   expect(await handlers.list_terminal_pane_states(null)).toEqual([])
 })
 
+test('a script whose output was cleared says no more how it went', async () => {
+  await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
+  await handlers.start_terminal_panes({ paneIds: ['a'] })
+  const status = async () => (await handlers.list_terminal_pane_states(null))[0]!.displayStatus
+  await expect.poll(status).toBe('failed')
+  await handlers.clear_terminal_pane({ paneId: 'a' })
+  expect(await status()).toBe('idle')
+})
+
 /** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */
 async function dropLongAgo(paneId: string): Promise<void> {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
