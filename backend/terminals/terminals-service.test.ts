@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { Handlers } from '../service.ts'
 import { openBackend } from '../service.ts'
 import { createTerminalsService } from './terminals-service.ts'
@@ -36,7 +36,7 @@ const shell = (envId?: string): ShellBinding => ({
   cwd: folder,
   ...(envId && { envId }),
 })
-const attach = (paneId: string, binding: ShellBinding) =>
+const attach = (paneId: string, binding: PaneBinding) =>
   handlers.terminal_attach({ paneId, viewId: paneId, binding, cols: 80, rows: 24 })
 
 test('a pane whose history was cleared leaves the list readable', async () => {
