@@ -97,6 +97,20 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   expect(errors).toEqual([])
 })
 
+test('steps back through the layout go on when a terminal comes to have the keyboard by them', async () => {
+  await openTerminal()
+  await choose('shop', 'Split horizontally')
+  await pane('shop').getByRole('button', { name: 'Close pane' }).click()
+  await expect.poll(() => pane('shop').count()).toBe(0)
+  await page.keyboard.press('Control+z')
+  await expect.poll(hasKeyboard).toBe(true)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => pane('Empty pane').count()).toBe(0)
+  await page.keyboard.type('echo here\n')
+  await expect.poll(() => read('shop')).toContain('\nhere')
+  expect(await read('shop')).not.toContain('^Z')
+})
+
 test('an empty pane is filled by a key and a search, and a full one can be given something else', async () => {
   await page.getByRole('button', { name: 'New workspace' }).click()
   await page.keyboard.press('t')

@@ -63,9 +63,22 @@ export function dispatchShortcutAction(id: string): boolean {
   return getDispatcher().handlers[id]?.() ?? false
 }
 
+const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
+/**
+ * The key that last took a change of the layout back, until something else is pressed. A terminal that has the keyboard
+ * since then gets none of these keys: the next one would stop its program.
+ */
+let steppingKey: string | null = null
+
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
-  if (isCapturingShortcut.value || event.defaultPrevented || event.repeat || event.isComposing) return false
+  if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing) return false
+  const isStepping = steppingKey !== null
+  if (event.repeat) {
+    if (event.code === steppingKey) event.preventDefault()
+    return event.code === steppingKey
+  }
+  if (!MODIFIERS.includes(event.key)) steppingKey = null
   const cycler = useRecentSpacesCycler()
   if (event.key === 'Escape' && cycler.state.cycling) {
     cycler.cancel()
@@ -81,12 +94,14 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     extraScopes: isPageLevelTarget(event.target) ? (paneExtraShortcutScopes.get(before) ?? []) : [],
   })
   for (const id of findShortcutActionsForEvent(event, bindings, scopes, getShortcutFeatureGates(settings))) {
-    const isForShell = inTerminal && settings.terminalShellCtrlKeys
+    const isStep = id === 'undo' || id === 'redo'
+    const isForShell = inTerminal && settings.terminalShellCtrlKeys && !(isStep && isStepping)
     if (isForShell && conflictsWithShellCtrlKeys(id, bindings[id]!)) continue
     // Its own component hears the key after us, and nothing further out may take it away.
     if (isLocallyHandledShortcut(id)) return false
     if (!dispatchShortcutAction(id)) continue
     event.preventDefault()
+    if (isStep) steppingKey = event.code
     const paneId = getActivePaneId()
     if (paneId && paneId !== before && isFocusPulseShortcut(id)) keyboardFocusPulse.value = { paneId }
     return true
@@ -107,6 +122,7 @@ export function useShortcutDispatcher(): void {
     },
     { capture: true },
   )
+  useEventListener(window, 'pointerdown', () => (steppingKey = null), { capture: true })
   useEventListener(window, 'mouseup', event => handleNavigationMouseButton(event, dispatchShortcutAction), {
     capture: true,
   })

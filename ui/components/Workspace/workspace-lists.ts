@@ -39,6 +39,7 @@ export function useWorkspaceListItems(): WorkspaceListItems {
   const dashboards = computed(() =>
     savedDashboards.value.map(({ id, name, icon }) => ({
       label: name,
+      description: store.getDashboardProject(id)?.name,
       icon: dashboardIcon(icon),
       onSelect: () => void store.openDashboard(id),
     })),
