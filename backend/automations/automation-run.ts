@@ -47,6 +47,14 @@ export interface RunRequest {
   system: () => Promise<Variables>
 }
 
+function readList(text: string): unknown {
+  try {
+    return JSON.parse(text || '[]')
+  } catch (error) {
+    throw new Error(`The items are no list in JSON: ${(error as Error).message}`, { cause: error })
+  }
+}
+
 /** One run of an automation, with a record of every step. */
 export class AutomationRun {
   readonly record: AutomationDebugRun
@@ -238,7 +246,7 @@ export class AutomationRun {
   ): Promise<NodeResult> {
     const { concurrency, failFast, indexVariable, itemVariable, items: source, resultVariable } = node.data
     const found = resolveTemplate(String(source), scope)
-    const items = typeof found === 'string' ? (JSON.parse(found || '[]') as unknown) : found
+    const items = typeof found === 'string' ? readList(found) : found
     if (!Array.isArray(items)) throw new Error('The items must be a list.')
     const wanted = Number(typeof concurrency === 'string' ? resolveTemplate(concurrency, scope) : concurrency)
     const { fallback, max, min } = FOR_EACH_CONCURRENCY

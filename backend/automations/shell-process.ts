@@ -78,6 +78,9 @@ class ShellProcess {
   }
 }
 
+/** Elsewhere the name may stand for an offer to install it. */
+const SERVER_RUNS = process.platform === 'linux'
+
 /** Runs commands without keeping the backend busy, which starting one itself would. */
 export class ShellClient {
   private server: ShellServer | undefined
@@ -89,7 +92,7 @@ export class ShellClient {
     const { command, cwd } = request
     if (command.includes('\0')) throw new Error('The command holds a character that no command can hold.')
     if (!existsSync(cwd)) throw new Error(`The folder ${cwd} no longer exists.`)
-    if (!this.process) {
+    if (SERVER_RUNS && !this.process) {
       const server = (this.server ??= new ShellServer(() => (this.server = undefined)))
       if (await server.isThere) return runShell(request, server.start)
     }

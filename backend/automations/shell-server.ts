@@ -1,102 +1,149 @@
 import { spawn } from 'node:child_process'
 import type { ShellCommand, ShellResult, StartedShell } from './shell.ts'
 
+const PYTHON = '/usr/bin/python3'
 /**
- * Starting a program from Node takes several times as long as a quick command runs. This small program, in a language that
- * nearly every system has, starts them in a fraction of that. A request is "run ID", the sizes of its parts in bytes, a
- * line end, and the parts: the folder, the command, and variables as in "NAME=VALUE". Or it is "TERM ID" or "KILL ID", for a
- * command with all that it started. The answer to each command is "ID STATUS BYTES BYTES", a line end, and the end of what
- * it wrote to either output.
+ * Starting a program from Node takes several times as long as a quick command runs, as all of Node's memory is copied for it.
+ * This small program, in a language that nearly every Linux has, starts them without that. (Elsewhere Node does so, too.)
+ * A request is what to do, an id, and the sizes of its parts in bytes; then a line end, and the parts. "run" takes the
+ * folder, the command, and variables as in "NAME=VALUE"; "environment" takes those that are for all; "TERM" and "KILL" reach
+ * a command with all that it started. The answer to each command is its id, how it ended, and the sizes of the end of what
+ * it wrote to either output; then a line end, and these.
  */
 const SERVER = String.raw`
-my ($most, $requests, %run, %ended) = (1048576, '');
-pipe my $woken, my $wake;
-$SIG{CHLD} = sub { syswrite $wake, '.' };
-$SIG{PIPE} = sub { };
-sub answer {
-  my ($text, $at) = (shift, 0);
-  while ($at < length $text) {
-    my $written = syswrite STDOUT, $text, length($text) - $at, $at;
-    # A command that ends meanwhile interrupts it (EINTR).
-    return if !defined $written && $! != 4;
-    $at += $written || 0;
-  }
-}
-sub start {
-  my ($id, $folder, $command, @variables) = @_;
-  pipe my $out, my $to_out;
-  pipe my $err, my $to_err;
-  my $pid = fork;
-  return answer("$id none 0 0\n") unless defined $pid;
-  if (!$pid) {
-    setpgrp 0, 0;
-    open STDIN, '<', '/dev/null';
-    open STDOUT, '>&', $to_out;
-    open STDERR, '>&', $to_err;
-    /^([^=]*)=(.*)/s and $ENV{$1} = $2 for @variables;
-    chdir $folder and exec '/bin/sh', '-c', $command;
-    exit 127;
-  }
-  setpgrp $pid, $pid;
-  $run{$id} = { pid => $pid, from => [$out, $err], text => ['', ''] };
-}
-sub end {
-  my ($signal, $id) = @_;
-  my $pid = $run{$id} ? $run{$id}{pid} : $ended{$id} or return;
-  kill $signal, -$pid;
-  if ($signal eq 'TERM') { $ended{$id} = $pid }
-  else {
-    delete $ended{$id};
+import os, select, signal, time
+
+MOST = 1 << 20
+environment = {}
+requests = bytearray()
+runs, outputs, leaving, ended = {}, {}, {}, {}
+woken, wake = os.pipe()
+os.set_blocking(wake, False)
+signal.set_wakeup_fd(wake, warn_on_full_buffer=False)
+signal.signal(signal.SIGCHLD, lambda *_: None)
+poll = select.poll()
+for source in 0, woken:
+    poll.register(source, select.POLLIN)
+
+def answer(*parts):
+    text = memoryview(b''.join(parts))
+    while text:
+        text = text[os.write(1, text):]
+
+def read(variables):
+    return dict(variable.split(b'=', 1) for variable in variables)
+
+def start(key, folder, command, *variables):
+    pipes = os.pipe(), os.pipe()
+    actions = [(os.POSIX_SPAWN_OPEN, 0, '/dev/null', os.O_RDONLY, 0)]
+    actions += [(os.POSIX_SPAWN_DUP2, end, at + 1) for at, (_, end) in enumerate(pipes)]
+    try:
+        os.chdir(folder)
+        runs[key] = os.posix_spawn('/bin/sh', ['/bin/sh', '-c', command], {**environment, **read(variables)},
+            file_actions=actions, setpgroup=0, setsigdef=[signal.SIGPIPE, signal.SIGXFSZ])
+        os.chdir('/')
+    except OSError as error:
+        problem = str(error).encode()
+        answer(key, b' none 0 %d\n' % len(problem), problem)
+    for _, end in pipes:
+        os.close(end)
+    texts = [bytearray(), bytearray()]
+    for at, (source, _) in enumerate(pipes):
+        if key in runs:
+            outputs[source] = key, texts, at
+            poll.register(source, select.POLLIN)
+        else:
+            os.close(source)
+
+def close(source):
+    key, texts, _ = outputs.pop(source)
+    poll.unregister(source)
+    os.close(source)
+    if all(other[0] != key for other in outputs.values()):
+        leaving[key] = texts
+
+def end(what, key):
+    group = runs.get(key) or ended.get(key)
+    if not group:
+        return
+    try:
+        os.killpg(group, signal.SIGTERM if what == b'TERM' else signal.SIGKILL)
+    except OSError:
+        pass
+    if what == b'TERM':
+        ended[key] = group
+        return
+    ended.pop(key, None)
     # What has left the group may hold the output open for ever.
-    $run{$id}{given_up} = 1 if $run{$id};
-  }
-}
-answer("ready\n");
-for (;;) {
-  my $ready = '';
-  vec($ready, $_, 1) = 1 for 0, fileno $woken, map { map { fileno $_ } grep { $_ } @{$_->{from}} } values %run;
-  next if select($ready, undef, undef, undef) < 1;
-  if (vec $ready, 0, 1) {
-    last unless sysread STDIN, $requests, 65536, length $requests;
-    while ($requests =~ /^(\w+) (\d+)([ \d]*)\n/) {
-      my ($what, $id, $at, @sizes) = ($1, $2, $+[0], split ' ', $3);
-      my $end = $at;
-      $end += $_ for @sizes;
-      last if length $requests < $end;
-      my @parts = map { $at += $_; substr $requests, $at - $_, $_ } @sizes;
-      $requests = substr $requests, $end;
-      $what eq 'run' ? start($id, @parts) : end($what, $id);
-    }
-  }
-  if (vec $ready, fileno $woken, 1) {
-    sysread $woken, my $signals, 64;
-    while ((my $pid = waitpid -1, 1) > 0) {
-      $_->{pid} == $pid and $_->{status} = $? for values %run;
-    }
-  }
-  for my $id (keys %run) {
-    my ($from, $text) = @{$run{$id}}{'from', 'text'};
-    for (0, 1) {
-      next unless $from->[$_] && vec $ready, fileno $from->[$_], 1;
-      $from->[$_] = undef unless sysread $from->[$_], $text->[$_], 65536, length $text->[$_];
-      $text->[$_] = substr $text->[$_], -$most if length $text->[$_] > 2 * $most;
-    }
-    next unless defined $run{$id}{status} && ($run{$id}{given_up} || !grep { $_ } @$from);
-    my @last = map { length $_ > $most ? substr $_, -$most : $_ } @$text;
-    answer(join ' ', $id, $run{$id}{status}, length $last[0], length($last[1]) . "\n$last[0]$last[1]");
-    delete $run{$id};
-  }
-}
+    for source in [source for source, output in outputs.items() if output[0] == key]:
+        close(source)
+
+def take():
+    while (head := requests.find(b'\n')) >= 0:
+        what, key, *sizes = bytes(requests[:head]).split()
+        at, parts = head + 1, []
+        for size in map(int, sizes):
+            parts.append(bytes(requests[at:at + size]))
+            at += size
+        if len(requests) < at:
+            return
+        del requests[:at]
+        if what == b'run':
+            start(key, *parts)
+        elif what == b'environment':
+            environment.update(read(parts))
+        else:
+            end(what, key)
+
+answer(b'ready\n')
+while True:
+    for source, _ in poll.poll():
+        if source == woken:
+            os.read(woken, 512)
+        elif source == 0:
+            received = os.read(0, 65536)
+            if not received:
+                break
+            requests += received
+            take()
+        elif source in outputs:
+            received = os.read(source, 65536)
+            _, texts, at = outputs[source]
+            texts[at] += received
+            if len(texts[at]) > 2 * MOST:
+                del texts[at][:-MOST]
+            if not received:
+                close(source)
+    else:
+        for key, texts in list(leaving.items()):
+            pid, status = os.waitpid(runs[key], os.WNOHANG)
+            if pid:
+                del leaving[key], runs[key]
+                out, err = (text[-MOST:] for text in texts)
+                answer(b'%b %d %d %d\n' % (key, status, len(out), len(err)), out, err)
+        continue
+    break
+
 # The backend has ended, and what ran for it ends, too.
-my @left = map { -$_ } values %ended, map { $_->{pid} } values %run;
-kill 'TERM', @left;
-for (1 .. 20) {
-  1 while waitpid(-1, 1) > 0;
-  last unless @left && kill 0, @left;
-  select undef, undef, undef, 0.1;
-}
-kill 'KILL', @left;
+def tell(name):
+    for group in {*runs.values(), *ended.values()}:
+        try:
+            os.killpg(group, name)
+        except OSError:
+            pass
+
+tell(signal.SIGTERM)
+late = time.monotonic() + 2
+while runs and time.monotonic() < late:
+    time.sleep(0.05)
+    for key, pid in list(runs.items()):
+        if os.waitpid(pid, os.WNOHANG)[0]:
+            del runs[key]
+tell(signal.SIGKILL)
 `
+
+const toVariables = (env: Readonly<Record<string, string | undefined>>): string[] =>
+  Object.entries(env).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`))
 
 type Settle = (result: ShellResult | Error) => void
 
@@ -104,7 +151,7 @@ type Settle = (result: ShellResult | Error) => void
 export class ShellServer {
   /** Whether it runs on this system at all. */
   readonly isThere: Promise<boolean>
-  private readonly child = spawn('perl', ['-e', SERVER], {
+  private readonly child = spawn(PYTHON, ['-I', '-S', '-c', SERVER], {
     // A command finds no terminal that it could ask.
     detached: true,
     stdio: ['pipe', 'pipe', 'ignore'],
@@ -125,6 +172,7 @@ export class ShellServer {
       child.once('error', end).once('close', end)
       child.stdin.on('error', () => {})
       child.stdout.once('data', () => {
+        this.ask('environment', '0', toVariables(process.env))
         resolve(true)
         child.stdout.on('data', (chunk: Buffer) => this.take(chunk))
       })
@@ -136,7 +184,7 @@ export class ShellServer {
     const done = new Promise<ShellResult>((resolve, reject) => {
       this.waiting.set(id, result => (result instanceof Error ? reject(result) : resolve(result)))
     })
-    this.ask('run', id, [cwd, command, ...Object.entries(env).map(([name, value]) => `${name}=${value}`)])
+    this.ask('run', id, [cwd, command, ...toVariables(env)])
     return { done, signal: name => this.ask(name.slice(3), id) }
   }
   close(): void {
@@ -163,7 +211,7 @@ export class ShellServer {
       this.received = this.received.subarray(end)
       const settle = this.waiting.get(id)
       this.waiting.delete(id)
-      if (status === 'none') settle?.(new Error('No further program can be started.'))
+      if (status === 'none') settle?.(new Error(`It can’t be started: ${text.stderr}`))
       // The lower half names the signal that ended it.
       else settle?.({ ...text, exitCode: Number(status) & 127 ? null : Number(status) >> 8 })
     }

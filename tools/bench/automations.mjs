@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { openApp } from './start.mjs'
+import { median, openApp } from './start.mjs'
 
 export const title = 'Automations'
 
@@ -48,16 +48,21 @@ export async function measure() {
       ],
     )
     await invoke('notify_automation_frontend_ready', null)
-    await invoke('fire_automation_trigger', { automationId: 'loop', triggerNodeId: 'go', focus: false })
-    let run
-    do {
-      await new Promise(done => setTimeout(done, 50))
-      ;[run] = await invoke('list_automation_debug_runs', { automationId: 'loop', limit: 1 })
-    } while (!run || run.status === 'running')
-    const took = run.finishedAtMs - run.startedAtMs
-    const started = performance.now()
-    spawnSync('/bin/sh', ['-c', `for i in $(seq ${TURNS}); do /bin/sh -c "true $i"; done`], { cwd: project })
-    const bare = performance.now() - started
+    // In turns, as other programs on the machine slow down either.
+    const ratios = []
+    for (let round = 0; round < 5; round++) {
+      await invoke('fire_automation_trigger', { automationId: 'loop', triggerNodeId: 'go', focus: false })
+      let run
+      do {
+        await new Promise(done => setTimeout(done, 200))
+        ;[run] = await invoke('list_automation_debug_runs', { automationId: 'loop', limit: 1 })
+      } while (!run || run.status === 'running')
+      const started = performance.now()
+      spawnSync('/bin/sh', ['-c', `for i in $(seq ${TURNS}); do /bin/sh -c "true $i"; done`], {
+        cwd: project,
+      })
+      ratios.push((run.finishedAtMs - run.startedAtMs) / (performance.now() - started))
+    }
 
     const many = Array.from({ length: NODES }, (_, at) =>
       node(`n${at}`, at ? 'setVariableAction' : 'manualTrigger', at),
@@ -99,7 +104,7 @@ export async function measure() {
     })
     const ms = value => `${value.toFixed(1)} ms`
     return [
-      [`a loop of ${TURNS} quick commands beside a shell's (aim: 2)`, `${(took / bare).toFixed(2)} times`],
+      [`a loop of ${TURNS} quick commands beside a shell's (aim: 2)`, `${median(ratios).toFixed(2)} times`],
       [
         `a frame while ${NODES} nodes are moved and zoomed, 95 % (aim: 17)`,
         ms(frames[Math.floor(frames.length * 0.95)]),

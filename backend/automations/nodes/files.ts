@@ -2,6 +2,8 @@ import { appendFile, mkdir, open, realpath, writeFile } from 'node:fs/promises'
 import { dirname, relative, resolve, sep } from 'node:path'
 import { filledText, keep, type NodeContext, numberField, projectOf, type RunNode } from '../run-context.ts'
 
+const MAX_READ = 50 * 1024 * 1024
+
 /** Where a path leads when the links on the way are followed; its end may not exist yet. */
 async function followLinks(path: string): Promise<string> {
   const real = await realpath(path).catch(() => null)
@@ -24,6 +26,7 @@ const readFile: RunNode = async context => {
   try {
     const { size } = await file.stat()
     const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
+    if (length > MAX_READ) throw new Error('The file is longer than 50 MB. “Max bytes” reads its beginning.')
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
     return keep(context, buffer.toString('utf8', 0, bytesRead))
   } finally {

@@ -19,6 +19,20 @@ interface Answer {
   json: unknown
   error: string | null
 }
+const MAX_BODY = 20 * 1024 * 1024
+/** A server may answer without end. */
+async function readBody(response: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  const reader = response.body?.getReader()
+  let text = ''
+  for (let part = await reader?.read(); part && !part.done; part = await reader!.read()) {
+    text += decoder.decode(part.value, { stream: true })
+    if (text.length <= MAX_BODY) continue
+    await reader!.cancel()
+    throw new Error('The answer is longer than 20 MB.')
+  }
+  return text + decoder.decode()
+}
 const readJson = (text: string): unknown => {
   try {
     return JSON.parse(text)
@@ -41,7 +55,7 @@ async function ask(context: NodeContext, init: RequestInit): Promise<NodeResult>
       headers: { ...(init.headers as Record<string, string>), ...own },
       signal: AbortSignal.any(signals),
     })
-    const body = await response.text()
+    const body = await readBody(response)
     const { ok, status } = response
     answer = {
       ok,

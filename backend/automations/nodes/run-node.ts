@@ -1,3 +1,4 @@
+import { isTriggerNode } from '@shared/automations/graph.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { RunNode } from '../run-context.ts'
 import { agentNodes } from './agents.ts'
@@ -23,6 +24,8 @@ const NODES: Partial<Record<AutomationNodeType, RunNode>> = {
   ...flowNodes,
 }
 export const runNode: RunNode = context => {
+  // One that lies in the way has nothing to do.
+  if (isTriggerNode(context.node)) return
   const run = NODES[context.node.type]
   if (!run) throw new Error('This step can’t be run here.')
   return run(context)

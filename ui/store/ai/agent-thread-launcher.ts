@@ -5,6 +5,7 @@ import { createThreadId } from '@shared/ids.ts'
 import { findMentionedThreadAgent } from '@/model/agents/mentionable-agents.ts'
 import { formatMentionText } from '@/model/ai/mention-text.ts'
 import { isSessionViewReply } from '@/model/ai/page-session.ts'
+import { permissionModeFor } from '@/model/ai/permission-modes.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { buildAiSessionSpec } from '@/model/ai/session-spec.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -45,8 +46,14 @@ async function launch(
   const contexts = await withMentionedThreads(options.contexts ?? [], displaySegments)
 
   const project = store.getProjectForCwd(cwd)
+  const { agentConfigOptions, settings } = state
   const session = createAiSession(provider, project?.path ?? cwd, 'New thread', createThreadId(), {
     projectRootPath: project?.path ?? null,
+    permissionMode: permissionModeFor(
+      settings.aiDefaultPermissionModes,
+      provider,
+      agentConfigOptions[provider],
+    ),
   })
   const spec = { ...buildAiSessionSpec(session, state.settings), agentDefinitionId: agent.id }
   const view = await invokeBackend('ensure_ai_session_view', { spec })

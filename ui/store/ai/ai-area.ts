@@ -32,6 +32,11 @@ export interface AiOperations
 
 export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOperations> {
   const ai = {} as AiController
+  function dropSnooze(key: string): void {
+    const snooze = state.explorer.panelChipSnooze
+    if (snooze.aiSessionKeys.includes(key))
+      snooze.aiSessionKeys = snooze.aiSessionKeys.filter(other => other !== key)
+  }
   const context: AiContext = {
     state,
     store,
@@ -42,6 +47,7 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
         options,
       ),
     answers: createPendingAnswerSync(state),
+    dropSnooze,
     leases: useSessionEventLeases(),
     inflight: new Map(),
     losses: { count: 0 },
@@ -73,13 +79,7 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
   )
 
   const notifications = createNotificationDispatcher()
-  /** There is something new in the thread, whatever the person has seen of it. */
-  function dropSnooze(key: string): void {
-    const snooze = state.explorer.panelChipSnooze
-    if (snooze.aiSessionKeys.includes(key))
-      snooze.aiSessionKeys = snooze.aiSessionKeys.filter(other => other !== key)
-  }
-  const news = createRuntimeNews(context, notifications, dropSnooze)
+  const news = createRuntimeNews(context, notifications)
   const summaries = createThreadSummaries(state, store, dropSnooze)
 
   return {

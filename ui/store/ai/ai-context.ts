@@ -47,6 +47,8 @@ export interface AiContext {
   ai: AiController
   syncPaneStatusesAround: PaneStatusSync['syncPaneStatusesAround']
   answers: PendingAnswerSync
+  /** There is something new in the thread, or nobody holds it any more: its chip may tell of it again. */
+  dropSnooze: (key: string) => void
   leases: SessionEventLeases
   /** Requests that several callers wait for, by session key, and by "hydrate:" and thread. */
   inflight: Map<string, Promise<unknown>>

@@ -10,9 +10,13 @@ import { findAiPaneForThread } from '@/model/ai/thread-panes.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '../store-slices.ts'
+import { getCurrentPaneActivation } from '../workspace/pane-activation.ts'
 
 export interface ThreadOpener {
-  /** Shows the thread where it is open already, or with others of its project, or in a tab of its own. */
+  /**
+   * Shows the thread where it is open already, or with others of its project, or in a tab of its own. A gesture that
+   * asks for a new tab gets one.
+   */
   openAiThreadFromHistory: (
     entry: Pick<AiSessionHistoryEntry, 'id' | 'provider' | 'cwd' | 'label' | 'projectRootPath'>,
   ) => Promise<PaneAddress | null>
@@ -46,8 +50,10 @@ export function createThreadOpener(
 
   return {
     async openAiThreadFromHistory({ id, provider, cwd, label, projectRootPath }) {
+      // The gesture holds only until something is waited for.
+      const activation = getCurrentPaneActivation() ?? undefined
       const env = await findEnv(cwd, projectRootPath)
-      const shown = findAiPaneForThread(allTabs(state), id)
+      const shown = activation ? null : findAiPaneForThread(allTabs(state), id)
       if (shown) {
         const { tabId, paneId, isActiveThread } = shown
         store.activateTab(tabId)
@@ -60,10 +66,15 @@ export function createThreadOpener(
         binding: createAiBinding(provider, cwd, label, id, { projectRootPath }),
         placement: { mode: 'dedicated' },
         reuse: { ai: true },
+        activation,
         callerThreadId: id,
         aiProjectCwd: projectRootPath ?? cwd,
       })
-      return opened && { tabId: opened.tabId, paneId: opened.paneId }
+      if (!opened) return null
+      const { tabId, paneId } = opened
+      // What is opened beside the thread belongs where it works.
+      if (env && opened.created) store.setActiveEnv(tabId, env.projectId, env.envId)
+      return { tabId, paneId }
     },
   }
 }

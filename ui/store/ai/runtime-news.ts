@@ -33,9 +33,8 @@ function optionsOf(threadId: string, event: AiSessionEvent): NotificationOptions
 }
 
 export function createRuntimeNews(
-  { state, ai }: AiContext,
+  { state, ai, dropSnooze }: AiContext,
   notifications: NotificationDispatcher,
-  dropSnooze: (key: string) => void,
 ): RuntimeNews {
   async function notify(sessionKey: string, threadId: string, event: AiSessionEvent): Promise<void> {
     if (!notifications.shouldNotify()) return

@@ -54,7 +54,7 @@ export function endLastTurn(session: AiSession): void {
 }
 
 export function createSessionLifecycle(context: AiContext): SessionLifecycle {
-  const { state, ai, leases, syncPaneStatusesAround: synced } = context
+  const { state, ai, dropSnooze, leases, syncPaneStatusesAround: synced } = context
   const snapshots = createSessionSnapshotter()
   const settingsWatches = new Map<string, () => void>()
 
@@ -103,6 +103,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     if (!isView) snapshots.flush(session)
     leases.release(backendSessionId)
     delete state.aiSessions[key]
+    dropSnooze(key)
     if (isView) await synced(() => invokeBackend(command, { threadId }))
     else if (backendSessionId)
       await synced(() => invokeBackend('close_ai_session', { sessionId: backendSessionId }))

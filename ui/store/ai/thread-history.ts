@@ -83,12 +83,15 @@ export function createThreadHistory(
   const groupByProject = (isArchived: boolean) => {
     const entries = Object.values(state.aiThreadSummaries)
       .filter(({ archived, purpose }) => archived === isArchived && isUserThreadPurpose(purpose))
-      .filter(({ purpose }) => !isAssistantThreadPurpose(purpose))
+      // The assistant's threads have a list of their own, but once archived they are found only here.
+      .filter(({ purpose }) => isArchived || !isAssistantThreadPurpose(purpose))
       .map(threadSummaryToHistoryEntry)
       .filter(({ link }) => isListableThreadLink(link))
     const groups = new Map<string | null, AiSessionHistoryEntry[]>()
     for (const entry of sortThreadEntries(entries)) {
-      const id = store.getProjectForCwd(entry.projectRootPath ?? entry.cwd)?.id ?? null
+      const { cwd, projectRootPath, purpose } = entry
+      const isAboutNone = isAssistantThreadPurpose(purpose) && !projectRootPath
+      const id = isAboutNone ? null : (store.getProjectForCwd(projectRootPath ?? cwd)?.id ?? null)
       groups.set(id, [...(groups.get(id) ?? []), entry])
     }
     return groups

@@ -32,8 +32,8 @@ export const generateAiThreadTitle =
       if (!prepared) return
       const raw = await runEphemeralAiRequest(prepared)
       title = await invokeBackend('normalize_generated_ai_title', { raw })
-      const known = state.aiSessionHistory.find(({ id }) => id === threadId)
-      if (!title || known?.generatedTitle?.trim()) return
+      // Somebody may have named it meanwhile.
+      if (!title || state.aiThreadSummaries[threadId]?.generatedTitle?.trim()) return
       await invokeBackend('set_ai_session_generated_title', { threadId, title })
     } catch (error) {
       console.warn('[ai-title] generation failed:', error)
