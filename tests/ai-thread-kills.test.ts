@@ -36,6 +36,11 @@ async function talkThroughKills(folder: string, agentId: string): Promise<number
     const thread = await ThreadClient.open(backend, { agentId, cwd: folder, threadId: 'thread' })
     checkKept(shown, thread.follow(), taken)
     if (kill === KILLS) {
+      for (const { id } of thread.view!.queuedPrompts)
+        await backend.invoke('mutate_ai_session_queue', {
+          threadId: 'thread',
+          action: { kind: 'remove', id },
+        })
       await thread.send('say the end')
       const end = await thread.idle()
       assert(end.turns.some((_, index) => textOfTurn(end, index) === 'say the end'))

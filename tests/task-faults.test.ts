@@ -107,7 +107,7 @@ test('killed at any moment, no task says that an agent works when none does, and
   const tasks = await Promise.all(['one', 'two', 'three', 'four'].map(add))
   let interrupted = 0
   for (let kill = 0; kill < 12; kill++) {
-    await sleep(Math.random() * 1500)
+    await sleep(Math.random() * 800)
     await backend.end('SIGKILL')
     backend = start()
     await backend.invoke('list_tasks', { projectId })

@@ -58,5 +58,7 @@ export function describeAgentFailure(launch: AgentLaunch, error: unknown): strin
       launch.name,
       'could not be started: its program was not found. Install it or check its command in Settings › AI.',
     )
+  if (error instanceof TypeError)
+    return `${launch.name} gave an answer that could not be understood. Update it, or choose another agent.`
   return message
 }

@@ -7,6 +7,7 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
+import { toQueuedPrompt } from './prompt-queue.ts'
 import { settleInterrupted, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
 
@@ -80,6 +81,7 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   record.change(view => reduceSessionEvent(view, { kind: 'tool-start', toolId: '1', toolName: 'Edit' }))
   say('half a ')
   record.answer()
+  record.change(view => (view.queuedPrompts = [toQueuedPrompt({ prompt: 'and then' }, () => [])]))
   say('word')
   const told = record.answer()
   const { view } = store.load('t')!
@@ -88,4 +90,6 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   settleInterrupted(view)
   expect(view).toMatchObject({ status: 'ready', currentStreamingText: '' })
   expect(view.turns[1]).toMatchObject({ streaming: false, items: [{ call: { outcome: 'cancelled' } }, {}] })
+  // It must not go out behind what the person says next.
+  expect(view.queuedPrompts).toMatchObject([{ text: 'and then', dispatchError: expect.any(String) }])
 })

@@ -57,6 +57,8 @@ export interface AgentWork {
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** Where its agent works; null for a thread that is gone. */
+  folderOf(threadId: string): string | null
   /** Paths that were changed in the thread. */
   changedFiles(threadId: string): string[]
   /** One answer to one question, from an agent without a thread. */
@@ -171,6 +173,9 @@ export class WorkThreads implements AgentWork {
   archiveIn(folder: string): void {
     for (const { threadId, cwd } of this.threads.listSummaries())
       if (isPathInside(cwd, folder)) this.archive(threadId)
+  }
+  folderOf(threadId: string): string | null {
+    return this.threads.find(threadId)?.record.view.cwd ?? null
   }
   changedFiles(threadId: string): string[] {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []

@@ -13,6 +13,7 @@ const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
   archive() {},
+  folderOf: () => null,
   changedFiles: () => [],
   ask: () => Promise.resolve(''),
   offerTools() {},

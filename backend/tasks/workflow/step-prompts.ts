@@ -19,11 +19,13 @@ const nameOf = ({ number, title }: TaskBrief) => `task #${number}: ${title}`
 export function briefOf(task: Task, comments: readonly TaskTimelineEntry[]): TaskBrief {
   const said = comments.filter(({ body, recap }) => body?.trim() && !recap)
   const lines = said.map(({ author, body }) => `${author === 'user' ? 'The person' : 'An agent'}: ${body}`)
-  const about = join(
-    task.body.trim() && `<description>\n${task.body.trim()}\n</description>`,
-    lines.length > 0 && `<discussion>\n${lines.join('\n\n')}\n</discussion>`,
-    task.plan && `<plan>\n${task.plan.markdown}\n</plan>`,
+  const known = join(
+    task.body.trim() && `## Description\n\n${task.body.trim()}`,
+    lines.length > 0 && `## Discussion\n\n${lines.join('\n\n')}`,
+    task.plan && `## Plan\n\n${task.plan.markdown.trim()}`,
   )
+  // People read it in the thread, too. What is asked comes after the line.
+  const about = known && `${known}\n\n---`
   return { number: task.number, title: task.title, about }
 }
 

@@ -91,9 +91,11 @@ export class StepRun {
   /** What belongs to every thread of the step. */
   describeThread(step: TaskWorkflowStep, label = STEP_NAMES[step], workstream?: number) {
     const { task } = this
+    // One thread for all steps is named after none of them.
+    const prefix = this.size.shape === 'singleThread' ? '' : `${label}: `
     const { id: taskId, number: taskNumber, projectId, title } = task
     return {
-      title: `#${taskNumber} ${label}: ${title}`,
+      title: `#${taskNumber} ${prefix}${title}`,
       ...this.place!,
       pictureIds: task.attachments,
       link: {
@@ -130,7 +132,9 @@ export class StepRun {
   async ask(question: Question): Promise<Answer> {
     const step = question.step ?? this.step
     const { label, prompt, readOnly, workstream } = question
-    const threadId = question.threadId ?? `${TASK_THREAD}${randomUUID()}`
+    // A thread stays in its folder: work that goes on elsewhere needs another.
+    const isHere = question.threadId && this.work.folderOf(question.threadId) === this.place!.cwd
+    const threadId = isHere ? question.threadId! : `${TASK_THREAD}${randomUUID()}`
     const { agentId, model, effort, speed } = this.settings.ai[step]
     const details = {
       ...this.describeThread(step, label, workstream),

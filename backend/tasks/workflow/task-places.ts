@@ -84,11 +84,12 @@ export class TaskPlaces {
   }
   /** Where the agents of a step work; makes the task's worktree when it should have one. */
   async prepare(taskId: string, makesOwn: boolean, allowLowDisk: boolean): Promise<StepPlace> {
-    const task = this.records.get(taskId)
-    const projectRootPath = this.rootOf(task.projectId)
+    // Read anew each time: making the worktree changes the record, and so may a person meanwhile.
+    const task = () => this.records.get(taskId)
+    const projectRootPath = this.rootOf(task().projectId)
     const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
-    if (canMake && !this.hasPlace(task)) await this.makeFor(this.ownerOf(task), allowLowDisk)
-    const path = this.worktreeOf(task)
+    if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk)
+    const path = this.worktreeOf(task())
     if (!path) return { cwd: projectRootPath, projectRootPath }
     if (!existsSync(path))
       throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)

@@ -50,6 +50,7 @@ function puppets(): AgentWork {
       }),
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive() {},
+    folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,
     changedFiles: () => [],
     ask: () => Promise.resolve(''),
     offerTools: (_prefix, list) => void (tools = list),
@@ -202,9 +203,10 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
 })
 
 it('works on all parts of a task in one worktree, which belongs to the whole', async () => {
-  set({ autoCreateEnv: true })
+  set({ autoCreateEnv: true, maxParallel: { planning: 3, implementation: 1, review: 1 } })
   vi.spyOn(gitClient, 'run').mockResolvedValue(true as never)
-  const path = join(folder, 'shop')
+  const path = join(folder, 'tree')
+  mkdirSync(path)
   const create = vi.spyOn(LinkedWorktrees.prototype, 'create').mockResolvedValue({ path } as never)
   vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
   const whole = add('Whole', 'backlog')
@@ -216,6 +218,11 @@ it('works on all parts of a task in one worktree, which belongs to the whole', a
   await next(2)
   expect(create).toHaveBeenCalledOnce()
   expect([whole, ...parts].map(task => get(task).envId)).toEqual([`wt:${path}`, null, null])
+
+  // Also the first step of a task that stands alone is done there.
+  await move(add('Alone', 'backlog'), 'todo')
+  await next(3)
+  expect(asked.map(({ work }) => work.cwd)).toEqual([path, path, path])
 })
 
 it('lets an automation of the person’s own carry out a step, as the built-in workflow it was made from', async () => {

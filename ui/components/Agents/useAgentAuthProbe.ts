@@ -3,6 +3,7 @@ import type { AgentAuthStatus } from '@shared/contract/agents.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, ref, type Ref, watch } from 'vue'
 import { agentAuthChipState, type AgentAuthChipState } from '@/model/agents/agent-auth-chip.ts'
+import { plainFailure } from '@/model/ai/turn-failure.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AgentAuthView } from '@/store/agents/agent-auth-slice.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -68,7 +69,7 @@ export function useAgentAuthProbe(options: {
         await store.probeAgentAuth(options.agentId())
         if (isWanted()) reported.value = null
       } catch (failure) {
-        if (isWanted()) error.value = toErrorMessage(failure)
+        if (isWanted()) error.value = plainFailure(toErrorMessage(failure))
       }
     })
     queue = run

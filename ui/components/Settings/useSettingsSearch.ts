@@ -25,6 +25,7 @@ function listAll(entries: readonly SettingsSearchEntry[]): SettingsSearchResult 
 export function useSettingsSearch(
   tabs: () => readonly SettingsTab[],
   open: (entry: SettingsSearchEntry) => void,
+  ask: (question: string) => void,
 ) {
   const query = ref('')
   const changedOnly = ref(false)
@@ -44,6 +45,11 @@ export function useSettingsSearch(
   const groups = computed(() => groupSettingsMatches(result.value.matches))
   const flatMatches = computed(() => groups.value.flatMap(({ matches }) => matches))
   watch([query, changedOnly], () => (activeIndex.value = 0))
+  /** What is typed may be a question; the assistant comes last among what is found. */
+  const canAsk = computed(() => !changedOnly.value && term.value !== '')
+  const askIndex = computed(() =>
+    canAsk.value && flatMatches.value.length ? flatMatches.value.length : undefined,
+  )
 
   const optionId = (index: number) => `${listboxId}-${index}`
   function clear(): void {
@@ -51,14 +57,18 @@ export function useSettingsSearch(
     changedOnly.value = false
   }
   function move(step: 1 | -1): void {
-    const count = flatMatches.value.length
+    const count = flatMatches.value.length + (askIndex.value === undefined ? 0 : 1)
     if (!count) return
     activeIndex.value = (activeIndex.value + step + count) % count
     void nextTick(() =>
       document.getElementById(optionId(activeIndex.value))?.scrollIntoView({ block: 'nearest' }),
     )
   }
+  function askAssistant(): void {
+    if (canAsk.value) ask(term.value)
+  }
   function openAt(index: number): void {
+    if (index === askIndex.value) return askAssistant()
     const match = flatMatches.value[index]
     if (!match) return
     clear()
@@ -79,6 +89,9 @@ export function useSettingsSearch(
     optionId,
     clear,
     openAt,
+    canAsk,
+    askIndex,
+    askAssistant,
     handleKeydown(event: KeyboardEvent): void {
       const step = { ArrowDown: 1 as const, ArrowUp: -1 as const }[event.key]
       if (step && searching.value) {

@@ -14,6 +14,8 @@ export interface TerminalSearchState {
   total: number
   /** False when the match lies further back than the widget reaches. */
   activeVisible: boolean
+  /** It isn't known yet whether there is one. */
+  pending?: boolean
 }
 export interface TerminalSearch {
   searchMatches: Ref<TerminalSearchState>
@@ -73,7 +75,9 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
     const held = starts[index]
     starts = found
     const same = held === undefined ? -1 : found.indexOf(held)
-    index = same < 0 ? found.length - 1 : same
+    // The newest match comes first; one that is gone leaves its place to its neighbour.
+    if (same >= 0) index = same
+    else index = held === undefined ? found.length - 1 : Math.min(index, found.length - 1)
     publish(same < 0)
   }
 
@@ -92,7 +96,9 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
       const { matches } = await invokeBackend('search_terminal_pane', { key: runtimeKey()!, term, options })
       if (isCurrent()) take(matches.map(({ start }) => start))
     } catch (error) {
-      if (isCurrent()) onError(error)
+      if (!isCurrent()) return
+      searchMatches.value = { ...searchMatches.value, pending: false }
+      onError(error)
     }
   }
   /** One request at a time for one question, and at most one more after it, however often it is asked. */
@@ -144,7 +150,7 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
         generation++
         starts = []
         index = -1
-        searchMatches.value = NOTHING
+        searchMatches.value = { ...NOTHING, pending: true }
       }
       term = nextTerm
       options = { ...next }

@@ -9,7 +9,7 @@ import {
 
 /** An agent as the backend lists it, as far as the page names and offers it. */
 export interface ListedAgent extends NamedAgent {
-  availability?: { state: string; reason?: string | null }
+  availability?: { state: string; reason?: string | null; detail?: string | null }
 }
 /** What an agent is asked to run with, as it is shown to people. */
 export interface ModelChoice {

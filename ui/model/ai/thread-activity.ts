@@ -4,6 +4,7 @@ import type { AiThreadActivity, AiThreadSummary } from '@shared/ai/thread-summar
 import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import { formatDuration } from '../app/formats.ts'
 import { attentionActivityFor } from '../app/status-moods.ts'
+import { plainFailure } from './turn-failure.ts'
 import type { PageAiSession } from './page-session.ts'
 import { normalizePlanStatus } from './plan-progress.ts'
 import { toolPartPresentation } from './activity-steps.ts'
@@ -121,6 +122,6 @@ export function summaryStatusLine(summary: AiThreadSummary): string {
   const changes = reviewableChanges(summary)
   const asked = item && (item.kind === 'nextStep' ? `Waiting · ${item.title}` : item.title || item.preview)
   const said = asked || (changes ? fileChangesLine(changes) : snippet || headline || '')
-  const line = error ? `Failed · ${error}` : said
+  const line = error ? `Failed · ${plainFailure(error)}` : said
   return archived ? ['Archived', line].filter(Boolean).join(' · ') : line
 }

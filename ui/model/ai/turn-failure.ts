@@ -11,6 +11,17 @@ const REASONS: Readonly<Record<string, string>> = {
 export function agentUnavailableMessage(reason: string | null | undefined): string {
   return REASONS[reason ?? ''] ?? 'This agent is currently unavailable.'
 }
+/** What the person can do about it, where more is known than the reason. */
+export function explainUnavailable(
+  reason: string | null | undefined,
+  detail: string | null | undefined,
+): string {
+  const [, told] = /^Agent "[^"]*" ([^]+)$/.exec(detail ?? '') ?? []
+  return told ? `It ${told}` : agentUnavailableMessage(reason)
+}
+/** The words of an agent's failure, without the mark by which the page knows its kind. */
+export const plainFailure = (error: string): string =>
+  error.replace(/^agent-(auth-required|unavailable):[^:]*:/, '')
 
 /** An agent that asks for a sign-in, out of the text of an error. */
 export function parseSignInError(error: string): { agentId: string; detail: string } | null {

@@ -3,6 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { watch } from 'vue'
 import { probeSessionKey } from '@/model/ai/session-keys.ts'
+import { plainFailure } from '@/model/ai/turn-failure.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
 import { saveAgentAvailableCommands, saveAgentConfigOptions } from './ai-storage.ts'
@@ -101,7 +102,7 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
       if (isRead || (now.length && JSON.stringify(now) !== before)) probedAtMs.set(agentId, Date.now())
     } catch (error) {
       console.warn('[ai-session] probeAgentConfigOptions failed:', error)
-      state.agentProbeErrors[agentId] = toErrorMessage(error)
+      state.agentProbeErrors[agentId] = plainFailure(toErrorMessage(error))
     } finally {
       leases.release(sessionId)
       if (sessionId) invokeBackend('close_ai_session', { sessionId }).catch(() => {})

@@ -1,5 +1,7 @@
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
+import { plainFailure } from '@/model/ai/turn-failure.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 /** One question to an agent, in a thread that lives no longer than the answer takes. */
@@ -39,7 +41,15 @@ const specOf = (request: EphemeralAiRequest): AiSessionSpec => ({
   permissionMode: request.permissionMode ?? null,
 })
 
+/** Rejects in words for the person. */
 export async function runEphemeralAiRequest(request: EphemeralAiRequest): Promise<string> {
+  try {
+    return await run(request)
+  } catch (error) {
+    throw new Error(plainFailure(toErrorMessage(error)), { cause: error })
+  }
+}
+async function run(request: EphemeralAiRequest): Promise<string> {
   const { warmupKey, threadPrefix, prompt, timeoutMs, purpose, responseSchema = null } = request
   const spec = specOf(request)
   const question = { prompt, timeoutMs, purpose, responseSchema }

@@ -33,9 +33,13 @@ export function createActivitySlice(
   state: AppState,
   {
     getFirstOpenScriptPane,
+    getPaneTitle,
     getProjectForBinding,
     getProjectForCwd,
-  }: Pick<WorkspaceSelectors, 'getFirstOpenScriptPane' | 'getProjectForBinding' | 'getProjectForCwd'>,
+  }: Pick<
+    WorkspaceSelectors,
+    'getFirstOpenScriptPane' | 'getPaneTitle' | 'getProjectForBinding' | 'getProjectForCwd'
+  >,
   { activeSpace }: Pick<SpaceTabs, 'activeSpace'>,
 ): ActivitySlice {
   let refreshing: Promise<void> | null = null
@@ -78,8 +82,12 @@ export function createActivitySlice(
         items: state.activity.items.filter(
           ({ key }) => !activeSpace.value || projects.value.get(key)?.id === activeSpace.value,
         ),
-        labelOf: ({ binding, label }) =>
-          binding?.kind === 'shell' ? applyShellLabel(binding, state.explorer.shellLabels).label : label,
+        labelOf({ binding, key, label }) {
+          if (binding?.kind !== 'shell') return label
+          // Of several terminals in one folder, each is called as its pane is.
+          const pane = getFirstOpenScriptPane(key)
+          return pane ? getPaneTitle(pane.paneId) : applyShellLabel(binding, state.explorer.shellLabels).label
+        },
         statusOf: ({ key, displayStatus }) =>
           (paneStatusEntry(state, key)?.displayStatus as DisplayStatus | undefined) ?? displayStatus,
         projectNameOf: ({ key }) => projects.value.get(key)?.name ?? null,

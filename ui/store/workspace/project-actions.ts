@@ -268,6 +268,27 @@ export function buildProjectActionMenu(state: ProjectActionState): MenuGroups<Pr
       })),
   )
 }
+/** What stands behind the button of a row that has buttons for the rest. */
+const TILE_ACTIONS: readonly (readonly ProjectActionType[])[] = [
+  ['openStashDialog', 'openStashPalette'],
+  [
+    'applyDefaultTemplate',
+    'archiveAllAiSessions',
+    'openProjectNotifications',
+    'openProjectScriptScanning',
+    'removeProject',
+  ],
+]
+/** The short menu of a project; only lists of repositories have its stashes there. */
+export function buildProjectTileMenu(
+  state: ProjectActionState,
+  withStashes = false,
+): MenuGroups<ProjectActionType> {
+  const offered = buildProjectActionMenu(state).flat()
+  return TILE_ACTIONS.slice(withStashes ? 0 : 1).map(types =>
+    types.flatMap(type => offered.filter(({ action }) => action === type)),
+  )
+}
 export function findProjectAction(type: ProjectActionType): ProjectActionRow {
   return PROJECT_ACTIONS.flat().find(row => row.type === type)!
 }

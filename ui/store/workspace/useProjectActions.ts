@@ -9,7 +9,9 @@ import { useVelmora } from '../useVelmora.ts'
 import { useLocateProjectFolder } from './locate-project-folder.ts'
 import {
   buildProjectActionMenu,
+  buildProjectTileMenu,
   findProjectAction,
+  type ProjectActionState,
   type ProjectActionType,
   type ProjectOpeners,
 } from './project-actions.ts'
@@ -17,9 +19,13 @@ import {
 export interface ProjectMenuOptions {
   /** The project's threads are listed here, and can be archived together. */
   withThreads?: boolean
+  /** Its stashes are offered in the short menu, too. */
+  withStashes?: boolean
 }
 export interface ProjectActions {
   menuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
+  /** What is left for a row that has buttons for the rest. */
+  tileMenuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
   /** To be called within the click itself, which says whether a pane opens in a new tab. */
   runAction: (type: ProjectActionType, projectId: string) => unknown
 }
@@ -49,21 +55,25 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
       ...openers,
     },
   }
+  const stateOf = (
+    { id }: Project,
+    { withThreads = false }: ProjectMenuOptions = {},
+  ): ProjectActionState => ({
+    folderMissing: store.isProjectFolderMissing(id),
+    scanning: store.state.scanningProjectIds.has(id),
+    canOpenLocalPaths: isLocalDesktopHost(),
+    canViewTasks: tasks.canRead.value,
+    canCreateTask: tasks.canWrite.value,
+    canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),
+    canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
+    hasGitSnapshot: !!store.getGitRepoSnapshot(id),
+    canInitGitRepository: canInitGitRepository(store.state, id),
+    syncing: store.state.git.loadingRemoteProjectIds.has(id),
+    archivableThreads: withThreads ? store.getActiveAiSessionEntriesForProject(id).length : 0,
+  })
   return {
-    menuOf: ({ id }, { withThreads = false } = {}) =>
-      buildProjectActionMenu({
-        folderMissing: store.isProjectFolderMissing(id),
-        scanning: store.state.scanningProjectIds.has(id),
-        canOpenLocalPaths: isLocalDesktopHost(),
-        canViewTasks: tasks.canRead.value,
-        canCreateTask: tasks.canWrite.value,
-        canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),
-        canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
-        hasGitSnapshot: !!store.getGitRepoSnapshot(id),
-        canInitGitRepository: canInitGitRepository(store.state, id),
-        syncing: store.state.git.loadingRemoteProjectIds.has(id),
-        archivableThreads: withThreads ? store.getActiveAiSessionEntriesForProject(id).length : 0,
-      }),
+    menuOf: (project, options) => buildProjectActionMenu(stateOf(project, options)),
+    tileMenuOf: (project, options) => buildProjectTileMenu(stateOf(project, options), options?.withStashes),
     runAction(type, projectId) {
       const project = store.getProjectById(projectId)
       return project && findProjectAction(type).run(project, context)

@@ -129,12 +129,51 @@ const PANELS = [
     command: 'focusExplorerScriptsTree',
   },
 ] as const
+const SHELF_VIEWS = [
+  ['ai', 'Orvo AI pane'],
+  ['gettingStarted', 'Getting started'],
+] as const
+/** The assistant beside the workspace, and what else can be kept on the shelf. */
+function railCommands(store: Velmora): SystemCommand[] {
+  const shelf = SHELF_VIEWS.filter(([view]) => store.isRailViewAvailable(view)).map(
+    ([view, name]): SystemCommand => {
+      const isPinned = store.isRailViewPinned(view)
+      return {
+        id: `toggle-pin-${view}`,
+        label: isPinned ? `Remove ${name} from shelf` : `Pin ${name} to shelf`,
+        description: '',
+        icon: isPinned ? 'pin-off' : 'pin',
+        keywords: 'pin unpin pinned shelf side panel rail orvo ai getting started',
+        onSelect: () => (isPinned ? store.unpinRailView(view) : store.pinRailView(view)),
+      }
+    },
+  )
+  if (!store.isRailViewAvailable('ai')) return shelf
+  const isInExplorer = store.sidebarView.value === 'ai'
+  const label = store.isRailViewPinned('ai')
+    ? `${store.pinnedRailShown.value === 'ai' ? 'Hide' : 'Show'} Orvo AI shelf`
+    : isInExplorer
+      ? 'Show explorer'
+      : 'Show Orvo AI pane'
+  const toggle: SystemCommand = {
+    id: 'toggle-ai-sidebar',
+    label,
+    description: '',
+    icon: isInExplorer ? 'panel-left' : 'sparkles',
+    keywords: 'orvo ai explorer sidebar rail show hide pinned shelf',
+    command: 'openAppAiPrompt',
+    onSelect: () => store.toggleRailView('ai'),
+  }
+  return [toggle, ...shelf]
+}
+
 function explorerCommands(store: Velmora): SystemCommand[] {
   const { explorerCollapsed, toggleExplorerCollapsed } = useExplorerPaneLayout()
   return [
     ...PANELS.filter(({ panel }) => store.explorerPanels.value.includes(panel)).map(
       ({ panel: _, ...item }) => ({ ...item, onSelect: () => dispatchShortcutAction(item.command) }),
     ),
+    ...railCommands(store),
     {
       id: 'toggle-explorer-pane',
       label: `${explorerCollapsed.value ? 'Show' : 'Hide'} explorer`,

@@ -29,7 +29,7 @@ function tabItem({ store }: PaletteSource, tab: WorkspaceTab): CommandPaletteIte
     id: `workspace:${tab.id}`,
     kind: 'workspace',
     label,
-    description: space ? place : command,
+    description: space ? place : command === suffix ? undefined : command,
     suffix,
     icon: isDashboard ? dashboardIcon(tab.icon) : TAB_ICON,
     search: {

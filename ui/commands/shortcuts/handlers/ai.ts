@@ -1,8 +1,10 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { AI_PANE_COMMANDS, aiPaneHandles } from '../ai-pane-handles.ts'
+import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handled, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread in the active pane can do, and what is selected in any pane. */
@@ -15,19 +17,25 @@ export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
     })
   return {
     openAppAiPrompt() {
+      if (areShortcutsBlockedByModal()) return false
       store.toggleRailView('ai')
       store.railComposerFocusPending.value = store.isRailViewShown('ai')
       return true
     },
     aiRailNewThread() {
+      if (areShortcutsBlockedByModal()) return false
       store.startRailThread()
       return true
     },
     aiRailThreadList() {
+      const isListShown = store.isRailViewShown('ai') && store.state.aiRail.view === 'list'
+      const isInSight = !!store.pinnedRailShown.value || !useExplorerPaneLayout().explorerCollapsed.value
+      if (areShortcutsBlockedByModal() || (isListShown && isInSight)) return false
       store.showRailList()
       return true
     },
     aiRailOpenInPane() {
+      if (areShortcutsBlockedByModal()) return false
       const { threadId, view } = store.state.aiRail
       if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
       return handled(store, () => store.openRailThreadInPane(threadId))()

@@ -1,13 +1,21 @@
 import { EXPLORER_TREE_IDS, type ExplorerTreeId } from '@shared/explorer-trees.ts'
 import { nextTick } from 'vue'
 import { nextExplorerTree } from '@/model/explorer/explorer-trees.ts'
+import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
+import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerRowVerbCommands } from '@/model/explorer/row-verbs.ts'
 import { type ExplorerTree, explorerTrees } from '../registries.ts'
 import { handled, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
 const MOST_FRAMES = 11
+
+function focusFirstIn(shelf: HTMLElement | null): void {
+  const shown = shelf?.querySelector(':scope > :not([inert])')
+  const first = shown?.querySelector<HTMLElement>('button:enabled') ?? shown?.querySelector('[tabindex="0"]')
+  if (first instanceof HTMLElement) first.focus()
+}
 
 /** What acts on the explorer, and on the row in which the person is. */
 export const explorerHandlers: ShortcutHandlerGroup = store => {
@@ -53,6 +61,14 @@ export const explorerHandlers: ShortcutHandlerGroup = store => {
   )
 
   return {
+    focusPinnedRail() {
+      const view = store.state.explorer.pinnedRailActive
+      if (!isPinnableRailView(view) || !store.isRailViewPinned(view)) return false
+      store.setSidebarView(view)
+      if (view === 'ai') store.railComposerFocusPending.value = true
+      else void nextTick(() => focusFirstIn(pinnedRailPlace.slot))
+      return true
+    },
     toggleExplorer() {
       explorer.toggleExplorerCollapsed()
       return true
