@@ -17,6 +17,12 @@ export function readPortalColor(answer: string): string | null {
     : null
 }
 
+/** The registry keeps opacity, blue, green and red, in this order. */
+export function readRegistryColor(answer: string): string | null {
+  const value = /0x([0-9a-f]{1,8})\s*$/i.exec(answer.trim())?.[1]?.padStart(8, '0').toLowerCase()
+  return value ? `#${value.slice(6)}${value.slice(4, 6)}${value.slice(2, 4)}` : null
+}
+
 /** By the numbers that the system keeps for its accents. */
 const MAC_COLORS: Record<string, string> = {
   '-1': '#8c8c8c',
@@ -30,6 +36,11 @@ const MAC_COLORS: Record<string, string> = {
 }
 
 const QUESTIONS: Partial<Record<NodeJS.Platform, Question>> = {
+  win32: {
+    program: 'reg',
+    args: ['query', 'HKCU\\Software\\Microsoft\\Windows\\DWM', '/v', 'AccentColor'],
+    read: readRegistryColor,
+  },
   linux: {
     program: 'gdbus',
     args: (

@@ -309,7 +309,10 @@ export class TerminalSession {
   clear(): void {
     const tail = this.ring.tail(16 * 1024)
     this.beginStream(this.pty ? Buffer.from(tail.subarray(tail.lastIndexOf(10) + 1)) : undefined)
-    this.events.changed(this)
+    if (this.pty || this.kind === 'shell') return this.events.changed(this)
+    // Without its output, how a script went says nothing any more.
+    this.exitCode = this.lastExitSuccess = this.lastError = null
+    this.setStatus('idle', 'notStarted')
   }
   flush(): void {
     this.frames.flush()

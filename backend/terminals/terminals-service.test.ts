@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { Handlers } from '../service.ts'
 import { openBackend } from '../service.ts'
 import { createTerminalsService } from './terminals-service.ts'
@@ -36,7 +36,7 @@ const shell = (envId?: string): ShellBinding => ({
   cwd: folder,
   ...(envId && { envId }),
 })
-const attach = (paneId: string, binding: ShellBinding) =>
+const attach = (paneId: string, binding: PaneBinding) =>
   handlers.terminal_attach({ paneId, viewId: paneId, binding, cols: 80, rows: 24 })
 
 test('a pane whose history was cleared leaves the list readable', async () => {
@@ -44,6 +44,15 @@ test('a pane whose history was cleared leaves the list readable', async () => {
   await handlers.stop_terminal_panes({ paneIds: ['a'] })
   await handlers.clear_terminal_history({ key: 'shell:project:p' })
   expect(await handlers.list_terminal_pane_states(null)).toEqual([])
+})
+
+test('a script whose output was cleared says no more how it went', async () => {
+  await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
+  await handlers.start_terminal_panes({ paneIds: ['a'] })
+  const status = async () => (await handlers.list_terminal_pane_states(null))[0]!.displayStatus
+  await expect.poll(status).toBe('failed')
+  await handlers.clear_terminal_pane({ paneId: 'a' })
+  expect(await status()).toBe('idle')
 })
 
 /** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */

@@ -57,6 +57,23 @@ function toRange(terminal: Terminal, firstRow: number, { start, end }: LocatedLi
   return { start: { x: from.x + 1, y: from.y }, end: behind }
 }
 
+/** What a search finds in one row, counted from one, with the cells that it takes. */
+export function findReferencesInRow<T extends { start: number; end: number }>(
+  terminal: Terminal,
+  row: number,
+  find: (text: string) => T[],
+): (T & { text: string; range: IBufferRange })[] {
+  const text = terminal.buffer.active.getLine(row - 1)?.translateToString(true) ?? ''
+  return find(text).map(found => ({
+    ...found,
+    text: text.slice(found.start, found.end),
+    range: toRange(terminal, row - 1, {
+      start: { x: found.start + 1, y: 1 },
+      end: { x: found.end + 1, y: 1 },
+    }),
+  }))
+}
+
 /** Of the files in a text only those that exist are links. */
 async function keepExisting<T extends { link: TerminalLink }>(links: T[], cwd: string): Promise<T[]> {
   const paths = links.flatMap(({ link }) => (link.kind === 'file' ? [link.path] : []))

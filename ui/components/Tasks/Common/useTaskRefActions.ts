@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import type { Task } from '@shared/contract/task-records.ts'
 import { useMenuItems } from '@/components/Common/useMenuItems.ts'
 import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { findTaskByRef, formatTaskRef } from '@/model/tasks/task-display.ts'
@@ -7,18 +8,14 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
 import { useTaskAiActions } from './useTaskAiActions.ts'
 
-/** What a right click on a task's name in a text offers; nothing where no known task is named. */
-export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] {
-  const store = useVelmora()
+/** What a right click on a task's name in a text offers. */
+export function useTaskRefMenu(): (task: Task) => DropdownMenuItem[][] {
   const toItems = useMenuItems()
   const routing = useOpenTaskRouting()
   const scope = usePaneScope()
   const aiItems = useTaskAiActions()
 
-  return element => {
-    const named = element.closest<HTMLElement>('[data-task-ref]')
-    const task = findTaskByRef(store.state.tasks, named?.dataset.taskRef)
-    if (!task) return []
+  return task => {
     const { id, number, projectId } = task
     const reference = { projectId, taskId: id }
     const [open = [], copy = []] = toItems<() => unknown>(
@@ -54,5 +51,16 @@ export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] 
       run => run(),
     )
     return [open, aiItems(task), copy].filter(group => group.length)
+  }
+}
+
+/** The same for an element under the pointer; nothing where no known task is named. */
+export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] {
+  const { state } = useVelmora()
+  const menuOf = useTaskRefMenu()
+  return element => {
+    const named = element.closest<HTMLElement>('[data-task-ref]')
+    const task = findTaskByRef(state.tasks, named?.dataset.taskRef)
+    return task ? menuOf(task) : []
   }
 }

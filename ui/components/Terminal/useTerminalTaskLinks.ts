@@ -1,0 +1,75 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import type { ILink, Terminal } from '@xterm/xterm'
+import { type ShallowRef, ref, shallowRef, watch } from 'vue'
+import { useTaskData } from '@/components/Tasks/Common/useTaskData.ts'
+import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { findTaskReferences } from '@/model/ai/task-references.ts'
+import { useTaskAccess } from '@/store/tasks/task-access.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
+import { findReferencesInRow } from './terminal-buffer.ts'
+
+/** Makes links of the tasks that the output names, as commit messages do. Gives the one under the pointer. */
+export function useTerminalTaskLinks({
+  terminal,
+  projectId,
+}: {
+  terminal: ShallowRef<Terminal | null>
+  /** Whose tasks they are. */
+  projectId: () => string | null
+}): ShallowRef<Task | null> {
+  const store = useVelmora()
+  const { canRead } = useTaskAccess(store)
+  const routing = useOpenTaskRouting()
+  const scope = usePaneScope()
+  const hovered = shallowRef<Task | null>(null)
+
+  // Tasks are read once one is named, and kept current from then on.
+  const isNeeded = ref(false)
+  const project = () => (canRead.value ? projectId() : null)
+  useTaskData({
+    binding() {
+      const id = isNeeded.value && project()
+      return id ? { projectId: id } : null
+    },
+  })
+
+  async function findLinks(widget: Terminal, row: number): Promise<ILink[]> {
+    const id = project()
+    const references = id ? findReferencesInRow(widget, row, findTaskReferences) : []
+    if (!id || !references.length) return []
+    isNeeded.value = true
+    await store.ensureProjectTasks(id)
+    const tasks = Object.values(store.state.tasks.byProject[id]?.byId ?? {})
+    return references.flatMap(({ number, range, text }) => {
+      const task = tasks.find(known => known.number === number)
+      if (!task) return []
+      return {
+        text,
+        range,
+        activate(event: MouseEvent) {
+          if (event.button === 0) void routing.openTask({ projectId: id, taskId: task.id }, scope)
+        },
+        hover: () => (hovered.value = task),
+        leave: () => (hovered.value = null),
+      }
+    })
+  }
+  watch(
+    terminal,
+    (widget, _, onCleanup) => {
+      hovered.value = null
+      const provider = widget?.registerLinkProvider({
+        provideLinks(row, answer) {
+          findLinks(widget, row).then(
+            links => answer(links.length ? links : undefined),
+            () => answer(undefined),
+          )
+        },
+      })
+      onCleanup(() => provider?.dispose())
+    },
+    { immediate: true },
+  )
+  return hovered
+}
