@@ -146,7 +146,6 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   await page.keyboard.press('ArrowDown')
   await expect.poll(waiting).toEqual(['say first', 'say second'])
   await page.getByRole('button', { name: 'Edit queued message' }).first().click()
-  await page.getByRole('textbox', { name: 'Queued message' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.type(' of all @main')
   await page.getByRole('option', { name: 'main.ts' }).click()
   await page.getByRole('button', { name: 'Save' }).click()

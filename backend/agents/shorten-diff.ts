@@ -1,8 +1,11 @@
 import { findChangedLines } from '@shared/ai/changed-lines.ts'
 import type { FileDiff } from '@shared/ai/session-records.ts'
+import { countLineChanges, diffTextLines, type LineCounts } from '@shared/line-diff.ts'
 
 const MAX_LENGTH = 16_000
 const CONTEXT_LINES = 20
+/** Beyond so many changed characters the lines are only counted, not compared. */
+const MAX_COMPARED = 1_000_000
 
 /** The place some lines before or after another one. */
 function moveLines(text: string, from: number, lines: number): number {
@@ -13,14 +16,59 @@ function moveLines(text: string, from: number, lines: number): number {
   }
   return at
 }
+function countLines(text: string): number {
+  let count = text && !text.endsWith('\n') ? 1 : 0
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++
+  return count
+}
+const isComparable = (oldText: string, newText: string) => oldText.length + newText.length <= MAX_COMPARED
 
-/** Keeps the place that changed, with some lines around it, of a file that is too long to be sent with every view. */
+export function countChanges(oldText: string, newText: string): LineCounts {
+  const { start, oldEnd, newEnd } = findChangedLines(oldText, newText)
+  const [removed, added] = [oldText.slice(start, oldEnd), newText.slice(start, newEnd)]
+  return isComparable(removed, added)
+    ? countLineChanges(removed, added)
+    : { additions: countLines(added), deletions: countLines(removed) }
+}
+
+/** How much of both texts to keep so that neither has lines which the other one lost only by the cut. */
+function findCut(oldText: string, newText: string, maxLength: number): [old: number, new: number] {
+  if (!oldText || !isComparable(oldText, newText)) {
+    const lastLine = (text: string) =>
+      text.length > maxLength ? text.lastIndexOf('\n', maxLength) + 1 || maxLength : text.length
+    return [lastLine(oldText), lastLine(newText)]
+  }
+  let [old, now, isFull] = [0, 0, false]
+  for (const { kind, text } of diffTextLines(oldText, newText)) {
+    const length = text.length + 1
+    const [nextOld, nextNow] = [
+      kind === 'added' ? old : old + length,
+      kind === 'removed' ? now : now + length,
+    ]
+    const fits = nextOld <= maxLength && nextNow <= maxLength
+    if (kind === 'context' && (isFull || !fits)) break
+    if (fits) [old, now] = [nextOld, nextNow]
+    else isFull = true
+  }
+  return [old, now]
+}
+
+/**
+ * Keeps the place that changed, with some lines around it, of a file that is too long to be sent with every view. When
+ * not even that is short enough, the lines that changed are counted before the rest is left out.
+ */
 export function shortenDiff<T extends FileDiff>(diff: T, maxLength = MAX_LENGTH): T {
-  const { oldText, newText } = diff
-  if ((oldText?.length ?? 0) + newText.length <= maxLength) return diff
-  const { start, oldEnd, newEnd } = findChangedLines(oldText ?? '', newText)
+  const { newText } = diff
+  const oldText = diff.oldText ?? ''
+  if (oldText.length + newText.length <= maxLength) return diff
+  const { start, oldEnd, newEnd } = findChangedLines(oldText, newText)
   const from = moveLines(newText, start, -CONTEXT_LINES)
-  const cut = (text: string, end: number) =>
-    text.slice(from, Math.min(moveLines(text, end, CONTEXT_LINES), from + maxLength))
-  return { ...diff, oldText: oldText === null ? null : cut(oldText, oldEnd), newText: cut(newText, newEnd) }
+  const cut = (text: string, end: number) => text.slice(from, moveLines(text, end, CONTEXT_LINES))
+  const [old, now] = [cut(oldText, oldEnd), cut(newText, newEnd)]
+  const texts = (oldLength: number, newLength: number) => ({
+    oldText: diff.oldText === null ? null : old.slice(0, oldLength),
+    newText: now.slice(0, newLength),
+  })
+  if (old.length <= maxLength && now.length <= maxLength) return { ...diff, ...texts(Infinity, Infinity) }
+  return { ...diff, ...texts(...findCut(old, now, maxLength)), ...countChanges(old, now) }
 }

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { AiTurn, TurnFileChanges } from '@shared/ai/session-records.ts'
 import type { ToolFiles } from '../agents/agent-files.ts'
 import type { Database } from '../storage/database.ts'
 import type { ThreadRecord } from './thread-record.ts'
@@ -17,6 +17,9 @@ async function keep<T>(work: () => T | Promise<T>): Promise<T | null> {
     return null
   }
 }
+
+/** The turn under which the files are kept. */
+const ownTurnId = ({ id }: TurnFileChanges) => id.replace(/^fc-/, '')
 
 /** The files that the turns of a thread change, as its transcript shows them. */
 export class ThreadFiles {
@@ -60,10 +63,17 @@ export class ThreadFiles {
     if (turn && fileChanges) this.record.change(view => (view.turns[index] = { ...turn, fileChanges }))
   }
 
+  private find(turnId: string): AiTurn | undefined {
+    return this.record.view.turns.find(({ id }) => id === turnId)
+  }
+  async readTexts(turnId: string, path: string): ReturnType<TurnFiles['readTexts']> {
+    const changes = this.find(turnId)?.fileChanges
+    return changes ? this.files.readTexts(ownTurnId(changes), path) : null
+  }
   async revert(turnId: string): Promise<void> {
-    const turn = this.record.view.turns.find(({ id }) => id === turnId)
+    const turn = this.find(turnId)
     if (!turn?.fileChanges || turn.fileChanges.reverted) return
-    const { restored, left } = await this.files.revert(turn.fileChanges.id.replace(/^fc-/, ''))
+    const { restored, left } = await this.files.revert(ownTurnId(turn.fileChanges))
     if (restored || !left.length) this.show(turnId, { ...turn.fileChanges, reverted: true })
     if (!left.length) return
     this.record.answer()

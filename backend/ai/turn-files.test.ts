@@ -63,6 +63,19 @@ test('an edit of which the agent names only a part is undone for the whole file'
   expect(read('a')).toBe(LINES)
 })
 
+test('a long change can be read whole until the file is changed again', async () => {
+  write('a', LINES)
+  note('1', 'a', false)
+  const newText = `${LINES}\n`.repeat(100)
+  write('a', newText)
+  note('1', 'a', true)
+  const [change] = (await files.summarize('turn'))!.fileList
+  expect(change!.newText.length).toBeLessThan(newText.length)
+  expect(await files.readTexts('turn', path('a'))).toEqual({ oldText: LINES, newText })
+  write('a', 'by hand')
+  expect(await files.readTexts('turn', path('a'))).toBeNull()
+})
+
 test('an agent that writes before it tells is undone too', async () => {
   write('a', LINES.replace('line 7\n', 'LINE 7\n'))
   note('1', 'a', true, { oldText: 'line 7\n', newText: 'LINE 7\n' })

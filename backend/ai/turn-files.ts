@@ -10,7 +10,7 @@ import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
 import type { Database } from '../storage/database.ts'
 import { beforeEdit } from './before-edit.ts'
-import { describeChange } from './describe-change.ts'
+import { changedTexts, describeChange } from './describe-change.ts'
 import { type FileState, readFileState, readStamp } from './file-state.ts'
 import { type OldFile, putBackFiles } from './put-back-files.ts'
 
@@ -20,6 +20,8 @@ const QUIET = ['read', 'search', 'think', 'fetch', 'switch_mode']
 /** Texts of changed files travel with the thread's view: each file gets its part of so many characters. */
 const MAX_TEXTS = 1_000_000
 const MAX_TEXT = 16_000
+/** More lines than that aren't read in a conversation. */
+const MAX_WHOLE_TEXTS = 500_000
 
 const unpack = promisify(gunzip)
 
@@ -208,6 +210,15 @@ export class TurnFiles {
       fileList.push(describeChange(path, await this.load(turnId, path), found.bytes, toolIds, maxText))
     }
     return fileList.length ? sumFileChanges(turnId, fileList, Date.now()) : null
+  }
+
+  /** Both texts of a file whole, as long as it still holds what the turn left there. */
+  async readTexts(turnId: string, path: string): Promise<Pick<ChangedFile, 'oldText' | 'newText'> | null> {
+    const row = this.list(turnId).find(known => known.path === path)
+    const found = row && !row.lost ? readFileState(path) : undefined
+    if (!row || !found || found.isLarge || found.digest !== row.after) return null
+    const texts = changedTexts(await this.load(turnId, path), found.bytes)
+    return (texts.oldText?.length ?? 0) + texts.newText.length <= MAX_WHOLE_TEXTS ? texts : null
   }
 
   /**

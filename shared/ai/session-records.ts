@@ -31,6 +31,9 @@ export interface FileDiff {
   path: string
   oldText: string | null
   newText: string
+  /** All lines that changed, where the texts are too long to be shown whole. */
+  additions?: number
+  deletions?: number
 }
 export interface AiToolCall {
   id: string

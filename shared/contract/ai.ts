@@ -95,6 +95,11 @@ interface ThreadCommands {
     },
     null
   >
+  /** A changed file whole, where a view holds only a part of it; null when it was changed since or is too long. */
+  get_turn_file_texts: Command<
+    OfThread<{ turnId: string; path: string }>,
+    { oldText: string | null; newText: string } | null
+  >
   react_to_message_turn: Command<OfThread<{ turnId: string; emoji: string; active: boolean }>, null>
   dismiss_ai_next_step: Command<OfThread<{ nextStepId: string }>, null>
   start_ai_thread_goal: Command<

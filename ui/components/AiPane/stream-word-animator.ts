@@ -3,6 +3,11 @@ const SPREAD_MS = 360
 const MAX_WORDS = 40
 const SKIPPED = 'code, pre, script, style'
 
+function delay(element: HTMLElement, ms: number): void {
+  element.classList.add('ai-stream-word')
+  element.style.setProperty('--stream-word-delay', `${ms}ms`)
+}
+
 export interface StreamWordAnimator {
   /** Marks the words that are new since the last time, so that they appear one after the other. */
   apply: (root: Element, text: string, active: boolean) => void
@@ -20,11 +25,17 @@ export function createStreamWordAnimator(): StreamWordAnimator {
       const { ownerDocument: document } = root
       const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
       const nodes: { node: Text; words: RegExpExecArray[] }[] = []
+      /** Code, by the number of words before it: it must not come before them. */
+      const code = new Map<HTMLElement, number>()
       let total = 0
       while (walker.nextNode()) {
         const node = walker.currentNode as Text
         const around = node.parentElement?.closest(SKIPPED)
-        if (around && root.contains(around)) continue
+        if (around && root.contains(around)) {
+          const whole = around.closest<HTMLElement>('pre') ?? (around as HTMLElement)
+          if (!code.has(whole)) code.set(whole, total)
+          continue
+        }
         const words = [...node.data.matchAll(/\S+/g)]
         total += words.length
         nodes.push({ node, words })
@@ -32,6 +43,9 @@ export function createStreamWordAnimator(): StreamWordAnimator {
       const added = Math.max(0, total - skip)
       before = { text, count: total }
       if (added > MAX_WORDS) return
+      const delayOf = (place: number) => (added > 1 ? Math.round((place / (added - 1)) * SPREAD_MS) : 0)
+      for (const [element, wordsBefore] of code)
+        if (wordsBefore > skip) delay(element, delayOf(wordsBefore - 1 - skip))
       let number = 0
       for (const { node, words } of nodes) {
         const first = number
@@ -43,10 +57,8 @@ export function createStreamWordAnimator(): StreamWordAnimator {
           const place = first + i - skip
           if (place < 0) continue
           const span = document.createElement('span')
-          span.className = 'ai-stream-word'
           span.setAttribute('data-stream-word', '')
-          const delay = added > 1 ? Math.round((place / (added - 1)) * SPREAD_MS) : 0
-          span.style.setProperty('--stream-word-delay', `${delay}ms`)
+          delay(span, delayOf(place))
           span.textContent = word[0]
           pieces.push(node.data.slice(done, word.index), span)
           done = word.index + word[0].length

@@ -1,6 +1,7 @@
+import type { ChangedFile } from '@shared/ai/session-records.ts'
 import { lastCopyableAssistantMessage, lastRevertableChangeMessage } from '@/model/ai/message-pickers.ts'
 import { toolPartPresentation } from '@/model/ai/activity-steps.ts'
-import { fileChangeDiffText, fileChangeDisplayPath } from '@/model/ai/file-changes.ts'
+import { fileChangeDisplayPath } from '@/model/ai/file-changes.ts'
 import { resolveAgainstCwd } from '@/model/ai/reply-paths.ts'
 import { findingAsText } from '@/model/ai/tool-findings.ts'
 import { formatToolValue, toolCallErrorText } from '@/model/ai/tool-values.ts'
@@ -18,6 +19,7 @@ export type TranscriptContextTarget =
 export type TranscriptAction =
   | { type: 'openLink'; url: string }
   | { type: 'copy'; text: string }
+  | { type: 'copyDiff'; turnId: string; change: ChangedFile; path: string }
   | { type: 'openFile'; path: string; line: number | null }
   | { type: 'expand'; turnId: string; paths: string[]; expanded: boolean }
   | { type: 'undo'; turnId: string }
@@ -136,7 +138,14 @@ export function transcriptContextMenuItems(
             action: { type: 'expand', turnId, paths: [path], expanded: !expanded },
           },
         ],
-        [copy('Copy relative path', shown), copy('Copy diff', fileChangeDiffText(change, shown))],
+        [
+          copy('Copy relative path', shown),
+          {
+            label: 'Copy diff',
+            icon: 'i-lucide-copy',
+            action: { type: 'copyDiff', turnId, change, path: shown },
+          },
+        ],
         undo('Undo turn changes'),
       ]
     }

@@ -1,21 +1,37 @@
 // Stands in for the kit's icon everywhere (vite.config.ts resolves the name to this file).
 import { buildIcon, getIcon } from '@iconify/vue'
 import KitIcon from '@nuxt/ui/components/Icon.vue'
-import { type FunctionalComponent, h } from 'vue'
+import { type FunctionalComponent, h, type VNode } from 'vue'
 
 type IconProps = InstanceType<typeof KitIcon>['$props']
+type Attributes = Record<string, string>
+type Shape = string | [tag: string, attributes: Attributes, shapes: Shape[]]
 
-/** The screen holds hundreds of icons, but only of some kinds. */
-const drawings = new Map<string, Record<string, unknown>>()
+/** The screen holds hundreds of icons, but only of some kinds: reading the markup of each would take longest of all. */
+const drawings = new Map<string, { attributes: Attributes; shapes: Shape[] }>()
 
-function findDrawing(name: string): Record<string, unknown> | undefined {
+const readShapes = (parent: Element): Shape[] =>
+  [...parent.childNodes].map(node => {
+    if (!(node instanceof Element)) return node.textContent ?? ''
+    const attributes = Object.fromEntries([...node.attributes].map(({ name, value }) => [name, value]))
+    return [node.tagName, attributes, readShapes(node)]
+  })
+const draw = (shapes: Shape[]): (VNode | string)[] =>
+  shapes.map(shape => (typeof shape === 'string' ? shape : h(shape[0], shape[1], draw(shape[2]))))
+
+function findDrawing(name: string) {
   const known = drawings.get(name)
   if (known) return known
   const icon = getIcon(name.replace(/^i-/, ''))
   // Names within a drawing must differ each time.
   if (!icon || icon.body.includes(' id="')) return undefined
   const { attributes, body } = buildIcon(icon)
-  const drawing = { ...attributes, 'aria-hidden': true, role: 'img', innerHTML: body }
+  const sheet = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
+  sheet.innerHTML = body
+  const drawing = {
+    attributes: { ...attributes, 'aria-hidden': 'true', role: 'img' },
+    shapes: readShapes(sheet),
+  }
   drawings.set(name, drawing)
   return drawing
 }
@@ -26,7 +42,8 @@ const UIcon: FunctionalComponent<IconProps> = props => {
   const drawing = typeof name === 'string' && !mode && !customize ? findDrawing(name) : undefined
   if (!drawing) return h(KitIcon, props)
   const classes = `iconify iconify--${String(name).replace(/^i-/, '').split(/[-:]/)[0]}`
-  return h('svg', { ...drawing, class: classes, ...(size && { width: size, height: size }) })
+  const attributes = { ...drawing.attributes, class: classes, ...(size && { width: size, height: size }) }
+  return h('svg', attributes, draw(drawing.shapes))
 }
 UIcon.props = ['name', 'mode', 'size', 'customize']
 export default UIcon

@@ -116,10 +116,10 @@ export function toolPartLineCounts(part: ToolPart): LineCounts | null {
   let sum = counts.get(part)
   if (sum === undefined) {
     sum = part.diffs.length ? { additions: 0, deletions: 0 } : null
-    for (const { newText, oldText } of sum ? part.diffs : []) {
-      const { additions, deletions } = countLineChanges(oldText, newText)
-      sum!.additions += additions
-      sum!.deletions += deletions
+    for (const diff of sum ? part.diffs : []) {
+      const shown = countLineChanges(diff.oldText, diff.newText)
+      sum!.additions += diff.additions ?? shown.additions
+      sum!.deletions += diff.deletions ?? shown.deletions
     }
     counts.set(part, sum)
   }

@@ -8,7 +8,7 @@ import { type Fields, isRecord, parseMaybeJson, toolCallArguments } from './tool
 /** What exactly would be allowed. */
 export type PermissionDetail =
   | { kind: 'command'; command: string; cwd: string | null; description: string | null }
-  | { kind: 'files'; files: { path: string; diff: Pick<FileDiff, 'oldText' | 'newText'> | null }[] }
+  | { kind: 'files'; files: { path: string; diff: FileDiff | null }[] }
   | { kind: 'url'; url: string }
   | { kind: 'tool'; server: string | null; name: string; args: string | null }
   | { kind: 'app'; title: string; refs: ToolRef[]; text: string | null; args: string | null }
@@ -70,10 +70,7 @@ function commandDetail(permission: PendingPermission, args: Fields, cwd: string)
   }
 }
 function filesDetail({ detail }: PendingPermission, args: Fields): PermissionDetail | null {
-  const files = (detail?.diffs ?? []).map(({ path, oldText, newText }) => ({
-    path,
-    diff: { oldText, newText } as Pick<FileDiff, 'oldText' | 'newText'> | null,
-  }))
+  const files = (detail?.diffs ?? []).map(diff => ({ path: diff.path, diff: diff as FileDiff | null }))
   const named = [
     ...(detail?.locations ?? []).map(({ path }) => path),
     firstText(args, 'file_path', 'notebook_path', 'path'),

@@ -145,3 +145,17 @@ test('what is heard of a thread while the list is on its way counts more than th
   await loaded
   expect(store.aiThreadSummaryList.value.map(({ title }) => title)).toEqual(['new'])
 })
+
+test('a setting that the agent takes only later stands as it is until then', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1', { model: 'small' })
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const pendingSettings = { model: 'large', appliesAt: 'nextTurn' as const }
+  backend.answers.update_ai_session_settings = () => {
+    const fields = { pendingSettings }
+    const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+    backend.emit('ai-session-view:patch', { ...patch, ops: [{ kind: 'setFields', fields }] })
+    return viewOf({ revision: 2, model: 'small', pendingSettings })
+  }
+  await store.applyAiSessionSettings(KEY, { model: 'large' })
+  expect(session()).toMatchObject({ model: 'small', pendingSettings })
+})

@@ -1,10 +1,10 @@
 import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
-import type { AiSession } from '@shared/ai/session-records.ts'
+import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
-import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { resolvePermissionMode } from '@/model/ai/permission-modes.ts'
 import { getSpeedTierOptions } from '@/model/ai/speed-tiers.ts'
 import { findAiBindingForSessionKey } from '@/model/ai/thread-panes.ts'
@@ -40,6 +40,13 @@ function effectiveChoices(session: PageAiSession): Choices {
   return { ...chosen, speed: normalizeSpeedTier(chosen.speed) }
 }
 
+const settingsOf = (view: AiSessionView): Partial<AiSessionView> => {
+  const { configOptions, effort, extendedContext, mode, model, pendingSettings, permissionMode } = view
+  const { provider, speed } = view
+  const chosen = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+  return { ...chosen, configOptions, pendingSettings }
+}
+
 export function createSessionSettings({ state, ai }: AiContext): SessionSettings {
   /** Asks the backend, and takes back what it refuses. */
   async function applyToThread(
@@ -51,7 +58,12 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
   ): Promise<void> {
     try {
       const { threadId } = session
-      ai.applyView(await invokeBackend('update_ai_session_settings', { threadId, update }))
+      const reply = await invokeBackend('update_ai_session_settings', { threadId, update })
+      ai.applyView(reply)
+      const now = state.aiSessions[key]
+      // Patches tell only what changed in the backend, not that it kept what was changed here.
+      if (isAiSessionView(now) && isSessionViewReply(reply) && reply.revision >= now.revision)
+        Object.assign(now, settingsOf(reply))
     } catch (error) {
       const now = state.aiSessions[key]
       if (now) {

@@ -1,3 +1,4 @@
+import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
@@ -99,17 +100,24 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     ]
   }
   const groups = store.listAiThreadGroups(projects, true)
+  function threadItem(entry: AiSessionHistoryEntry, shown: Partial<CommandPaletteItem>, projectId?: string) {
+    const title = threadDisplayTitle(entry)
+    const context = ['ai thread', title, entry.label, entry.firstPrompt ?? ''].join(' ')
+    return item(`rail-thread:${entry.id}`, title, 'messages-square', { ...shown, context, projectId })
+  }
   const threads = groups.flatMap(({ entries, project }) =>
     entries.map(entry => {
-      const title = threadDisplayTitle(entry)
-      return item(`rail-thread:${entry.id}`, title, 'messages-square', {
-        description: 'Open thread in workspace pane',
-        context: ['ai thread', title, entry.label, entry.firstPrompt ?? ''].join(' '),
-        projectId: project?.id,
-        onSelect: () => store.openAiThreadFromHistory(entry),
-      })
+      const onSelect = () => store.openAiThreadFromHistory(entry)
+      return threadItem(entry, { description: 'Open thread in workspace pane', onSelect }, project?.id)
     }),
   )
+  const assistantThreads = store.aiThreadSummaryList.value
+    .filter(({ archived, purpose }) => purpose === 'orvo' && !archived)
+    .map(summary => {
+      const onSelect = () => store.openRailThread(summary.threadId)
+      const entry = threadSummaryToHistoryEntry(summary)
+      return threadItem(entry, { description: 'Open thread in Orvo AI pane', onSelect })
+    })
   const archives = groups.flatMap(({ entries: { length: count }, project }) =>
     project && count
       ? item(`archive-all:${project.id}`, 'Archive all AI threads', 'archive', {
@@ -121,5 +129,13 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
         })
       : [],
   )
-  return [...(canStart ? starts : []), history, ...rail, ...threads, ...selectionItems(), ...archives]
+  return [
+    ...(canStart ? starts : []),
+    history,
+    ...rail,
+    ...threads,
+    ...assistantThreads,
+    ...selectionItems(),
+    ...archives,
+  ]
 }

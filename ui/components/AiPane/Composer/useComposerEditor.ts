@@ -9,6 +9,7 @@ import { Placeholder, UndoRedo } from '@tiptap/extensions'
 import { Slice } from '@tiptap/pm/model'
 import { type Editor, useEditor } from '@tiptap/vue-3'
 import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } from 'vue'
+import { focusOnceMade } from '@/components/Common/editor-focus.ts'
 import { plainTextDocument } from '@/model/ai/prompt-document.ts'
 import { composerText } from './composer-document.ts'
 import { mentionNode, paneContextNode } from './composer-nodes.ts'
@@ -109,6 +110,7 @@ export function useComposerEditor(options: {
     onUpdate: () => void (contexts.contextError.value = null),
     onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
   })
+  if (options.autofocus) focusOnceMade(editor)
   /** While nothing can be written the browser takes the keyboard away. */
   let hadFocus = false
   watch([isDisabled, editor], ([disabled, now]) => {
