@@ -12,8 +12,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** The task for which a worktree was made: it names the merge, and may be done with it. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
-  /** To be called when the work is merged. */
-  offerMoveToDone: () => void
+  /** Says that the work is merged, as the worktree and what showed it may be gone by then. */
+  tellMerged: (target: string) => void
 } {
   const store = useVelmora()
   const { state } = store
@@ -36,13 +36,16 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    offerMoveToDone() {
+    tellMerged(target) {
       const { statuses } = state.tasks
       const done = statusOfRole(statuses, 'done')
       const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)
-      if (!task || !done || task.status === done.id) return
-      const context = { statuses, task, status: done.id }
-      if (!isTaskActionAllowed('move', resolveTaskAccess(state.settings), context)) return
+      const canMove =
+        task &&
+        done &&
+        task.status !== done.id &&
+        isTaskActionAllowed('move', resolveTaskAccess(state.settings), { statuses, task, status: done.id })
+      if (!canMove) return tell('success', 'git-merge', `Merged into ${target}`)
       const move = () =>
         store
           .moveTaskWithConfirmation(task.id, done.id)
