@@ -1,5 +1,8 @@
 import type { AppData, Project } from '@shared/contract/workspace.ts'
 import { isPlainRecord, textMap } from '@shared/value-coercers.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { getShellLocationKey, listProjectShellKeys } from '@shared/workspace/runtime-keys.ts'
 import { filterKnownIds, mergeOrder } from '../app/lists.ts'
 import { completeExplorerTreeOrder } from './explorer-trees.ts'
 import { normalizePinnedRailState } from './pinned-rail.ts'
@@ -118,4 +121,15 @@ export function followAppData(state: ExplorerAreaState, { projects, dashboards }
   explorer.expandedListIds = keep(explorer.expandedListIds, [...projectIds, ...groupIds])
   explorer.pinnedGroupIds = keep(explorer.pinnedGroupIds, groupIds)
   explorer.pinnedScriptIds = keep(explorer.pinnedScriptIds, scriptIds)
+  const shellKeys = listProjectShellKeys(projects)
+  explorer.savedShellIds = keep(explorer.savedShellIds, shellKeys)
+  explorer.pinnedShellIds = keep(explorer.pinnedShellIds, shellKeys)
+}
+
+/** Gives every terminal that a stored layout shows its row. */
+export function saveShownShells(explorer: ExplorerState, layouts: readonly (LayoutNode | null)[]): void {
+  const shown = layouts
+    .flatMap(listLayoutPanes)
+    .flatMap(({ binding }) => (binding?.kind === 'shell' ? [getShellLocationKey(binding)] : []))
+  explorer.savedShellIds = [...new Set([...explorer.savedShellIds, ...shown])]
 }

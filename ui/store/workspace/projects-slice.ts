@@ -4,7 +4,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { followAppData } from '@/model/explorer/stored-explorer.ts'
+import { followAppData, saveShownShells } from '@/model/explorer/stored-explorer.ts'
 import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stored-data.ts'
 import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { settingsForSubmit } from '@/settings/schema-engine.ts'
@@ -76,7 +76,8 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     state.data = normalizeAppData(data)
     const projectIds = state.data.projects.map(({ id }) => id)
     // After a restart of the backend, what is on screen is newer than what was stored.
-    if (state.ready) await keepSettings(normalizeAppSettings(settings, projectIds))
+    const isRestoring = !state.ready
+    if (!isRestoring) await keepSettings(normalizeAppSettings(settings, projectIds))
     else {
       others.applyCommittedSettings(settings, { recordHistory: false })
       others.restorePersistedState({ workspace, explorer }, new Set(projectIds))
@@ -89,6 +90,11 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     const repaired = repairDashboardLayouts(state.data.dashboards, state.tabs)
     if (repaired) state.data.dashboards = repaired
     hasRepairedDashboards ||= repaired !== null
+    if (isRestoring)
+      saveShownShells(
+        state.explorer,
+        [...state.tabs, ...state.data.dashboards].map(({ root }) => root),
+      )
     others.syncDashboardTabs()
     return true
   }

@@ -56,8 +56,8 @@ export function useComposerSessionState(options: {
       return isMobile.value
         ? 'Tap send to steer — hold to queue...'
         : 'Queue a follow-up — or Steer to redirect...'
-    const name =
-      current?.purpose === 'orvo' ? 'Orvo' : agentDisplayName(current?.provider ?? '', state.availableAgents)
+    const agents = [...state.availableAgents, ...state.registryAgents]
+    const name = current?.purpose === 'orvo' ? 'Orvo' : agentDisplayName(current?.provider ?? '', agents)
     if (hasNextStep()) return `Or tell ${name} something else…`
     if (isMobile.value) return `Ask ${name}…`
     return `Ask ${name}… @ files · ${options.offersTasks() ? '# tasks · ' : ''}/ commands`
