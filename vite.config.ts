@@ -29,6 +29,29 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     chunkSizeWarningLimit: 4000,
+    // What every start needs comes in several files: the browser parses each in a thread of its own.
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            {
+              name: 'vue',
+              test: /node_modules[\\/](@vue|vue|vue-router|@vueuse)[\\/]/,
+              tags: ['$initial'],
+              priority: 3,
+            },
+            { name: 'kit', test: /node_modules|virtual:nuxt-ui/, tags: ['$initial'], priority: 2 },
+            {
+              name: 'store',
+              test: /[\\/](shared|ui[\\/](model|settings|store))[\\/]/,
+              tags: ['$initial'],
+              priority: 1,
+            },
+            { name: 'shell', tags: ['$initial'] },
+          ],
+        },
+      },
+    },
   },
   worker: { format: 'es' },
   // The page's own content policy allows one WebSocket address: the shell server's, which passes it on to us.

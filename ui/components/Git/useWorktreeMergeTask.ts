@@ -12,8 +12,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** The task for which a worktree was made: it names the merge, and may be done with it. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
-  /** Says that the work is merged, as the worktree and what showed it may be gone by then. */
-  tellMerged: (target: string) => void
+  /** Says that the work is merged, and offers to have the task done with it. */
+  tellMerged: (into: string) => void
 } {
   const store = useVelmora()
   const { state } = store
@@ -36,16 +36,13 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    tellMerged(target) {
+    tellMerged(into) {
       const { statuses } = state.tasks
       const done = statusOfRole(statuses, 'done')
       const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)
-      const canMove =
-        task &&
-        done &&
-        task.status !== done.id &&
-        isTaskActionAllowed('move', resolveTaskAccess(state.settings), { statuses, task, status: done.id })
-      if (!canMove) return tell('success', 'git-merge', `Merged into ${target}`)
+      const context = task && done && task.status !== done.id && { statuses, task, status: done.id }
+      if (!context || !isTaskActionAllowed('move', resolveTaskAccess(state.settings), context))
+        return tell('success', 'git-merge', `Merged into ${into}`, task?.title)
       const move = () =>
         store
           .moveTaskWithConfirmation(task.id, done.id)

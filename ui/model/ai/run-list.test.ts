@@ -31,6 +31,15 @@ it('follows agents that call each other three levels down, and never in a circle
   expect(ids(list(found, { query: 'c' }).running)).toEqual(['a', 'b', 'c'])
 })
 
+it('keeps an agent that failed below the one that called it', () => {
+  const tree = buildRunTree(
+    [entry('good', { outcome: 'done' }), entry('a', { outcome: 'done' })],
+    ({ run }) => (run!.runId === 'a' ? [entry('b', { outcome: 'failed' })] : []),
+  )
+  const { done } = list(flattenRunTree(tree), { branches: new Set(['a']) })
+  expect(ids(done)).toEqual(['a', 'b', 'good'])
+})
+
 it('puts who waits for the person first, and failures before successes', () => {
   const task: AiBackgroundTask = {
     id: 't',

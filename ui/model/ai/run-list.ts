@@ -98,6 +98,11 @@ export function buildRunList(options: {
   }
   const done = [...sections.done.tasks, ...sections.done.entries]
   const failed = done.filter(item => item.failed)
+  // Who called others stays together with them.
+  const treeOf = (item: RunListItem) =>
+    item.kind === 'subagent' ? (item.child.path?.[0] ?? item.id) : item.key
+  const failedTrees = new Set(failed.map(treeOf))
+  const isFirst = (item: RunListItem) => failedTrees.has(treeOf(item))
   return {
     running: {
       items: [...sections.running.tasks, ...sections.running.entries],
@@ -105,7 +110,7 @@ export function buildRunList(options: {
       failed: 0,
     },
     done: {
-      items: [...failed, ...done.filter(item => !item.failed)],
+      items: [...done.filter(isFirst), ...done.filter(item => !isFirst(item))],
       total: sections.done.total,
       failed: failed.length,
     },

@@ -10,7 +10,7 @@ export function nextFreeSlot({ nodes }: AutomationGraph): { x: number; y: number
   for (let slot = nodes.length; ; slot++) {
     const [x, y] = [LEFT + (slot % 3) * COLUMN, TOP + Math.floor(slot / 3) * ROW]
     const isTaken = nodes.some(
-      ({ position }) => Math.abs(position.x - x) < COLUMN * 0.8 && Math.abs(position.y - y) < ROW * 0.6,
+      ({ position }) => Math.abs(position.x - x) < COLUMN && Math.abs(position.y - y) < ROW,
     )
     if (!isTaken) return { x, y }
   }

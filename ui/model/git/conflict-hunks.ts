@@ -22,6 +22,8 @@ export interface ConflictHunk {
   endIndex: number
 }
 
+/** What a pull calls the other side tells nobody anything. */
+const WHOLE_SHA = /^[\da-f]{40,64}$/
 const START = '<<<<<<<'
 const DIVIDER = '======='
 const END = '>>>>>>>'
@@ -52,7 +54,7 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
       ours: ours.join('\n'),
       theirs: theirs.join('\n'),
       oursLabel: lines[start]!.slice(START.length).trim() || 'Ours',
-      theirsLabel: lines[end]!.slice(END.length).trim() || 'Theirs',
+      theirsLabel: lines[end]!.slice(END.length).trim().replace(WHOLE_SHA, '') || 'Theirs',
       startIndex: start,
       endIndex: end,
     })

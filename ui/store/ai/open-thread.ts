@@ -81,21 +81,32 @@ export function createThreadOpener(
 
 type Opener = Pick<Velmora, 'state' | 'openAiThreadFromHistory' | 'openPane' | 'openRailThread'>
 
-/** The pane that shows a thread, or a new one; beside what the person looks at, if they ask for that. */
-export async function openThreadPane(
-  store: Opener,
-  threadId: string,
-  place: 'own' | 'beside' = 'own',
-): Promise<PaneAddress | null> {
+/** The pane that shows a thread, or a new one. */
+export async function openThreadPane(store: Opener, threadId: string): Promise<PaneAddress | null> {
   const entry = resolveAiThreadEntry(store.state, threadId)
   if (!entry) throw new Error('This thread is not known any more.')
-  if (place === 'own') return store.openAiThreadFromHistory(entry)
+  return store.openAiThreadFromHistory(entry)
+}
+
+/** Shows the thread of an agent that was called, beside the pane where somebody asked for it. */
+export async function openRunThreadBeside(
+  store: Opener & Pick<Velmora, 'activateTab' | 'focusPane'>,
+  threadId: string,
+  source: PaneAddress | null,
+): Promise<PaneAddress | null> {
+  const entry = resolveAiThreadEntry(store.state, threadId)
+  if (!entry) throw new Error('Run thread unavailable')
+  if (source) {
+    store.activateTab(source.tabId)
+    store.focusPane(source.tabId, source.paneId)
+  }
   const { cwd, label, projectRootPath, provider } = entry
   return store.openPane({
     binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
     callerThreadId: threadId,
     placement: { mode: 'activeTab', fallbackZone: 'right' },
     reuse: { anyOpenPane: true },
+    ...(source && { source }),
   })
 }
 

@@ -2,8 +2,9 @@ import { copyAutomationRecord, newAutomation } from '@shared/automations/new-aut
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
@@ -24,7 +25,8 @@ export interface AutomationCommands {
   renameAutomation: (automationId: string, name: string) => Promise<void>
   setAutomationEnabled: (automationId: string, enabled: boolean) => Promise<void>
   deleteAutomation: (automationId: string) => Promise<void>
-  fireAutomationTrigger: (automationId: string, triggerNodeId: string) => Promise<void>
+  /** Whether a run has begun. */
+  fireAutomationTrigger: (automationId: string, triggerNodeId: string) => Promise<boolean>
 }
 type Needed = Pick<
   Velmora,
@@ -103,6 +105,22 @@ export function createAutomationCommands(
         .map(({ id: paneId }) => ({ tabId, paneId })),
     )
   }
+  /** Tabs show what the bindings say. */
+  function relabelPanes(automationId: string, label: string): void {
+    for (const tab of state.tabs) {
+      const isShown = listLayoutPanes(tab.root).some(
+        ({ binding }) => binding?.kind === 'automation' && binding.automationId === automationId,
+      )
+      if (!isShown || tab.kind !== 'workspace') continue
+      const root = mapLayoutPanes(tab.root!, pane =>
+        pane.binding?.kind === 'automation' && pane.binding.automationId === automationId
+          ? { ...pane, binding: { ...pane.binding, label } }
+          : pane,
+      )
+      tab.root = layoutValue(root)
+      tab.name = workspaceTabTitle(state, tab)
+    }
+  }
 
   return {
     createAutomation: async (projectId, name) =>
@@ -135,6 +153,7 @@ export function createAutomationCommands(
       if (!name) return
       const command = () => invokeBackend('rename_automation', { automationId, name })
       await attempt(() => edit(automationId, { name }, command))
+      relabelPanes(automationId, find(automationId)?.name ?? name)
     },
     async setAutomationEnabled(automationId, enabled) {
       const command = () => invokeBackend('set_automation_enabled', { automationId, enabled })
@@ -157,12 +176,10 @@ export function createAutomationCommands(
         },
       })
     },
-    async fireAutomationTrigger(automationId, triggerNodeId) {
-      try {
-        await invokeBackend('fire_automation_trigger', { automationId, triggerNodeId, focus: true })
-      } catch (error) {
-        recordError(state, 'automations', error)
-      }
+    fireAutomationTrigger(automationId, triggerNodeId) {
+      const fire = () =>
+        invokeBackend('fire_automation_trigger', { automationId, triggerNodeId, focus: true })
+      return attempt(fire)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
 import { nodeIconName } from '@/model/automations/automation-menu.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { listPaletteProjects } from './projects.ts'
 
@@ -44,7 +45,18 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
         label: node.data.label || name,
         description: `Run ${name}`,
         icon: nodeIconName(node.data.icon, automationNodeTypeIcons.manualTrigger),
-        onSelect: () => store.fireAutomationTrigger(id, node.id),
+        // Wherever the person is, the run can't be seen there.
+        async onSelect() {
+          if (!(await store.fireAutomationTrigger(id, node.id))) return
+          const open = () => store.openAutomationPaneInDedicatedTab(id)
+          useToastQueue().add({
+            title: `Running ${name}`,
+            icon: 'lucide:workflow',
+            actions: [
+              { label: 'Show run', color: 'neutral', variant: 'outline', onClick: () => void open() },
+            ],
+          })
+        },
       })),
   )
   const copies = automations.map(({ id, name, projectId }): CommandPaletteItem => ({

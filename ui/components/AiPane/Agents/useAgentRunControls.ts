@@ -1,7 +1,8 @@
 import type { AgentRun } from '@shared/ai/thread-work.ts'
 import { inject, readonly, type Ref, ref } from 'vue'
+import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { openThreadInSurface, openThreadPane } from '@/store/ai/open-thread.ts'
+import { openRunThreadBeside, openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from '../transcript-keys.ts'
 import { useTranscriptAuthors } from '../useTranscriptAuthors.ts'
@@ -27,6 +28,7 @@ export function useAgentRunControls(
   const store = useVelmora()
   const host = inject(threadSurfaceHostKey, null)
   const authors = useTranscriptAuthors()
+  const scope = usePaneScope()
   const error = ref('')
   const [stopping, opening] = [ref(false), ref(false)]
 
@@ -60,7 +62,10 @@ export function useAgentRunControls(
         if (host) await host.openThread(now.threadId)
         else if (now.outcome && !beside)
           await openThreadInSurface(store, now.threadId, authors?.surface ?? 'pane')
-        else await openThreadPane(store, now.threadId, 'beside')
+        else {
+          const source = scope && { tabId: scope.tabId, paneId: scope.paneId }
+          await openRunThreadBeside(store, now.threadId, source)
+        }
       })
     },
   }

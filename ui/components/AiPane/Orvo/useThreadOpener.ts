@@ -3,10 +3,11 @@ import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from '../transcript-keys.ts'
 import { useTranscriptAuthors } from '../useTranscriptAuthors.ts'
+import { focusOpenedRequest } from './focus-opened-request.ts'
 
 const SURFACE = 'data-ai-thread-surface'
 
-/** Opens a thread where the one is shown that names it. */
+/** Opens a thread where the one is shown that names it; to answer it, right at its request. */
 export function useThreadOpener(): {
   open: (threadId: string, event?: Event, answer?: boolean, surface?: string) => Promise<void>
 } {
@@ -21,7 +22,8 @@ export function useThreadOpener(): {
       }
       const around = event?.target instanceof Element ? event.target.closest(`[${SURFACE}]`) : null
       const place = surface ?? authors?.surface ?? around?.getAttribute(SURFACE) ?? 'pane'
-      await openThreadInSurface(store, threadId, place)
+      const shownIn = await openThreadInSurface(store, threadId, place)
+      if (answer) await focusOpenedRequest(store, threadId, shownIn)
     },
   }
 }
