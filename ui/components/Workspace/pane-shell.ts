@@ -6,6 +6,8 @@ export interface PaneShellHandle {
   readonly paneElement: HTMLElement | null
   /** The person is at the pane. What only its toolbar says needs no work before. */
   readonly showToolbar: boolean
+  /** What the pane shows was drawn. Its buttons come after that, not before. */
+  readonly isPainted: boolean
   /** Something is dragged over the pane that it would take. */
   readonly hasDrop: boolean
   focusPaneElement: () => boolean

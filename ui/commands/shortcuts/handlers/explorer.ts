@@ -9,7 +9,7 @@ import { type ExplorerTree, explorerTrees } from '../registries.ts'
 import { handled, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
-const MOST_FRAMES = 11
+const MOST_FRAMES = 60
 
 function focusFirstIn(shelf: HTMLElement | null): void {
   const shown = shelf?.querySelector(':scope > :not([inert])')

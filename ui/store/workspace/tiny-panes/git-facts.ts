@@ -5,13 +5,13 @@ import {
   authorInitials,
   countOf,
   sumLineCounts,
-  type TinyPaneChipSpec,
+  type TinyPanePillSpec,
   type TinyPaneFacts,
   topChangedFiles,
 } from '@/model/workspace/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
-const branchChip = (branch: string | null | undefined): TinyPaneChipSpec | undefined =>
+const branchChip = (branch: string | null | undefined): TinyPanePillSpec | undefined =>
   branch ? { text: branch, mono: true, icon: 'i-lucide-git-branch' } : undefined
 const distance = ({ ahead, behind }: { ahead: number; behind: number }) => `↑${ahead} ↓${behind}`
 
