@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import ui from '@nuxt/ui/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
+import { listComposedIcons } from './tools/composed-icons.mjs'
 import { uiTheme } from './ui/plugins/ui-theme.ts'
 
 const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
@@ -32,6 +33,29 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     chunkSizeWarningLimit: 4000,
+    // What every start needs comes in several files: the browser parses each in a thread of its own.
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            {
+              name: 'vue',
+              test: /node_modules[\\/](@vue|vue|vue-router|@vueuse)[\\/]/,
+              tags: ['$initial'],
+              priority: 3,
+            },
+            { name: 'kit', test: /node_modules|virtual:nuxt-ui/, tags: ['$initial'], priority: 2 },
+            {
+              name: 'store',
+              test: /[\\/](shared|ui[\\/](model|settings|store))[\\/]/,
+              tags: ['$initial'],
+              priority: 1,
+            },
+            { name: 'shell', tags: ['$initial'] },
+          ],
+        },
+      },
+    },
   },
   worker: { format: 'es' },
   // The page's own content policy allows one WebSocket address: the shell server's, which passes it on to us.
@@ -41,7 +65,13 @@ export default defineConfig({
     vue(),
     ui({
       ui: uiTheme,
-      icon: { clientBundle: { scan: { globInclude: ['**/*.{vue,ts}'] }, sizeLimitKb: 0 } },
+      icon: {
+        clientBundle: {
+          scan: { globInclude: ['**/*.{vue,ts}'] },
+          icons: listComposedIcons(),
+          sizeLimitKb: 0,
+        },
+      },
       dts: false,
       autoImport: false,
       // The page's own settings say how it is painted; the kit would follow the system at the same time.

@@ -146,7 +146,8 @@ export class AutomationRun {
     try {
       const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = { value: result.output, truncated: false }
-      step.status = 'succeeded'
+      // What was killed may still give a result.
+      step.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
     } catch (error) {

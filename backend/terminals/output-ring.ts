@@ -1,5 +1,5 @@
-import { keepLastLines } from '@shared/terminals/last-lines.ts'
 import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+import { keepLastLines } from './last-lines.ts'
 
 const LIMIT = 2 * 1024 * 1024
 const ESCAPE = 0x1b
@@ -47,8 +47,7 @@ export class OutputRing {
       seed.fill(0, 0, line)
       if (modes.length <= line) seed.write(modes, 0, 'latin1')
     }
-    const { buffer, byteOffset, length } = lines === undefined ? seed : keepLastLines(seed, lines)
-    const end = Buffer.from(buffer, byteOffset, length)
+    const end = lines === undefined ? seed : keepLastLines(seed, lines)
     blankQuestions(end)
     return end
   }

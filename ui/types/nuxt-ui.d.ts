@@ -32,7 +32,7 @@ declare module 'vue' {
     UChip: (typeof import('@nuxt/ui/runtime/components/Chip.vue'))['default']
     UCollapsible: (typeof import('@nuxt/ui/runtime/components/Collapsible.vue'))['default']
     UColorPicker: (typeof import('@nuxt/ui/runtime/components/ColorPicker.vue'))['default']
-    UCommandPalette: (typeof import('@nuxt/ui/runtime/components/CommandPalette.vue'))['default']
+    UCommandPalette: (typeof import('@nuxt/ui/runtime/components/VelmoraCommandPalette.vue'))['default']
     UContainer: (typeof import('@nuxt/ui/runtime/components/Container.vue'))['default']
     UContextMenu: (typeof import('@nuxt/ui/runtime/components/ContextMenu.vue'))['default']
     UContextMenuContent: (typeof import('@nuxt/ui/runtime/components/ContextMenuContent.vue'))['default']

@@ -66,6 +66,8 @@ export function useAgentAuthProbe(options: {
     const run = queue.then(async () => {
       if (!isWanted()) return
       try {
+        // One that was switched on a moment ago can be asked once that is kept.
+        await store.flushSettingsAutosave()
         await store.probeAgentAuth(options.agentId())
         if (isWanted()) reported.value = null
       } catch (failure) {

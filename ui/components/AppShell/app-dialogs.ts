@@ -22,7 +22,7 @@ export const appDialogs: readonly AppDialog[] = [
   },
   {
     isOpen: () => panePalette.open,
-    load: () => import('@/components/CommandPalette/PanePaletteModal.vue'),
+    load: () => import('@/components/CommandPalette/EmptyPaneCommandPaletteModal.vue'),
   },
   {
     isOpen: () => overviewMap.open,
@@ -55,7 +55,7 @@ export const appDialogs: readonly AppDialog[] = [
   },
   {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
-    load: () => import('@/components/Workspace/WorkspaceDialogs.vue'),
+    load: () => import('@/components/Workspace/WorkspaceTabModals.vue'),
   },
   {
     isOpen: ({ state }) => state.saveTemplateOpen,
@@ -67,7 +67,7 @@ export const appDialogs: readonly AppDialog[] = [
   },
   {
     isOpen: ({ state }) => state.customScriptModalOpen,
-    load: () => import('@/components/Workspace/CustomScriptDialog.vue'),
+    load: () => import('@/components/Workspace/CustomScriptModal.vue'),
   },
   {
     isOpen: ({ state: { git } }) =>

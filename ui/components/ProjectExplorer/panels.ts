@@ -9,10 +9,10 @@ const whenShown = (load: () => Promise<{ default: Component }>) => defineAsyncCo
  * there from the start; the code of the others comes when they are built.
  */
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
-  ai: whenShown(() => import('./AiTree.vue')),
+  ai: whenShown(() => import('./ProjectExplorerAiTree.vue')),
   scripts: ScriptsPanel,
-  automations: whenShown(() => import('./AutomationsTree.vue')),
-  git: whenShown(() => import('./GitTree.vue')),
-  envs: whenShown(() => import('./EnvPanel.vue')),
-  activity: whenShown(() => import('./ActivityTree.vue')),
+  automations: whenShown(() => import('./ProjectExplorerAutomationsTree.vue')),
+  git: whenShown(() => import('./ProjectExplorerGitTree.vue')),
+  envs: whenShown(() => import('./ProjectExplorerEnvTree.vue')),
+  activity: whenShown(() => import('./ProjectExplorerActivityTree.vue')),
 }

@@ -1,6 +1,7 @@
 import { watchDebounced } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Keeps the environments of projects up to date while they are on screen, without asking again and again; gives what reads them at once. */
@@ -8,7 +9,7 @@ export function useEnvRefresh(
   projectIds: () => readonly string[],
   isShown: () => boolean,
 ): () => Promise<void> {
-  const { state, activeTab, getTabEnvProjects, refreshProjectEnvs } = useVelmora()
+  const { state, activeTab, getProjectById, getTabEnvProjects, refreshProjectEnvs } = useVelmora()
   // One after another: each starts several programs.
   async function refresh(wanted: readonly string[]): Promise<void> {
     for (const id of wanted) if (isShown()) await refreshProjectEnvs(id)
@@ -16,6 +17,21 @@ export function useEnvRefresh(
   watch(
     () => (isShown() ? projectIds().join('\n') : ''),
     () => void refresh(projectIds()),
+    { immediate: true },
+  )
+  // A branch that was changed in a terminal or by an agent.
+  watch(
+    () => (isShown() ? projectIds().join('\n') : ''),
+    (shown, _, onCleanup) => {
+      const ends = shown.split('\n').flatMap(id => {
+        const path = getProjectById(id)?.path
+        const follow = () => void refreshProjectEnvs(id)
+        return path
+          ? [subscribeGitWorktreeChanges(path, ({ refsChanged }) => refsChanged !== false && follow())]
+          : []
+      })
+      onCleanup(() => ends.forEach(end => end()))
+    },
     { immediate: true },
   )
   onScopeDispose(

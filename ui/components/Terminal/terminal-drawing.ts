@@ -1,3 +1,5 @@
+import type { Terminal } from '@xterm/xterm'
+
 let hasGraphics: boolean | undefined
 
 /** Drawing through a graphics card that is only played by the processor would be slower than plain text. */
@@ -26,4 +28,42 @@ export function measureApart(place: HTMLElement): void {
   apart.style.cssText = 'position: absolute; width: 0; height: 0; overflow: hidden; visibility: hidden'
   measuring?.replaceWith(apart)
   if (measuring) apart.attachShadow({ mode: 'open' }).append(measuring)
+}
+
+interface ScrollingCore {
+  _core: {
+    _viewport: {
+      _sync: (row?: number) => void
+      scrollLines: (count: number) => void
+      scrollToLine: (line: number, isInstant?: boolean) => void
+    }
+  }
+}
+
+/** The widget moves its scroll bar with each line that comes in, which takes longer than the line; once for all is enough. */
+export function moveScrollBarOnce(terminal: Terminal): void {
+  const viewport = (terminal as unknown as ScrollingCore)._core._viewport
+  const { _sync: move, scrollLines, scrollToLine } = viewport
+  let isDue = false
+  function catchUp(): void {
+    if (isDue) move.call(viewport)
+    isDue = false
+  }
+  viewport._sync = row => {
+    if (row !== undefined) move.call(viewport, row)
+    else if (!isDue) {
+      isDue = true
+      queueMicrotask(catchUp)
+    }
+  }
+  // They go by where the bar stands.
+  viewport.scrollLines = count => {
+    catchUp()
+    scrollLines.call(viewport, count)
+  }
+  viewport.scrollToLine = (line, isInstant) => {
+    catchUp()
+    scrollToLine.call(viewport, line, isInstant)
+  }
+  terminal.loadAddon({ activate: () => {}, dispose: () => (isDue = false) })
 }

@@ -16,7 +16,7 @@ import {
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { useTerminalTheme } from '@/store/terminals/terminal-colors.ts'
 import { createOutputQueue, type OutputQueue } from './output-turns.ts'
-import { canDrawFast, measureApart } from './terminal-drawing.ts'
+import { canDrawFast, measureApart, moveScrollBarOnce } from './terminal-drawing.ts'
 import { blinkCursor } from './terminal-cursor.ts'
 import {
   ensureTerminalFontLoaded,
@@ -141,6 +141,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       graphics.onContextLoss(() => graphics.dispose())
       widget.loadAddon(graphics)
     } else measureApart(place)
+    moveScrollBarOnce(widget)
     if (!readOnly) blinkCursor(widget, place)
     const { onData, onKeyEvent, onWriteParsed } = options
     if (onData) {

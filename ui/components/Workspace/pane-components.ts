@@ -25,7 +25,7 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   gitBlame: () => import('@/components/Git/GitBlamePane.vue'),
   automation: () => import('@/components/Automations/AutomationPane.vue'),
   task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
-  unresolvedBinding: () => import('./UnresolvedPane.vue'),
+  unresolvedBinding: () => import('./UnresolvedBindingPane.vue'),
   taskBoard: () => import('@/components/Tasks/Board/TaskBoardPane.vue'),
 }
 

@@ -1,4 +1,4 @@
-import { getCurrentScope, onScopeDispose } from 'vue'
+import { getCurrentScope, onScopeDispose, type Ref, shallowRef } from 'vue'
 import { updateBackendInterest } from '@/platform/backend-bridge.ts'
 
 type Listener = (keys: readonly string[]) => void
@@ -75,6 +75,10 @@ export const aiSessionViewInterest = createViewInterestRegistry((threadIds, isRe
     ...(!isResync && { resyncThreadIds: [] }),
   }),
 )
+const viewed = shallowRef<ReadonlySet<string>>(new Set())
+aiSessionViewInterest.subscribe(threadIds => (viewed.value = new Set(threadIds)))
+/** The session of any other thread may have gone on since the page last heard of it. */
+export const viewedThreadIds: Readonly<Ref<ReadonlySet<string>>> = viewed
 /** Running agent sessions that the page drives itself. */
 export const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
   updateBackendInterest('ai-session:event', { sessionIds }),

@@ -4,6 +4,7 @@ import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { listPaletteProjects } from './projects.ts'
+import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 /** Threads with agents: new ones, and those that there are. */
 export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
@@ -55,7 +56,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const history = item('open-history', 'Open AI sessions history', 'history', {
     description: 'Switch the project explorer to the AI panel',
     kbds: kbds('focusExplorerAiTree'),
-    onSelect: () => store.setExplorerActivePanel('ai'),
+    onSelect: () => dispatchShortcutAction('focusExplorerAiTree'),
   })
   const { threadId: railThread, view } = store.state.aiRail
   const rail = [

@@ -3,6 +3,7 @@ import { nodeIconName } from '@/model/automations/automation-menu.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { listPaletteProjects } from './projects.ts'
+import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 /** The panel, a new automation, what can be started by hand, and copies of those there are. */
 export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
@@ -23,7 +24,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
     icon: 'i-lucide-workflow',
     kbds: kbds('focusExplorerAutomationsTree'),
     search: { fields: { context: 'automation Open Automations panel' } },
-    onSelect: () => store.setExplorerActivePanel('automations'),
+    onSelect: () => dispatchShortcutAction('focusExplorerAutomationsTree'),
   }
   const fresh: CommandPaletteItem = {
     id: 'automation:new',

@@ -8,6 +8,7 @@ import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
 import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
 import { listPaletteProjects } from './projects.ts'
+import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
@@ -104,7 +105,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
     description: 'Switch the project explorer to the Git panel',
     icon: 'git-branch',
     kbds: kbds('focusExplorerGitTree'),
-    onSelect: () => store.setExplorerActivePanel('git'),
+    onSelect: () => dispatchShortcutAction('focusExplorerGitTree'),
   }
   const ofProjects = listPaletteProjects(store).flatMap(project => {
     const { id, name, path } = project

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
-import { findAgent } from '@/model/agents/agents.ts'
+import { findAgent, isAgentAvailable } from '@/model/agents/agents.ts'
 import {
   type AgentDetection,
   foundAgentIds,
@@ -103,7 +103,9 @@ export function useSetupAgents(): SetupAgents {
     const isChosen = isEnabled(id) || customAgents.some(custom => custom.id === id)
     const status = state.agentAuthStatuses[baseAgentId(id)]
     const isSignedIn = !!status && status.kind !== 'none'
-    flow.summary.agent = agent && isChosen ? `${agent.name}${isSignedIn ? ' · signed in' : ''}` : null
+    const cantRun = state.availableAgents.some(known => known.id === id && !isAgentAvailable(known))
+    const note = cantRun ? " · can't run" : isSignedIn ? ' · signed in' : ''
+    flow.summary.agent = agent && isChosen ? `${agent.name}${note}` : null
   })
 
   return {

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import { keepLastLines } from './last-lines.ts'
 
-const keep = (text: string, lines: number) =>
-  new TextDecoder().decode(keepLastLines(new TextEncoder().encode(text), lines))
+const keep = (text: string, lines: number) => keepLastLines(Buffer.from(text), lines).toString()
 
 test.each([
   ['a\nb\nc\n$ ', 2, 'b\nc\n$ '],

@@ -1,0 +1,17 @@
+import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+
+const LINE_FEED = 10
+
+/**
+ * The last lines of a long output, behind the modes that what is left out has set: to draw what scrolls out of the view
+ * at once would only cost time.
+ */
+export function keepLastLines(output: Buffer, lines: number): Buffer {
+  let start = output.length
+  for (let n = 0; n <= lines && start > 0; n++) start = output.lastIndexOf(LINE_FEED, start - 1)
+  if (start <= 0) return output
+  const modes: TerminalModes = new Map()
+  const isSet = output.indexOf('\x1b[?', 0, 'latin1')
+  if (isSet >= 0 && isSet < start) noteModes(modes, output.toString('latin1', isSet, start))
+  return Buffer.concat([Buffer.from(writeModes(modes)), output.subarray(start + 1)])
+}
