@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import ui from '@nuxt/ui/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
+import { listComposedIcons } from './tools/composed-icons.mjs'
 import { uiTheme } from './ui/plugins/ui-theme.ts'
 
 const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
@@ -61,7 +62,13 @@ export default defineConfig({
     vue(),
     ui({
       ui: uiTheme,
-      icon: { clientBundle: { scan: { globInclude: ['**/*.{vue,ts}'] }, sizeLimitKb: 0 } },
+      icon: {
+        clientBundle: {
+          scan: { globInclude: ['**/*.{vue,ts}'] },
+          icons: listComposedIcons(),
+          sizeLimitKb: 0,
+        },
+      },
       dts: false,
       autoImport: false,
       // The page's own settings say how it is painted; the kit would follow the system at the same time.

@@ -4,7 +4,7 @@ import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'
-import { runPaletteItem } from './run-item.ts'
+import { runPaletteAction } from './run-item.ts'
 import {
   buildCreateItems,
   buildPaneAutomationItems,
@@ -137,6 +137,6 @@ export function runQuickPaneType(store: Velmora, target: PaneTarget, type: Quick
   const [first, ...more] = listQuickPaneItems(store, target, type)
   if (!first) return false
   if (!type.direct || more.length) panePalette.openFor(target, type)
-  else void runPaletteItem(store, first)
+  else void runPaletteAction(store, first)
   return true
 }

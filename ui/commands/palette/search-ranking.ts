@@ -3,7 +3,7 @@ import {
   boundedTypoDistance,
   cachedSearchText,
   countMissing,
-  type SearchText,
+  type NormalizedPaletteText,
   type SearchWord,
   type TextRange,
 } from './search-text.ts'
@@ -33,7 +33,7 @@ export interface RankedItem {
   ranges: Record<ShownKey, TextRange[]>
 }
 
-interface WordMatch {
+interface PaletteFieldMatch {
   score: number
   start: number
   /** The letters are only scattered over the text. */
@@ -55,9 +55,9 @@ const typoBudget = (word: string) => (word.length < 3 ? 0 : word.length < 6 ? 1 
 
 function matchTypo(
   { text: word, letters: wanted }: SearchWord,
-  searched: SearchText,
+  searched: NormalizedPaletteText,
   isLabel: boolean,
-): WordMatch | null {
+): PaletteFieldMatch | null {
   const budget = typoBudget(word)
   let best: { distance: number; start: number; length: number } | null = null
   if (!budget) return null
@@ -77,7 +77,7 @@ function matchTypo(
   }
 }
 /** The characters one after the other, with others between them. */
-function matchSubsequence(word: string, text: SearchText): WordMatch | null {
+function matchSubsequence(word: string, text: NormalizedPaletteText): PaletteFieldMatch | null {
   const places: number[] = []
   for (const character of word) {
     const place = text.compact.indexOf(character, (places.at(-1) ?? -1) + 1)
@@ -96,7 +96,11 @@ function matchSubsequence(word: string, text: SearchText): WordMatch | null {
   }
 }
 /** How well one word of the query fits a text: the first kind that fits counts. */
-function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): WordMatch | null {
+function matchPaletteField(
+  wanted: SearchWord,
+  text: NormalizedPaletteText,
+  isLabel: boolean,
+): PaletteFieldMatch | null {
   // Only a slip of the finger can ask for a letter that isn't there.
   const word = wanted.text
   const missing = countMissing(wanted.letters, text.letters)
@@ -143,10 +147,10 @@ function matchWord(wanted: SearchWord, text: SearchText, isLabel: boolean): Word
   return matchSubsequence(word, text)
 }
 
-interface Scored {
+interface PaletteMatch {
   item: CommandPaletteItem
   /** Where each word was found in what is shown. */
-  marks: { key: ShownKey; match: WordMatch }[]
+  marks: { key: ShownKey; match: PaletteFieldMatch }[]
   score: number
   labelMatches: number
   isExact: boolean
@@ -155,11 +159,11 @@ interface Scored {
 }
 interface SearchField {
   key: PaletteFieldKey
-  text: SearchText
+  text: NormalizedPaletteText
 }
 /** What counts most goes first: the others then seldom have to be looked at. */
 const itemFields = new WeakMap<CommandPaletteItem, SearchField[]>()
-function fieldsOf(item: CommandPaletteItem): SearchField[] {
+function getItemSearchFields(item: CommandPaletteItem): SearchField[] {
   let known = itemFields.get(item)
   if (!known) {
     const { label, description, suffix, search } = item
@@ -176,19 +180,23 @@ function fieldsOf(item: CommandPaletteItem): SearchField[] {
   return known
 }
 
-function score(item: CommandPaletteItem, query: SearchText, index: number): Scored | null {
-  const fields = fieldsOf(item)
+function scorePaletteItem(
+  item: CommandPaletteItem,
+  query: NormalizedPaletteText,
+  index: number,
+): PaletteMatch | null {
+  const fields = getItemSearchFields(item)
   const label = fields[0]?.key === 'label' ? fields[0].text : undefined
-  const marks: Scored['marks'] = []
+  const marks: PaletteMatch['marks'] = []
   const labelStarts: number[] = []
   let total = 0
   let isLoose = false
   for (const word of query.words) {
-    let best: { key: PaletteFieldKey; match: WordMatch; value: number } | null = null
+    let best: { key: PaletteFieldKey; match: PaletteFieldMatch; value: number } | null = null
     for (const { key, text } of fields) {
       const most = text.compact.length === word.text.length ? BEST_SCORE : BEST_PART_SCORE
       if (best && most + WEIGHTS[key] <= best.value) continue
-      const match = matchWord(word, text, key === 'label')
+      const match = matchPaletteField(word, text, key === 'label')
       const value = match && match.score + WEIGHTS[key]
       if (match && value !== null && (!best || value > best.value)) best = { key, match, value }
     }
@@ -233,7 +241,7 @@ export function prepareInIdleTime(items: readonly CommandPaletteItem[]): () => v
   let next = 0
   const prepare = (deadline: IdleDeadline) => {
     for (; next < items.length && deadline.timeRemaining() > 1; next++)
-      for (const trial of trials) score(items[next]!, trial, next)
+      for (const trial of trials) scorePaletteItem(items[next]!, trial, next)
     if (next < items.length) request = requestIdleCallback(prepare)
   }
   let request = requestIdleCallback(prepare)
@@ -253,10 +261,10 @@ function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
 
 /** Puts one in its place among the best, of which only so many stay. */
 function keepBest(
-  best: Scored[],
-  next: Scored,
+  best: PaletteMatch[],
+  next: PaletteMatch,
   limit: number,
-  compare: (a: Scored, b: Scored) => number,
+  compare: (a: PaletteMatch, b: PaletteMatch) => number,
 ): void {
   let at = best.length
   while (at > 0 && compare(next, best[at - 1]!) < 0) at--
@@ -272,8 +280,8 @@ export function searchPaletteItems(
   { limit = DEFAULT_LIMIT, projectId = null as string | null } = {},
 ): RankedItem[] {
   const text = cachedSearchText(query)
-  const isHome = ({ item }: Scored) => projectId !== null && item.search?.projectId === projectId
-  const compare = (a: Scored, b: Scored) =>
+  const isHome = ({ item }: PaletteMatch) => projectId !== null && item.search?.projectId === projectId
+  const compare = (a: PaletteMatch, b: PaletteMatch) =>
     Number(b.isExact) - Number(a.isExact) ||
     Number(a.isLoose) - Number(b.isLoose) ||
     b.score - a.score ||
@@ -285,10 +293,10 @@ export function searchPaletteItems(
     a.item.label.length - b.item.label.length ||
     a.index - b.index
   // Thousands may fit: sorting them all would take longer than finding them.
-  const settings: Scored[] = []
-  const others: Scored[] = []
+  const settings: PaletteMatch[] = []
+  const others: PaletteMatch[] = []
   items.forEach((item, index) => {
-    const scored = score(item, text, index)
+    const scored = scorePaletteItem(item, text, index)
     if (scored && item.kind === 'setting') keepBest(settings, scored, MAX_SETTINGS, compare)
     else if (scored) keepBest(others, scored, limit, compare)
   })

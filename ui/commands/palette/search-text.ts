@@ -67,7 +67,7 @@ function splitWords(normalized: string): SearchWord[] {
   return words
 }
 /** A text as it is compared: "openSettings", "open-settings" and "Öpen settings" are the same words. */
-export class SearchText {
+export class NormalizedPaletteText {
   readonly normalized: string
   /** Without blanks. */
   readonly compact: string
@@ -101,12 +101,12 @@ export class SearchText {
 }
 
 const CACHE_LIMIT = 20_000
-const cache = new Map<string, SearchText>()
-export function cachedSearchText(text: string): SearchText {
-  let known = cache.get(text)
+const paletteTextCache = new Map<string, NormalizedPaletteText>()
+export function cachedSearchText(text: string): NormalizedPaletteText {
+  let known = paletteTextCache.get(text)
   if (!known) {
-    if (cache.size >= CACHE_LIMIT) cache.clear()
-    cache.set(text, (known = new SearchText(text)))
+    if (paletteTextCache.size >= CACHE_LIMIT) paletteTextCache.clear()
+    paletteTextCache.set(text, (known = new NormalizedPaletteText(text)))
   }
   return known
 }

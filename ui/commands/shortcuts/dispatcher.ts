@@ -16,7 +16,7 @@ import { spaceHandlers } from './handlers/spaces.ts'
 import { tabHandlers } from './handlers/tabs.ts'
 import { taskHandlers } from './handlers/tasks.ts'
 import { terminalHandlers } from './handlers/terminals.ts'
-import type { ShortcutHandlers } from './handlers/types.ts'
+import type { ShortcutHandlerMap } from './handlers/types.ts'
 import { windowHandlers } from './handlers/window.ts'
 import {
   conflictsWithShellCtrlKeys,
@@ -48,7 +48,7 @@ const GROUPS = [
   overviewMapHandlers,
 ]
 
-let made: { handlers: ShortcutHandlers; target: ShortcutTarget } | undefined
+let made: { handlers: ShortcutHandlerMap; target: ShortcutTarget } | undefined
 function getDispatcher(): NonNullable<typeof made> {
   if (!made) {
     const store = useVelmora()

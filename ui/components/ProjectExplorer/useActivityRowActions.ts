@@ -2,7 +2,11 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { toErrorMessage } from '@shared/errors.ts'
 import { useMenuItems } from '@/components/Common/useMenuItems.ts'
 import type { MenuGroups } from '@/model/app/menu-entry.ts'
-import { type ActivityItemNode, type ActivityNode, interruptsWork } from '@/model/explorer/activity-tree.ts'
+import {
+  type ActivityItemNode,
+  type ActivityTreeNode,
+  interruptsWork,
+} from '@/model/explorer/activity-tree.ts'
 import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import { scriptNode, type ScriptsNode, terminalNode } from '@/model/explorer/scripts-tree.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
@@ -11,7 +15,7 @@ import { useScriptTreeActions } from './useScriptTreeActions.ts'
 
 export interface ActivityRowActions {
   /** Goes to the pane that shows it, or opens one. */
-  activate: (node: ActivityNode) => void
+  activate: (node: ActivityTreeNode) => void
   /** Asks first when that would interrupt work. */
   stop: (node: ActivityItemNode) => Promise<void>
   menuOf: (node: ActivityItemNode) => DropdownMenuItem[][]

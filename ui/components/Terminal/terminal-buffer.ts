@@ -117,7 +117,7 @@ export function installTerminalLinks(terminal: Terminal, { cwd, open, hover }: L
 }
 
 /** Every link in the widget from a row on, the newest first. */
-export async function collectTerminalLinks(
+export async function collectBufferLinks(
   terminal: Terminal,
   cwd: string,
   start: number,

@@ -2,7 +2,7 @@ import type { TerminalLink } from '@shared/contract/terminals.ts'
 import type { Terminal } from '@xterm/xterm'
 import { onScopeDispose, type ShallowRef, watch } from 'vue'
 import { terminalLinkKey } from '@/model/terminals/terminal-links.ts'
-import { collectTerminalLinks } from './terminal-buffer.ts'
+import { collectBufferLinks } from './terminal-buffer.ts'
 
 const QUIET_MS = 400
 const MAX_KEPT = 30
@@ -38,7 +38,7 @@ export function useTerminalLinks({ terminal, cwd, visible, onLinks }: LinksOptio
     const own = ++running
     const { type, length } = widget.buffer.active
     const firstRow = isWhole ? 0 : Math.max(0, length - widget.rows)
-    const found = await collectTerminalLinks(widget, cwd(), firstRow)
+    const found = await collectBufferLinks(widget, cwd(), firstRow)
     if (own !== running) return found
     // Nothing above means that it was cleared, or never there; a full-screen program only covers it.
     const isAll = firstRow === 0 && type === 'normal'

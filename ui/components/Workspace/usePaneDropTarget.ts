@@ -9,7 +9,7 @@ import {
 } from '@/store/workspace/pane-context-drag.ts'
 import {
   dropZoneAt,
-  isDraggedFrom,
+  containsDragSource,
   markDropEffect,
   pickDropEffect,
   workspaceDrag,
@@ -57,7 +57,7 @@ export function usePaneDropTarget(
     const target = place()
     if (!drag || !target || !element.value) return null
     // A board's own card is put in another column there, not shown in the board's place.
-    if (drag.kind === 'binding') return isDraggedFrom(element.value) ? null : { drag, target }
+    if (drag.kind === 'binding') return containsDragSource(element.value) ? null : { drag, target }
     if (drag.kind !== 'pane' || drag.paneId === target.stackId) return null
     // Dropped on itself, a pane only leaves its stack.
     return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null

@@ -15,10 +15,10 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** How long a drag rests on a tab before the tab opens, so that the drop can go on inside. */
 const HOVER_MS = { pane: 1000, binding: 300 }
 
-type Payload = Extract<WorkspaceDrag, { kind: 'pane' | 'binding' }>
+type PaneDropPayload = Extract<WorkspaceDrag, { kind: 'pane' | 'binding' }>
 
 /** Opens what was dropped between tabs or on the button for new ones. */
-export function useNewTabDrop(): (payload: Payload, position?: TabPosition) => void {
+export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPosition) => void {
   const store = useVelmora()
   return (payload, position) => {
     if (payload.kind === 'pane') store.movePaneToNewTab(payload.tabId, payload.paneId, position)
@@ -30,7 +30,7 @@ export interface WorkspaceTabDrag {
   /** Where the line between two tabs stands, in pixels from the start of the strip. */
   insertionAt: Ref<number | null>
   /** The tab that would take what is dragged. */
-  hoveredTabId: Ref<string | null>
+  hoveredDropTabId: Ref<string | null>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
   drop: (event: DragEvent) => void
@@ -45,13 +45,13 @@ export function useWorkspaceTabDrag(
   const { state } = store
   const openInNewTab = useNewTabDrop()
   const insertionAt = ref<number | null>(null)
-  const hoveredTabId = ref<string | null>(null)
+  const hoveredDropTabId = ref<string | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function clear(): void {
     clearTimeout(timer)
     insertionAt.value = null
-    hoveredTabId.value = null
+    hoveredDropTabId.value = null
   }
   watch(workspaceDrag, drag => !drag && clear())
   useEventListener(window, 'drop', clear)
@@ -69,11 +69,11 @@ export function useWorkspaceTabDrag(
     })
     return { position: (vertical ? event.clientY : event.clientX) - origin, tabs }
   }
-  function hover(tabId: string, kind: Payload['kind']): void {
+  function hover(tabId: string, kind: PaneDropPayload['kind']): void {
     insertionAt.value = null
-    if (hoveredTabId.value === tabId) return
+    if (hoveredDropTabId.value === tabId) return
     clearTimeout(timer)
-    hoveredTabId.value = tabId
+    hoveredDropTabId.value = tabId
     if (tabId !== state.activeTabId) timer = setTimeout(() => store.activateTab(tabId), HOVER_MS[kind])
   }
   /** What would happen here: nothing, a tab put in another place, or something dropped on a tab or between two. */
@@ -92,7 +92,7 @@ export function useWorkspaceTabDrag(
 
   return {
     insertionAt,
-    hoveredTabId,
+    hoveredDropTabId,
     dragover(event) {
       const place = resolve(event)
       if (!place || place.isNothing) return clear()

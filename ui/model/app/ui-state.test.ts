@@ -3,7 +3,7 @@ import { defaultAppData } from '../workspace/state.ts'
 import { normalizeAppData, repairDashboardLayouts } from '../workspace/stored-data.ts'
 import { normalizeProjectSpacesState } from '../workspace/project-spaces.ts'
 import { normalizeClosedWorkspaces, restoreTabs } from '../workspace/stored-workspace.ts'
-import { keepNewestTimestamps, restoreExplorer } from '../explorer/stored-explorer.ts'
+import { normalizeTimestampMap, restoreExplorer } from '../explorer/stored-explorer.ts'
 import { normalizePinnedRailState } from '../explorer/pinned-rail.ts'
 import { normalizeOnboardingState } from '../onboarding/checklist.ts'
 import { defaultOnboardingState } from '../onboarding/state.ts'
@@ -45,7 +45,7 @@ test('an explorer record from anywhere comes back sound', () => {
 
 test('of too many times the newest stay', () => {
   const times = Object.fromEntries(Array.from({ length: 501 }, (_, i) => [`k${i}`, String(1000 + i)]))
-  const kept = keepNewestTimestamps(times)
+  const kept = normalizeTimestampMap(times)
   expect(Object.keys(kept)).toHaveLength(500)
   expect(kept).not.toHaveProperty('k0')
 })

@@ -19,7 +19,7 @@ export interface ActivityGroupNode extends ExplorerTreeNode {
   status: DisplayStatus
   children: readonly ActivityItemNode[]
 }
-export type ActivityNode = ActivityGroupNode | ActivityItemNode
+export type ActivityTreeNode = ActivityGroupNode | ActivityItemNode
 
 interface Source {
   items: readonly ActivityItem[]
@@ -49,7 +49,7 @@ function compareItems(one: ActivityItemNode, other: ActivityItemNode): number {
 }
 
 /** What the activity panel lists. */
-export function buildActivityNodes(source: Source): ActivityGroupNode[] {
+export function buildActivityTreeNodes(source: Source): ActivityGroupNode[] {
   return GROUPS.flatMap(({ id, label, kinds }): ActivityGroupNode[] => {
     const children = source.items
       .filter(({ kind }) => (kinds as readonly string[]).includes(kind))

@@ -5,9 +5,9 @@ import { type ExplorerTreeNode, PROJECT_CAPTION } from './tree-nodes.ts'
 interface AutomationNodeBase extends ExplorerTreeNode {
   project: Project
   projectId: string
-  children?: readonly AutomationTreeNode[]
+  children?: readonly AutomationTreeItem[]
 }
-export type AutomationTreeNode =
+export type AutomationTreeItem =
   | (AutomationNodeBase & { kind: 'automation'; automation: Automation })
   | (AutomationNodeBase & { kind: 'add' | 'folder-missing' | 'project' })
 
@@ -16,8 +16,8 @@ export function buildAutomationNodes(
   projects: readonly Project[],
   automations: readonly Automation[],
   { hasProjectRows, isMissing }: { hasProjectRows: boolean; isMissing: (projectId: string) => boolean },
-): readonly AutomationTreeNode[] {
-  function childrenOf(project: Project): AutomationTreeNode[] {
+): readonly AutomationTreeItem[] {
+  function childrenOf(project: Project): AutomationTreeItem[] {
     const { id: projectId } = project
     if (hasProjectRows && isMissing(projectId))
       return [

@@ -9,9 +9,9 @@ type Env = ProjectEnv<GitLinkedWorktree>
 interface EnvNodeBase extends ExplorerTreeNode {
   project: Project
   projectId: string
-  children?: readonly EnvNode[]
+  children?: readonly EnvTreeNode[]
 }
-export type EnvNode =
+export type EnvTreeNode =
   | (EnvNodeBase & { kind: 'project' })
   | (EnvNodeBase & { kind: 'env'; env: Env })
   /** The place where a new worktree is named, and what offers that place. */
@@ -35,11 +35,11 @@ interface Source {
 }
 
 /** What the environments panel lists. */
-export function buildEnvNodes(source: Source): readonly EnvNode[] {
+export function buildEnvNodes(source: Source): readonly EnvTreeNode[] {
   const { projects, hasProjectRows, creatingProjectId } = source
-  function childrenOf(project: Project): EnvNode[] {
+  function childrenOf(project: Project): EnvTreeNode[] {
     const base = { project, projectId: project.id, label: 'New worktree…' }
-    const nodes: EnvNode[] = source.envsOf(project.id).map(env => ({
+    const nodes: EnvTreeNode[] = source.envsOf(project.id).map(env => ({
       ...base,
       id: envRowId(project.id, env.id),
       kind: 'env',

@@ -20,13 +20,13 @@ const PULL_REQUEST_SORTS = ['updated', 'number', 'title'] as const
 const texts = (raw: unknown): string[] => filterKnownIds(raw, () => true)
 
 /** Scripts that run anew are shown anew: their part is not kept. */
-function restoreSnooze(raw: unknown): PanelChipSnooze {
+function normalizePanelChipSnooze(raw: unknown): PanelChipSnooze {
   const { aiSessionKeys, pullRequestKeys } = isPlainRecord(raw) ? raw : {}
   return { aiSessionKeys: texts(aiSessionKeys), scriptItemIds: [], pullRequestKeys: texts(pullRequestKeys) }
 }
 
 /** The newest entries of a map of times. */
-export function keepNewestTimestamps(raw: unknown): Record<string, string> {
+export function normalizeTimestampMap(raw: unknown): Record<string, string> {
   const newestFirst = Object.entries(textMap(raw)).toSorted(
     ([a, at], [b, bt]) => (at < bt ? 1 : at > bt ? -1 : 0) || (a < b ? 1 : -1),
   )
@@ -67,7 +67,7 @@ export function restoreExplorer(
     }),
     ...(sort && { pullRequestSort: sort }),
     ...(isPlainRecord(raw.pullRequestLastViewedAt) && {
-      pullRequestLastViewedAt: keepNewestTimestamps(raw.pullRequestLastViewedAt),
+      pullRequestLastViewedAt: normalizeTimestampMap(raw.pullRequestLastViewedAt),
     }),
     scrollTop: typeof scrollTop === 'number' ? scrollTop : fallback.scrollTop,
     projectOrder: texts(raw.projectOrder),
@@ -79,7 +79,7 @@ export function restoreExplorer(
     shellLabels: textMap(raw.shellLabels),
     activePanel: typeof activePanel === 'string' ? activePanel : fallback.activePanel,
     panelOrder: completeExplorerTreeOrder(raw.panelOrder),
-    panelChipSnooze: restoreSnooze(raw.panelChipSnooze),
+    panelChipSnooze: normalizePanelChipSnooze(raw.panelChipSnooze),
   }
 }
 

@@ -2,9 +2,9 @@ export const hasFileExtension = (text: string) => /\.[a-z\d]{1,10}$/i.test(text)
 const isFileUrlText = (text: string) => /^file:\/\//i.test(text)
 const isDriveOrUncPath = (text: string) => /^(?:[a-z]:[\\/]|\\\\)/i.test(text)
 const isDotRelativePath = (text: string) => /^\.{1,2}[\\/]/.test(text)
-const isHomeRelativePath = (text: string) => /^~(?:$|[\\/])/.test(text)
+const isHomeRelativePathText = (text: string) => /^~(?:$|[\\/])/.test(text)
 const isUnmistakable = (text: string) =>
-  text.startsWith('/') || isDriveOrUncPath(text) || isDotRelativePath(text) || isHomeRelativePath(text)
+  text.startsWith('/') || isDriveOrUncPath(text) || isDotRelativePath(text) || isHomeRelativePathText(text)
 
 /** "src/app.txt": a path that begins with a name. */
 export function isBareRelativePath(text: string): boolean {

@@ -3,7 +3,7 @@ import type { TerminalLink } from '@shared/contract/terminals.ts'
 import { hasFileExtension, isBareRelativePath, isPathForm, resolveLinkPath } from './link-paths.ts'
 import { joinWrappedLines, letterToCell, offsetToCell, type TerminalRow } from './wrapped-lines.ts'
 
-const MAX_LENGTH = 200
+const maxLinkTokenLength = 200
 const WEB = /https?:\/\/[^\s"'!*(){}|\\^<>`]*[^\s"':,.!?{}|\\^~[\]`()<>]/gi
 const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const REST = `[^\\s"'\`<>]+`
@@ -59,19 +59,19 @@ export interface FileReference {
 /** "src/main.c:12:5", "main.c#L12" and the like. */
 export function parseFileReference(text: string): FileReference | null {
   const whole = text.trim()
-  if (!whole || whole.length > MAX_LENGTH) return null
+  if (!whole || whole.length > maxLinkTokenLength) return null
   const trimmed = trimLinkCandidate(whole)
   if (!trimmed || /[\s"'`<>()=]/.test(trimmed)) return null
   const candidate = trimmed.replace(/[\\/]+$/, '')
   if (!candidate) return null
-  const looksLikePath = (path: string) =>
+  const isPathLikeCandidate = (path: string) =>
     candidate !== trimmed || /[\\/]/.test(path) || hasFileExtension(path)
   for (const suffix of SUFFIXES) {
     const [, path, line, column] = suffix.exec(candidate) ?? []
-    if (path && looksLikePath(path))
+    if (path && isPathLikeCandidate(path))
       return { path, line: Number(line), column: column ? Number(column) : null }
   }
-  return looksLikePath(candidate) ? { path: candidate, line: null, column: null } : null
+  return isPathLikeCandidate(candidate) ? { path: candidate, line: null, column: null } : null
 }
 
 export function toFileLink(
@@ -108,7 +108,7 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
     startOffset: index,
     endOffset: index + link.length,
   }))
-  function scan(pattern: RegExp, build: (candidate: string) => TerminalLink | null): void {
+  function scanLinkMatches(pattern: RegExp, build: (candidate: string) => TerminalLink | null): void {
     for (const { index: startOffset, 0: match } of text.matchAll(pattern)) {
       const candidate = match.replace(/[),.;!?}\]]+$/, '')
       const endOffset = startOffset + candidate.length
@@ -119,9 +119,9 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
       if (link) found.push({ startOffset, endOffset, link })
     }
   }
-  scan(WEB, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
-  scan(appLinkPattern, url => (parseAppLink(url) ? { kind: 'url', text: url, url } : null))
-  for (const pattern of FILES) scan(pattern, candidate => toFileLink(candidate, cwd, options))
+  scanLinkMatches(WEB, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
+  scanLinkMatches(appLinkPattern, url => (parseAppLink(url) ? { kind: 'url', text: url, url } : null))
+  for (const pattern of FILES) scanLinkMatches(pattern, candidate => toFileLink(candidate, cwd, options))
   return found.toSorted((a, b) => a.startOffset - b.startOffset)
 }
 

@@ -32,7 +32,7 @@ export function getPaneIcon(binding: PaneBinding | null): string {
 }
 
 /** The icon of the kind that most panes of a tab have. */
-export function dominantPaneIcon(root: LayoutNode | null): string {
+export function dominantPaneKind(root: LayoutNode | null): string {
   const bindings = listLayoutPanes(root).flatMap(({ binding }) => binding ?? [])
   const kinds = (Object.keys(paneKindIcons) as PaneBindingKind[]).map(kind => ({
     kind,

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { getPaneRuntimes, getRemovedRuntimes, listUnseenAiKeys } from './pane-runtime-entries.ts'
+import { getPaneBindingMap, getChangedBindings, listUnseenAiKeys } from './pane-runtime-entries.ts'
 
 const pane = (id: string, threadId: string | null, ...threadTabs: string[]) => ({
   ...createBoundLeaf(createAiBinding('a', '/p', '', threadId, threadTabs.length ? { threadTabs } : {})),
   id,
 })
-const runtimes = (...panes: ReturnType<typeof pane>[]) => getPaneRuntimes(panes)
+const runtimes = (...panes: ReturnType<typeof pane>[]) => getPaneBindingMap(panes)
 
 test.each([
   ['the last pane of a thread goes', [pane('1', 'a')], [], ['ai:a', 'ai:1']],
@@ -20,6 +20,6 @@ test.each([
   ['a pane turns to another of its threads', [pane('1', 'a', 'a', 'b')], [pane('1', 'b', 'a', 'b')], []],
   ['a pane with several threads goes', [pane('1', 'a', 'a', 'b')], [pane('2', 'b')], ['ai:a', 'ai:1']],
 ])('when %s, only threads that nobody shows are let go', (_, before, after, released) => {
-  const gone = getRemovedRuntimes(runtimes(...before), runtimes(...after))
+  const gone = getChangedBindings(runtimes(...before), runtimes(...after))
   expect(listUnseenAiKeys(gone, runtimes(...after))).toEqual(released)
 })

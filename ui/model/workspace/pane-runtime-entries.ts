@@ -25,7 +25,7 @@ export function describePaneRuntime(leaf: LayoutLeaf): PaneRuntime {
   const aiThreadKeys = [...new Set(threads.map(id => AI + id))].filter(other => other !== key)
   return { paneId: leaf.id, key, aiThreadKeys }
 }
-export function getPaneRuntimes(roots: readonly (LayoutNode | null)[]): PaneRuntimes {
+export function getPaneBindingMap(roots: readonly (LayoutNode | null)[]): PaneRuntimes {
   return new Map(roots.flatMap(listLayoutPanes).map(leaf => [leaf.id, describePaneRuntime(leaf)]))
 }
 
@@ -33,7 +33,7 @@ function has(runtime: PaneRuntime | undefined, key: string): boolean {
   return runtime !== undefined && (runtime.key === key || runtime.aiThreadKeys.includes(key))
 }
 /** What panes showed before and have no longer. */
-export function getRemovedRuntimes(before: PaneRuntimes, after: PaneRuntimes): PaneRuntime[] {
+export function getChangedBindings(before: PaneRuntimes, after: PaneRuntimes): PaneRuntime[] {
   return [...before.values()].flatMap(({ paneId, key, aiThreadKeys }) => {
     const now = after.get(paneId)
     if (!key || has(now, key)) return []

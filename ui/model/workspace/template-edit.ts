@@ -12,7 +12,7 @@ export function parseTemplateEdit(raw: unknown): TemplateEdit | null {
 export function templateEditTitle(name: string): string {
   return `Editing: ${name}`
 }
-export function isSameTemplateEdit(
+export function sameTemplateEdit(
   a: TemplateEdit | null | undefined,
   b: TemplateEdit | null | undefined,
 ): boolean {
@@ -22,7 +22,7 @@ export function isSameTemplateEdit(
 export function syncTemplateEdits(tabs: WorkspaceTab[], saved: readonly WorkspaceTab[]): WorkspaceTab[] {
   return tabs.filter(tab => {
     const edit = saved.find(({ id }) => id === tab.id)?.templateEdit
-    if (isSameTemplateEdit(tab.templateEdit, edit)) return false
+    if (sameTemplateEdit(tab.templateEdit, edit)) return false
     tab.templateEdit = edit ? { ...edit } : null
     return true
   })

@@ -8,7 +8,7 @@ export interface LineCounts {
   additions: number
   deletions: number
 }
-export interface TinyPanePillSpec {
+export interface TinyPaneChipSpec {
   text: string
   icon?: string
   mono?: boolean
@@ -39,7 +39,7 @@ export interface TinyPaneFacts {
   loaded?: boolean
   label?: string
   statusMarker?: TaskStatusDisplay
-  chip?: TinyPanePillSpec
+  chip?: TinyPaneChipSpec
   caption?: string
   headline?: string
   headlineLines?: 2 | 3

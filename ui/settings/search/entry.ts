@@ -106,9 +106,9 @@ export function shortcutTracker(id: string): SettingTracker {
 }
 
 const createDefaults = () => normalizeSettings(settingsSchema, {})
-let defaults: AppSettings | undefined
+let settingsDefaultsCache: AppSettings | undefined
 export function getSettingsDefaults(): AppSettings {
-  return (defaults ??= createDefaults())
+  return (settingsDefaultsCache ??= createDefaults())
 }
 
 /** The part of the settings that an entry stands for. */

@@ -27,6 +27,8 @@ export interface BackendSessions {
   ensureBackendSessionStarted: (key: string, session: PageAiSession) => Promise<void>
   /** False when the session is to work in a new worktree and there is no project for one. */
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
+  /** The backend gave a thread another folder, such as a new worktree in place of one that is gone. */
+  followMovedThread: (key: string, view: AiSessionView) => Promise<void>
   /** Lets go of the agent, so that the next prompt starts a new one. */
   resetBackendSession: (
     session: AiSession,
@@ -44,6 +46,12 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
     const project = projectOf(session)
     if (project && target === 'newWorktree') await store.refreshProjectEnvs(project.id)
+  }
+
+  /** What is opened beside the thread from now on belongs into its worktree. */
+  function followPlace(threadId: string): void {
+    const pane = findAiPaneForThread(allTabs(state), threadId)
+    if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)
   }
 
   /** Asks for room first when a new worktree will be made; the limit counts only what the backend takes. */
@@ -93,9 +101,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
     ai.applyView(view)
     await readNewWorktree(view, target)
-    // What is opened beside the thread from now on belongs into its worktree.
-    const pane = before === cwd ? null : findAiPaneForThread(allTabs(state), threadId)
-    if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)
+    if (before !== cwd) followPlace(threadId)
     return view
   }
 
@@ -206,5 +212,11 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       return true
     },
     resetBackendSession,
+    async followMovedThread(key, { threadId, cwd, projectRootPath, target }) {
+      ai.updateSessionBindings(key, { threadId, cwd, projectRootPath, target })
+      const session = state.aiSessions[key]
+      if (session) await readNewWorktree(session, target)
+      followPlace(threadId)
+    },
   }
 }

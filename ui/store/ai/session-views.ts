@@ -88,8 +88,10 @@ export function createSessionViews(context: AiContext): SessionViews {
       registerRuntimeKey(state, view.threadId, winner.backendSessionId, 'view')
     if (!replaces) return true
     const next = carryOptimisticTurn(held, carryPageFields(held, view))
+    const before = isAiSessionView(held) ? held.cwd : view.cwd
     ai.stopSettingsWatch(key)
     holdSession(state, key, answers.carry(key, held, next))
+    if (before !== view.cwd) void ai.followMovedThread(key, view)
     return true
   }
 

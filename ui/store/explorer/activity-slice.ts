@@ -4,7 +4,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { type ActivityGroupNode, buildActivityNodes } from '@/model/explorer/activity-tree.ts'
+import { type ActivityGroupNode, buildActivityTreeNodes } from '@/model/explorer/activity-tree.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
@@ -78,7 +78,7 @@ export function createActivitySlice(
   return {
     refreshActivity,
     activityNodes: computed(() =>
-      buildActivityNodes({
+      buildActivityTreeNodes({
         items: state.activity.items.filter(
           ({ key }) => !activeSpace.value || projects.value.get(key)?.id === activeSpace.value,
         ),

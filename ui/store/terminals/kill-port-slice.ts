@@ -12,7 +12,7 @@ export interface KillPortSlice {
 }
 
 export function createKillPortSlice(state: AppState): KillPortSlice {
-  function remember(port: number | null): void {
+  function rememberKillPort(port: number | null): void {
     if (!isValidKillPort(port)) return
     state.killProcessOnPortLastPort = port
     saveLastKillPort(port)
@@ -29,7 +29,7 @@ export function createKillPortSlice(state: AppState): KillPortSlice {
       state.killProcessOnPortDialogOpen = true
     },
     cancelKillProcessOnPortDialog() {
-      remember(state.killProcessOnPortDraftPort)
+      rememberKillPort(state.killProcessOnPortDraftPort)
       close()
     },
     async killProcessOnPort(port) {
@@ -40,7 +40,7 @@ export function createKillPortSlice(state: AppState): KillPortSlice {
         state.error = ''
         try {
           const result = await invokeBackend('kill_processes_on_port', { port })
-          remember(port)
+          rememberKillPort(port)
           close()
           return result
         } catch (error) {

@@ -105,7 +105,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     return true
   }
   async function deleteDashboard(dashboardId: string, name: string): Promise<void> {
-    const removed = context.watchPaneRuntimes()
+    const removed = context.snapshotPaneBindings()
     const step = await commitHistoryMutationAsync(async () => {
       if (!(await context.deleteSavedDashboard(dashboardId))) return
       const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
@@ -217,7 +217,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       if (id) await promptDeleteSavedDashboard(id)
     },
     syncDashboardTabs() {
-      const removed = context.watchPaneRuntimes()
+      const removed = context.snapshotPaneBindings()
       for (const tab of state.tabs) {
         const saved = findSaved(tab.dashboardId)
         if (!saved) continue

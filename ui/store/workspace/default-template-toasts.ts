@@ -71,7 +71,7 @@ export function createDefaultTemplateToasts(
             const found = find()
             if (!found) return
             const { tab, leaf } = found
-            const removed = context.watchPaneRuntimes()
+            const removed = context.snapshotPaneBindings()
             context.commitHistoryMutation(() => {
               context.exitFullscreenBeforeTabMutation(tab.id)
               if (tab.kind === 'dashboard' && tab.name === nameThen) tab.name = placed.beforeName
@@ -90,7 +90,7 @@ export function createDefaultTemplateToasts(
         const template = findWorkspaceTemplate(state, candidate.template.id)
         if (!found || !template) return
         const { tab, leaf } = found
-        const removed = context.watchPaneRuntimes()
+        const removed = context.snapshotPaneBindings()
         await context.commitHistoryMutationAsync(async () => {
           const binding = leaf.binding ?? placed.binding
           const paneId = await stampAround(tab, binding, { ...candidate, template }, leaf.id)

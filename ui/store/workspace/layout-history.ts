@@ -15,7 +15,7 @@ import type { PaneRuntimeRelease } from './pane-runtimes.ts'
 import type { TabFocus } from './tab-focus.ts'
 
 /** Trees are values, so a snapshot shares them with the state and with other snapshots. */
-interface Snapshot {
+interface LayoutHistorySnapshot {
   tabs: WorkspaceTab[]
   activeTabId: string
   focusedPaneByTab: Record<string, string | null>
@@ -75,8 +75,8 @@ export function createLayoutHistory(
   navigation: NavigationHistory,
   runtimes: PaneRuntimeRelease,
 ): LayoutHistory {
-  const undoStack = shallowRef<Snapshot[]>([])
-  const redoStack = shallowRef<Snapshot[]>([])
+  const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
+  const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
   let step = 0
   let depth = 0
   let epoch = 0
@@ -93,7 +93,7 @@ export function createLayoutHistory(
     { detached: true },
   )
 
-  const capture = (): Snapshot => ({
+  const capture = (): LayoutHistorySnapshot => ({
     tabs: state.tabs.map(tab => ({ ...toRaw(tab) })),
     activeTabId: state.activeTabId,
     focusedPaneByTab: { ...state.focusedPaneByTab },
@@ -103,7 +103,7 @@ export function createLayoutHistory(
     savedShellIds: [...state.explorer.savedShellIds],
     shellLabels: { ...state.explorer.shellLabels },
   })
-  function push(before: Snapshot): number | null {
+  function push(before: LayoutHistorySnapshot): number | null {
     if (equal(before, capture())) return null
     navigation.pruneNavigationHistory()
     undoStack.value = [...undoStack.value, before]
@@ -111,11 +111,11 @@ export function createLayoutHistory(
     return ++step
   }
 
-  async function restore(snapshot: Snapshot): Promise<boolean> {
+  async function restore(snapshot: LayoutHistorySnapshot): Promise<boolean> {
     const started = epoch
     if (!equal(snapshot.dashboards, toRaw(state.data.dashboards)))
       if (!(await saves.replaceSavedDashboards(snapshot.dashboards)) || epoch !== started) return false
-    const removed = runtimes.watchPaneRuntimes()
+    const removed = runtimes.snapshotPaneBindings()
     const find = (paneId: string) => findPane(state, paneId)?.leaf ?? null
     const edits = new Map(state.tabs.map(({ id, templateEdit }) => [id, templateEdit]))
     const tabs = snapshot.tabs.map(tab => ({

@@ -240,7 +240,7 @@ export function createOpenPane(
     const joined = joinAiPane(request)
     if (joined) return joined
     let opened = null as OpenedPane | null
-    const removed = context.watchPaneRuntimes()
+    const removed = context.snapshotPaneBindings()
     await context.commitHistoryMutationAsync(() => {
       const placed = findOrPlace(request, overlay)
       if (placed instanceof Promise) {

@@ -41,7 +41,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
   function changeCustomScript(paneId: string, binding: CustomScriptBinding): void {
     const found = findPane(state, paneId)
     if (!found) return
-    const removed = context.watchPaneRuntimes()
+    const removed = context.snapshotPaneBindings()
     commitHistoryMutation(() =>
       context.changeLayout(
         found.tab,

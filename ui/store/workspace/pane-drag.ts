@@ -16,7 +16,7 @@ export const workspaceDrag = shallowRef<WorkspaceDrag | null>(null)
 
 let source: Element | null = null
 /** Whether the drag began within the element. */
-export function isDraggedFrom(element: Element): boolean {
+export function containsDragSource(element: Element): boolean {
   return element.contains(source)
 }
 

@@ -138,7 +138,7 @@ export function createPaneOperations(
     { undoToast = true }: CloseOptions,
     toast: { title: string; description: string },
   ): void {
-    const removed = context.watchPaneRuntimes()
+    const removed = context.snapshotPaneBindings()
     const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
     if (!tab?.root) return
     const step = commitHistoryMutation(() => {

@@ -1,7 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import {
-  getPaneRuntimes,
-  getRemovedRuntimes,
+  getPaneBindingMap,
+  getChangedBindings,
   isAiRuntimeKey,
   listUnseenAiKeys,
   type PaneRuntime,
@@ -12,7 +12,7 @@ import type { Velmora } from '../store-slices.ts'
 
 export interface PaneRuntimeRelease {
   /** Notes what all panes show; the answer gives what has gone since. */
-  watchPaneRuntimes: () => () => PaneRuntime[]
+  snapshotPaneBindings: () => () => PaneRuntime[]
   /**
    * Lets go of what was shown in panes that are gone for good, except what is back by now. Nothing of it is stopped: an
    * agent or a script runs on.
@@ -24,8 +24,8 @@ export function createPaneRuntimeRelease(
   state: AppState,
   store: Pick<Velmora, 'detachAiSessionForClosedPane' | 'detachRemovedPanes'>,
 ): PaneRuntimeRelease {
-  const shown = () => getPaneRuntimes(allTabs(state).map(({ root }) => root))
-  async function release(gone: readonly PaneRuntime[]): Promise<void> {
+  const shown = () => getPaneBindingMap(allTabs(state).map(({ root }) => root))
+  async function detachPaneRuntimes(gone: readonly PaneRuntime[]): Promise<void> {
     const now = shown()
     const released = gone.filter(({ paneId, key }) => now.get(paneId)?.key !== key)
     const terminals = released.filter(({ key }) => !isAiRuntimeKey(key))
@@ -33,12 +33,12 @@ export function createPaneRuntimeRelease(
     for (const key of listUnseenAiKeys(released, shown())) await store.detachAiSessionForClosedPane(key)
   }
   return {
-    watchPaneRuntimes() {
+    snapshotPaneBindings() {
       const before = shown()
-      return () => getRemovedRuntimes(before, shown())
+      return () => getChangedBindings(before, shown())
     },
     queuePaneDetach(gone) {
-      if (gone.length) release(gone).catch(error => recordError(state, 'workspace', error))
+      if (gone.length) detachPaneRuntimes(gone).catch(error => recordError(state, 'workspace', error))
     },
   }
 }

@@ -1,7 +1,12 @@
-import type { ClosedWorkspace, WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
 import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
 import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
+import {
+  pushClosedWorkspaces,
+  removeClosedWorkspace,
+  toClosedWorkspace,
+} from '@/model/workspace/closed-workspaces.ts'
 import { findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
 import { askConfirmation } from '../app/confirmation.ts'
@@ -10,7 +15,6 @@ import type { Dashboards } from './dashboards.ts'
 import { withShellLabels } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-const MAX_CLOSED = 20
 const CYCLE_MS = 1500
 
 /** Where a new tab goes; at the end without one. */
@@ -61,28 +65,9 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     return { tabId: tab.id }
   }
 
-  function recordClosed(tabs: readonly WorkspaceTab[]): void {
-    const closed = tabs.toReversed().map((tab): ClosedWorkspace => {
-      const { id, icon, root, dashboardId, activeEnvByProject, spaceProjectId } = tab
-      return {
-        id,
-        name: context.getTabLabel(id) ?? tab.name,
-        ...(icon && { icon }),
-        root: dashboardId ? null : root,
-        activeEnvByProject: activeEnvByProject ?? null,
-        spaceProjectId: spaceProjectId ?? null,
-        ...(dashboardId && { dashboardId }),
-        closedAt: Date.now(),
-      }
-    })
-    const isNew = (old: ClosedWorkspace) =>
-      closed.every(
-        ({ id, dashboardId }) => id !== old.id && (!dashboardId || dashboardId !== old.dashboardId),
-      )
-    state.recentlyClosedWorkspaces = [...closed, ...state.recentlyClosedWorkspaces.filter(isNew)].slice(
-      0,
-      MAX_CLOSED,
-    )
+  function recordClosedWorkspaces(tabs: readonly WorkspaceTab[]): void {
+    const closed = tabs.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
+    state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
   }
   async function closeTabsBatch(tabIds: readonly string[]): Promise<void> {
     const asked = state.tabs.filter(({ id }) => tabIds.includes(id))
@@ -90,10 +75,10 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     // One that could not be saved stays open.
     const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
     if (!closing.length) return
-    const removed = context.watchPaneRuntimes()
+    const removed = context.snapshotPaneBindings()
     commitHistoryMutation(() => {
       // An empty tab has nothing to come back for.
-      recordClosed(closing.filter(({ root }) => root))
+      recordClosedWorkspaces(closing.filter(({ root }) => root))
       takeOut(closing.map(({ id }) => id))
     })
     context.queuePaneDetach(removed())
@@ -117,7 +102,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
   /** Without a place among those that can come back. */
   function closeForGood(ids: readonly string[]): void {
     if (!ids.length) return
-    const removed = context.watchPaneRuntimes()
+    const removed = context.snapshotPaneBindings()
     commitHistoryMutation(() => takeOut(ids))
     context.queuePaneDetach(removed())
   }
@@ -129,7 +114,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
   function reopenClosedWorkspace(id: string): void {
     const closed = state.recentlyClosedWorkspaces.find(entry => entry.id === id)
     if (!closed) return
-    state.recentlyClosedWorkspaces = state.recentlyClosedWorkspaces.filter(entry => entry.id !== id)
+    state.recentlyClosedWorkspaces = removeClosedWorkspace(state.recentlyClosedWorkspaces, id)
     if (closed.dashboardId) return void dashboards.openDashboard(closed.dashboardId, closed.spaceProjectId)
     if (findTab(state, id)) return activateTab(id)
     const { closedAt: _, ...fields } = closed

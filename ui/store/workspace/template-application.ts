@@ -65,7 +65,7 @@ export function createTemplateApplication(
       const made = await stampWorkspaceTemplate(state, templateId, projectId, asked)
       const tab = state.tabs.find(({ id }) => id === tabId)
       if (!made || !tab) return
-      const removed = context.watchPaneRuntimes()
+      const removed = context.snapshotPaneBindings()
       context.commitHistoryMutation(() => {
         context.exitFullscreenBeforeTabMutation(tabId)
         if (tab.kind === 'dashboard' && made.workspaceName) tab.name = made.workspaceName

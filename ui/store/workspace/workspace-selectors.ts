@@ -70,7 +70,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const panes = computed(
     () => new Map(allTabs(state).flatMap(({ root }) => listLayoutPanes(root).map(pane => [pane.id, pane]))),
   )
-  const openPanes = computed(() => {
+  const openPanesByKey = computed(() => {
     const byKey = new Map<string, PaneAddress[]>()
     for (const { id: tabId, root } of state.tabs)
       for (const { id: paneId, binding } of listLayoutPanes(root)) {
@@ -94,7 +94,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
   const tabStatuses = computed<ReadonlyMap<string, string>>(before => {
     const byTab = new Map<string, Set<string>>()
-    for (const [key, panes] of openPanes.value) {
+    for (const [key, panes] of openPanesByKey.value) {
       const status = getScriptDisplayStatus(key)
       for (const { tabId } of panes) byTab.set(tabId, (byTab.get(tabId) ?? new Set()).add(status))
     }
@@ -120,11 +120,11 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   }
   const getOpenPanesForScript = (key: string) =>
     scriptIdAliases(key)
-      .map(alias => openPanes.value.get(alias))
+      .map(alias => openPanesByKey.value.get(alias))
       .find(panes => panes) ?? []
 
   function getShellStatus(locationKey: string): string {
-    const own = [...openPanes.value.keys()].filter(
+    const own = [...openPanesByKey.value.keys()].filter(
       key => stripEnvSuffix(key).split(':instance:')[0] === locationKey,
     )
     return aggregateScriptStatus(own.map(getScriptDisplayStatus))

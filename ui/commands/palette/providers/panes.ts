@@ -28,7 +28,7 @@ export interface PanePaletteSource extends PaletteSource {
 
 const show = ({ store, target }: PanePaletteSource, binding: PaneBinding) =>
   store.addBindingToPaneTarget(target, binding)
-const searchProject = ({ id, name, path }: Project, context: string): PaletteSearchInfo => ({
+const createPaletteSearchInfo = ({ id, name, path }: Project, context: string): PaletteSearchInfo => ({
   projectId: id,
   fields: { project: name, path, cwd: path, context: `${name} ${path} ${context}` },
 })
@@ -44,7 +44,7 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       suffix: project.name,
       icon: 'i-lucide-terminal',
       paneOpen: true,
-      search: searchProject(project, 'terminal shell project cwd'),
+      search: createPaletteSearchInfo(project, 'terminal shell project cwd'),
       onSelect: () => show(source, createShellBindingInstance(createProjectShellBinding(project))),
     },
     {
@@ -55,7 +55,7 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       suffix: project.name,
       icon: 'i-lucide-sparkles',
       paneOpen: true,
-      search: searchProject(project, 'ai agent assistant'),
+      search: createPaletteSearchInfo(project, 'ai agent assistant'),
       onSelect: () =>
         show(source, createAiBinding(store.getPreferredAiPaneAgent(), project.path, `AI · ${project.name}`)),
     },
@@ -67,7 +67,7 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       suffix: project.name,
       icon: 'i-lucide-git-commit-vertical',
       paneOpen: true,
-      search: searchProject(project, 'git commit stage changes'),
+      search: createPaletteSearchInfo(project, 'git commit stage changes'),
       onSelect: () => show(source, createGitCommitBinding(project.id, project.path, `Git · ${project.name}`)),
     },
     {
@@ -78,7 +78,7 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       suffix: project.name,
       icon: 'i-lucide-git-graph',
       paneOpen: true,
-      search: searchProject(project, 'git tree graph history branches'),
+      search: createPaletteSearchInfo(project, 'git tree graph history branches'),
       onSelect: () =>
         show(source, createGitCommitGraphBinding(project.id, project.path, `Git Tree · ${project.name}`)),
     },
@@ -89,7 +89,7 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       description: `Create a script in ${project.name}`,
       suffix: project.name,
       icon: 'i-lucide-square-terminal',
-      search: searchProject(project, 'custom script command shell'),
+      search: createPaletteSearchInfo(project, 'custom script command shell'),
       onSelect: () => store.createCustomScriptForPaneTarget(target, project.path),
     },
   ])
@@ -119,7 +119,7 @@ export function buildPanePackageItems(source: PanePaletteSource): CommandPalette
         icon: scriptGroupIcon(group.sourceType),
         paneOpen: true,
         pinned: store.state.explorer.pinnedGroupIds.includes(group.id),
-        search: searchProject(project, `package terminal shell ${group.label}`),
+        search: createPaletteSearchInfo(project, `package terminal shell ${group.label}`),
         onSelect: () => show(source, createShellBindingInstance(createPackageShellBinding(project, group))),
       })),
   )
@@ -136,7 +136,7 @@ export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem
       suffix: project.name,
       icon: 'i-lucide-split',
       paneOpen: true,
-      search: searchProject(project, `git worktree linked ${branch ?? ''} ${path}`),
+      search: createPaletteSearchInfo(project, `git worktree linked ${branch ?? ''} ${path}`),
       onSelect: () =>
         show(
           source,
@@ -157,7 +157,7 @@ export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem
         suffix: `${project.name} · ${shortSha}`,
         icon: 'i-lucide-git-commit-vertical',
         paneOpen: true,
-        search: searchProject(project, `git commit diff history ${subject} ${author} ${sha}`),
+        search: createPaletteSearchInfo(project, `git commit diff history ${subject} ${author} ${sha}`),
         onSelect: () =>
           show(
             source,
@@ -186,7 +186,7 @@ export function buildPaneTaskItems(source: PanePaletteSource): CommandPaletteIte
     suffix: project.name,
     icon: 'i-lucide-square-kanban',
     paneOpen: true,
-    search: searchProject(project, 'task board kanban tracker'),
+    search: createPaletteSearchInfo(project, 'task board kanban tracker'),
     onSelect: () => show(source, createTaskBoardBinding(project.id, project.name)),
   }))
   const all = listProjectTaskEntries(store, projects).map(({ project, task }): CommandPaletteItem => ({
@@ -216,7 +216,7 @@ export function buildPaneAutomationItems(source: PanePaletteSource): CommandPale
     suffix: project.name,
     icon: 'i-lucide-workflow',
     paneOpen: true,
-    search: searchProject(project, 'automation flow create new editor'),
+    search: createPaletteSearchInfo(project, 'automation flow create new editor'),
     onSelect: () => store.createAutomationInPaneTarget(project.id, target),
   }))
   const known = store.state.data.automations.flatMap(({ id, name, projectId }): CommandPaletteItem[] => {
@@ -231,7 +231,7 @@ export function buildPaneAutomationItems(source: PanePaletteSource): CommandPale
         suffix: project.name,
         icon: 'i-lucide-workflow',
         paneOpen: true,
-        search: searchProject(project, `automation editor flow ${name}`),
+        search: createPaletteSearchInfo(project, `automation editor flow ${name}`),
         onSelect: () => show(source, createAutomationBinding(id, projectId, name)),
       },
     ]

@@ -32,7 +32,7 @@ export function listScriptGroups({ state }: Velmora, { path, scriptGroups }: Pro
 
 const placeOf = ({ name }: Project, { label }: ScriptGroup) => [name, label].filter(Boolean).join(' / ')
 /** "web package" is found as "web". */
-const stripPackageWord = (label: string) => label.replace(/\s+(package|crate|workspace|project)$/i, '')
+const stripPackageWordSuffix = (label: string) => label.replace(/\s+(package|crate|workspace|project)$/i, '')
 
 /** How the scripts of a group are listed and found, whatever choosing one does. */
 export function buildGroupScripts(
@@ -54,7 +54,7 @@ export function buildGroupScripts(
     search: {
       projectId: project.id,
       fields: {
-        context: `${stripPackageWord(group.label)} ${script.label}`,
+        context: `${stripPackageWordSuffix(group.label)} ${script.label}`,
         project: project.name,
         group: group.label,
         path: script.sourcePath,

@@ -5,7 +5,7 @@ import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { AI_PANE_COMMANDS, aiPaneHandles } from '../ai-pane-handles.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { handled, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread in the active pane can do, and what is selected in any pane. */
 export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -38,7 +38,7 @@ export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
       if (areShortcutsBlockedByModal()) return false
       const { threadId, view } = store.state.aiRail
       if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
-      return handled(store, () => store.openRailThreadInPane(threadId))()
+      return handledAction(store, () => store.openRailThreadInPane(threadId))()
     },
     ...Object.fromEntries(
       AI_PANE_COMMANDS.map(command => [
@@ -52,7 +52,7 @@ export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
       const pane = target.getVisiblePane()
       return (
         target.getActiveBinding()?.kind === 'ai' &&
-        handled(store, () => store.newAiThreadInPane(pane!.tab.id, pane!.paneId))()
+        handledAction(store, () => store.newAiThreadInPane(pane!.tab.id, pane!.paneId))()
       )
     },
     createTaskFromSelection: () =>

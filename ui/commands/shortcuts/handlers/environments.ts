@@ -1,7 +1,7 @@
 import { envsShowInSidePane } from '@shared/project-envs.ts'
 import { isGlanceTabId } from '@/model/workspace/tab-lookup.ts'
 import { paneEnvPickers } from '../pane-env-pickers.ts'
-import { handled, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 export const environmentHandlers: ShortcutHandlerGroup = (store, target) => {
   const { state } = store
@@ -17,7 +17,7 @@ export const environmentHandlers: ShortcutHandlerGroup = (store, target) => {
       const tab = target.getShortcutTargetTab()
       const projectId = target.getActivePaneProjectId()
       if (!tab || !projectId || isGlanceTabId(tab.id)) return false
-      return handled(store, async () => {
+      return handledAction(store, async () => {
         const envId = await store.createEnvWorktree(projectId, '')
         if (envId) store.setActiveEnv(tab.id, projectId, envId)
       })()

@@ -6,7 +6,7 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerRowVerbCommands } from '@/model/explorer/row-verbs.ts'
 import { type ExplorerTree, explorerTrees } from '../registries.ts'
-import { handled, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
 const MOST_FRAMES = 60
@@ -85,7 +85,7 @@ export const explorerHandlers: ShortcutHandlerGroup = store => {
     },
     refreshExplorerTree() {
       const refresh = focusedTree()?.refresh
-      return !!refresh && handled(store, refresh)()
+      return !!refresh && handledAction(store, refresh)()
     },
     ...rowHandlers,
   }

@@ -1,6 +1,6 @@
 import { palette } from '@/commands/palette/palette-store.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { handled, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
   const content = document.querySelector<HTMLElement>('[data-shortcut-scope="settingsModal"]')
@@ -17,9 +17,9 @@ export const globalHandlers: ShortcutHandlerGroup = store => {
       else palette.openPalette()
       return true
     },
-    undo: handled(store, store.undo),
-    redo: handled(store, store.redo),
-    openSettings: handled(store, () => {
+    undo: handledAction(store, store.undo),
+    redo: handledAction(store, store.redo),
+    openSettings: handledAction(store, () => {
       if (!state.settingsOpen) return store.openSettings()
       const dialog = findSettingsDialog()
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
@@ -30,7 +30,7 @@ export const globalHandlers: ShortcutHandlerGroup = store => {
       store.newWorkspace()
       return true
     },
-    closeCurrentTab: handled(store, store.closeCurrentTab),
-    reopenClosedWorkspace: handled(store, store.reopenLastClosedWorkspace),
+    closeCurrentTab: handledAction(store, store.closeCurrentTab),
+    reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }
 }

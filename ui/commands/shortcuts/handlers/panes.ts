@@ -1,15 +1,15 @@
 import { movePaneOutOfStack } from '../pane-actions.ts'
 import { paneRenameHandles, terminalPaneHandles } from '../registries.ts'
-import { handled, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the pane in which the person is. */
 export const paneHandlers: ShortcutHandlerGroup = (store, target) => {
   const onPane = (act: (tabId: string, paneId: string) => unknown) => () => {
     const pane = target.getWorkspacePane()
-    return !!pane && handled(store, () => act(pane.tab.id, pane.paneId))()
+    return !!pane && handledAction(store, () => act(pane.tab.id, pane.paneId))()
   }
   const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>
-    target.withPaneScriptAction(action, paneId => handled(store, () => act(paneId))())
+    target.withPaneScriptAction(action, paneId => handledAction(store, () => act(paneId))())
   const outOfStack = (zone: 'right' | 'bottom') => () => {
     const pane = target.getWorkspacePane()
     return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
@@ -19,9 +19,9 @@ export const paneHandlers: ShortcutHandlerGroup = (store, target) => {
     runCurrentPane: onScript('run', store.runScript),
     restartCurrentPane: onScript('restart', store.restartScript),
     stopCurrentPane: onScript('stop', store.stopScript),
-    runAllInActiveTab: handled(store, store.runAllInActiveTab),
-    restartAllInActiveTab: handled(store, store.restartAllInActiveTab),
-    stopAllInActiveTab: handled(store, store.stopAllInActiveTab),
+    runAllInActiveTab: handledAction(store, store.runAllInActiveTab),
+    restartAllInActiveTab: handledAction(store, store.restartAllInActiveTab),
+    stopAllInActiveTab: handledAction(store, store.stopAllInActiveTab),
 
     splitPaneRight: onPane((tabId, paneId) => store.splitTabPane(tabId, paneId, 'horizontal')),
     splitPaneDown: onPane((tabId, paneId) => store.splitTabPane(tabId, paneId, 'vertical')),
@@ -31,7 +31,7 @@ export const paneHandlers: ShortcutHandlerGroup = (store, target) => {
     moveOutOfStackDown: outOfStack('bottom'),
     closeCurrentPane() {
       const pane = target.getVisiblePane()
-      return !!pane && handled(store, () => store.closeTabPane(pane.tab.id, pane.paneId))()
+      return !!pane && handledAction(store, () => store.closeTabPane(pane.tab.id, pane.paneId))()
     },
     renameCurrentPane: () =>
       target.withActivePane(

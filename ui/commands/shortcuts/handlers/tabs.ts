@@ -2,7 +2,7 @@ import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { tabRenameHandles } from '../registries.ts'
-import { handled, type ShortcutHandlerGroup, type ShortcutHandlers } from './types.ts'
+import { handledAction, type ShortcutHandlerGroup, type ShortcutHandlerMap } from './types.ts'
 
 export const tabHandlers: ShortcutHandlerGroup = store => {
   const { state, visibleTabs: tabs } = store
@@ -25,7 +25,7 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     store.reorderTabs(state.activeTabId, neighbour.id, by > 0 ? 'after' : 'before')
     return true
   }
-  const numbered: ShortcutHandlers = {}
+  const numbered: ShortcutHandlerMap = {}
   for (let n = 0; n < 8; n++) numbered[`goToWorkspaceTab${n + 1}`] = goTo(n)
 
   return {
@@ -35,30 +35,31 @@ export const tabHandlers: ShortcutHandlerGroup = store => {
     previousWorkspaceTab: step(-1),
     moveWorkspaceTabLeft: move(-1),
     moveWorkspaceTabRight: move(1),
-    cycleRecentTabsForward: handled(store, () => store.cycleRecentTabs('forward')),
-    cycleRecentTabsBackward: handled(store, () => store.cycleRecentTabs('backward')),
-    navigateBack: () => store.canNavigateBack() && handled(store, store.navigateBack)(),
-    navigateForward: () => store.canNavigateForward() && handled(store, store.navigateForward)(),
+    cycleRecentTabsForward: handledAction(store, () => store.cycleRecentTabs('forward')),
+    cycleRecentTabsBackward: handledAction(store, () => store.cycleRecentTabs('backward')),
+    navigateBack: () => store.canNavigateBack() && handledAction(store, store.navigateBack)(),
+    navigateForward: () => store.canNavigateForward() && handledAction(store, store.navigateForward)(),
     newTerminalInActiveTab: () =>
-      state.data.projects.length > 0 && handled(store, store.newTerminalInActiveTab)(),
+      state.data.projects.length > 0 && handledAction(store, store.newTerminalInActiveTab)(),
     newAiPaneInActiveTab: () =>
-      state.data.projects.length > 0 && handled(store, store.newAiPaneInActiveTab)(),
+      state.data.projects.length > 0 && handledAction(store, store.newAiPaneInActiveTab)(),
     newAiPaneInDedicatedTab: () =>
-      state.data.projects.length > 0 && handled(store, store.newAiPaneInDedicatedTab)(),
+      state.data.projects.length > 0 && handledAction(store, store.newAiPaneInDedicatedTab)(),
     renameWorkspaceTab: () => tabRenameHandles.get('workspace')?.rename(state.activeTabId) ?? false,
     duplicateWorkspaceTab: () =>
-      !!tabs.value[activeIndex()]?.root && handled(store, () => store.duplicateTab(state.activeTabId))(),
+      !!tabs.value[activeIndex()]?.root &&
+      handledAction(store, () => store.duplicateTab(state.activeTabId))(),
     saveWorkspaceAsTemplate: () =>
-      !!store.activeTab.value?.root && handled(store, () => store.promptSaveTemplate())(),
+      !!store.activeTab.value?.root && handledAction(store, () => store.promptSaveTemplate())(),
     applyWorkspaceTemplate: () =>
       listAvailableWorkspaceTemplates(state, isRemoteControlClient()).length > 0 &&
-      handled(store, () => store.promptApplyTemplate())(),
+      handledAction(store, () => store.promptApplyTemplate())(),
     closeOtherWorkspaceTabs: () =>
       otherTabIds(tabs.value, state.activeTabId).length > 0 &&
-      handled(store, () => store.closeOtherTabs(state.activeTabId))(),
+      handledAction(store, () => store.closeOtherTabs(state.activeTabId))(),
     closeWorkspaceTabsToRight: () =>
       tabIdsToTheRight(tabs.value, state.activeTabId).length > 0 &&
-      handled(store, () => store.closeTabsToTheRight(state.activeTabId))(),
+      handledAction(store, () => store.closeTabsToTheRight(state.activeTabId))(),
     toggleWorkspaceTabRail() {
       if (state.settings.tabStripPosition === 'top') return false
       state.settingsDraft.tabRailCollapsed = !state.settingsDraft.tabRailCollapsed

@@ -4,11 +4,11 @@ import type { ShortcutTarget } from '../shortcut-target.ts'
 
 /** Answers whether it acted; else the next command on the same key has its turn. */
 export type ShortcutHandler = () => boolean
-export type ShortcutHandlers = Record<string, ShortcutHandler>
-export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlers
+export type ShortcutHandlerMap = Record<string, ShortcutHandler>
+export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlerMap
 
 /** For what always has something to do; a failure is told by the page. */
-export function handled(store: Velmora, act: () => unknown): ShortcutHandler {
+export function handledAction(store: Velmora, act: () => unknown): ShortcutHandler {
   return () => {
     const result = act()
     if (result instanceof Promise)

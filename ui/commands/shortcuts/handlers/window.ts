@@ -7,7 +7,7 @@ import {
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { windowFullscreenRequested } from '../registries.ts'
-import { handled, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the window as a whole. */
 export const windowHandlers: ShortcutHandlerGroup = store => {
@@ -26,7 +26,7 @@ export const windowHandlers: ShortcutHandlerGroup = store => {
   const host =
     (act: (bridge: NonNullable<ReturnType<typeof getDesktopWindowBridge>>) => Promise<unknown>) => () => {
       const bridge = getDesktopWindowBridge()
-      return bridge ? handled(store, () => act(bridge))() : false
+      return bridge ? handledAction(store, () => act(bridge))() : false
     }
   const zoomIn = zoom(factor => stepInterfaceZoom(factor, 1))
   return {

@@ -73,7 +73,9 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     async refresh() {
       if (!place.value) return
       const { project, worktree } = place.value
-      if (worktree) await store.refreshGitLinkedWorktree(project.id, worktree.path)
+      // It may be on its way out, merged or deleted.
+      if (worktree)
+        await store.refreshGitLinkedWorktree(project.id, worktree.path, { rethrow: true }).catch(() => {})
       else
         await Promise.all([
           store.refreshGitProjectSummary(project.id, { silent: true }),

@@ -1,7 +1,7 @@
 import type { AutomationBinding } from '@shared/workspace/pane-binding-types.ts'
 import { RUN_STATUS_LOOKS } from '@/model/automations/run-status.ts'
 import { type ScriptStatus, scriptStatusLabel } from '@/model/settings/status-colors.ts'
-import { type TinyPanePillSpec, type TinyPaneFacts, type TinyPaneState } from '@/model/workspace/tiny-pane.ts'
+import { type TinyPaneChipSpec, type TinyPaneFacts, type TinyPaneState } from '@/model/workspace/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
 const STATES: Record<string, TinyPaneState> = { succeeded: 'done', failed: 'failed', running: 'running' }
@@ -26,7 +26,7 @@ export function buildAutomationTinyPaneFacts(
     return { loaded: true, placeholder: { icon: 'i-lucide-workflow', text } }
   }
   const { status, error } = newest
-  const chip: TinyPanePillSpec = STATES[status]
+  const chip: TinyPaneChipSpec = STATES[status]
     ? { text: scriptStatusLabel(status), status: status as ScriptStatus }
     : { text: RUN_STATUS_LOOKS[status].word }
   const latest = runs.slice(0, 5)

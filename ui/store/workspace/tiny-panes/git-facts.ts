@@ -5,13 +5,13 @@ import {
   authorInitials,
   countOf,
   sumLineCounts,
-  type TinyPanePillSpec,
+  type TinyPaneChipSpec,
   type TinyPaneFacts,
   topChangedFiles,
 } from '@/model/workspace/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
-const branchChip = (branch: string | null | undefined): TinyPanePillSpec | undefined =>
+const branchChip = (branch: string | null | undefined): TinyPaneChipSpec | undefined =>
   branch ? { text: branch, mono: true, icon: 'i-lucide-git-branch' } : undefined
 const distance = ({ ahead, behind }: { ahead: number; behind: number }) => `↑${ahead} ↓${behind}`
 

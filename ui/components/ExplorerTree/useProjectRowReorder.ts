@@ -31,7 +31,10 @@ export function findProjectPlace(
 }
 
 /** Lets a project be dropped anywhere in a tree: on another, on what lies in it, between two or below all. */
-export function useProjectDrop(options: { rows: () => readonly Row[]; rowAt: (event: DragEvent) => Point }): {
+export function useProjectRowReorder(options: {
+  rows: () => readonly Row[]
+  rowAt: (event: DragEvent) => Point
+}): {
   place: Ref<Place | null>
   handlers: Record<'dragover' | 'dragleave' | 'drop', (event: DragEvent) => void>
 } {

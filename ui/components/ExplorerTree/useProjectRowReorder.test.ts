@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findProjectPlace } from './useProjectDrop.ts'
+import { findProjectPlace } from './useProjectRowReorder.ts'
 
 const rows = [
   { depth: 0, item: { projectId: 'shop' } },

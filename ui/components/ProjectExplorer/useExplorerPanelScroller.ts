@@ -23,7 +23,7 @@ function mayLeave(target: EventTarget | null, direction: 1 | -1): boolean {
 }
 
 /** Two fingers on a trackpad draw the next panel in from the side. */
-export function useExplorerPanelSwipe(options: {
+export function useExplorerPanelScroller(options: {
   /** Where the fingers are heeded. */
   root: Readonly<Ref<HTMLElement | null>>
   /** Holds the panels and moves with them. */

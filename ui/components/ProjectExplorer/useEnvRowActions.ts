@@ -15,7 +15,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/project-envs.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
 
-export interface EnvActions {
+export interface EnvRowActions {
   /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
@@ -28,7 +28,7 @@ export interface EnvActions {
 }
 
 /** What can be done with an environment, wherever it is shown. */
-export function useEnvActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvActions {
+export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvRowActions {
   const store = useVelmora()
   const toasts = useToastQueue()
   const kbds = useShortcutKbds()
