@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import ui from '@nuxt/ui/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
+import { listComposedIcons } from './tools/composed-icons.mjs'
 import { uiTheme } from './ui/plugins/ui-theme.ts'
 
 const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
@@ -12,12 +13,15 @@ const replacements: Record<string, string> = {
   UContextMenu: path('./ui/components/Common/ContextMenuTouchSwitch.vue'),
   UIcon: path('./ui/components/Common/UIcon.ts'),
 }
-/** Icons are most of what the kit's own components draw. */
-const iconsOfTheKit: Plugin = {
-  name: 'icons-of-the-kit',
+/** Icons and looks are most of what the kit's own components take their time for. */
+const partsOfTheKit: Plugin = {
+  name: 'parts-of-the-kit',
   enforce: 'pre',
-  resolveId: (id, importer) =>
-    /^\..*\/Icon\.vue$/.test(id) && importer?.includes('/@nuxt/ui/') ? replacements.UIcon : null,
+  resolveId(id, importer) {
+    if (!id.startsWith('.') || !importer?.includes('/@nuxt/ui/')) return null
+    if (id.endsWith('/Icon.vue')) return replacements.UIcon
+    return id.endsWith('/utils/tv') ? path('./ui/platform/kit-styles.ts') : null
+  },
 }
 
 export default defineConfig({
@@ -57,11 +61,17 @@ export default defineConfig({
   // The page's own content policy allows one WebSocket address: the shell server's, which passes it on to us.
   server: { host: '127.0.0.1', hmr: { protocol: 'ws', host: 'orvo-shell.localhost', clientPort: 80 } },
   plugins: [
-    iconsOfTheKit,
+    partsOfTheKit,
     vue(),
     ui({
       ui: uiTheme,
-      icon: { clientBundle: { scan: { globInclude: ['**/*.{vue,ts}'] }, sizeLimitKb: 0 } },
+      icon: {
+        clientBundle: {
+          scan: { globInclude: ['**/*.{vue,ts}'] },
+          icons: listComposedIcons(),
+          sizeLimitKb: 0,
+        },
+      },
       dts: false,
       autoImport: false,
       // The page's own settings say how it is painted; the kit would follow the system at the same time.

@@ -9,7 +9,7 @@ import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
 import { registerLinkHandler } from './link-handler.ts'
 import type { BridgeSettings } from './page-bridge.ts'
-import { serveApp, serveAsset } from './page-files.ts'
+import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
 import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
 import {
@@ -91,16 +91,18 @@ async function main(): Promise<void> {
 
   const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
   const headless = process.env.ORVO_HEADLESS === '1'
+  const pageFolder = join(here, '.output', 'public')
   const runtime = await startRuntime({
     userDataDir: join(profile, 'browser'),
     headless,
     devUrl: process.env.ORVO_DEV_SERVER || undefined,
     schemes: {
-      app: serveApp(join(here, '.output', 'public')),
+      app: serveApp(pageFolder),
       asset: serveAsset,
       'orvo-artifact': () => new Response('Not found', { status: 404 }),
       'orvo-ext': () => new Response('Not found', { status: 404 }),
     },
+    readFirstFiles: () => readFirstFiles(pageFolder),
     preload: (_, { guestPages, cornerButtons }) => {
       // Under Wayland no page may move its window.
       const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY

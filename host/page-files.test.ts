@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { serveApp, serveAsset } from './page-files.ts'
+import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
 
 let folder: string
 const window = { kind: 'window', origin: 'app://bundle' } as const
@@ -27,6 +27,24 @@ test.each([
 ])('the page asks for %s', async (path, status, text) => {
   const answer = await serveApp(join(folder, 'public'))(new Request(`app://bundle${path}`), window)
   expect([answer.status, await answer.text()]).toEqual([status, text])
+})
+
+test('what is read before the page asks is what it would be answered', async () => {
+  const built = join(folder, 'built')
+  mkdirSync(join(built, 'assets'), { recursive: true })
+  writeFileSync(join(built, 'assets', 'a-1.js'), 'script')
+  writeFileSync(join(built, 'assets', 'a-2.css'), 'ä')
+  writeFileSync(
+    join(built, 'index.html'),
+    '<script src="/assets/a-1.js"></script><link rel="stylesheet" href="/assets/a-2.css">',
+  )
+  const files = await readFirstFiles(built)
+  expect(files.map(({ path }) => path)).toEqual(['/', '/assets/a-1.js', '/assets/a-2.css'])
+  for (const { path, headers, body } of files) {
+    const answer = await serveApp(built)(new Request(`app://bundle${path}`), window)
+    expect(headers).toEqual(Object.fromEntries(answer.headers))
+    expect(body.toString()).toBe(await answer.text())
+  }
 })
 
 test.each([

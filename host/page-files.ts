@@ -1,8 +1,8 @@
 import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { extname, isAbsolute, join, relative, sep } from 'node:path'
 import { Readable } from 'node:stream'
-import type { SchemeHandler } from './runtime/index.ts'
+import type { ReadyFile, SchemeHandler } from './runtime/index.ts'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -45,6 +45,11 @@ export function resolveAppFile(folder: string, pathname: string): string | null 
     : file
 }
 
+const typeOf = (path: string) => TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+/** Built files carry a fingerprint of their content in their names. */
+const cacheOf = (pathname: string) =>
+  pathname.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache'
+
 /** A file's bytes, or the part of them that was asked for. */
 async function serveFile(
   path: string,
@@ -53,7 +58,6 @@ async function serveFile(
 ): Promise<Response | null> {
   const file = await stat(path).catch(() => null)
   if (!file?.isFile()) return null
-  const type = TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(request.headers.get('range') ?? '') ?? []
   const start = from ? Number(from) : to ? Math.max(0, file.size - Number(to)) : 0
   const end = from && to ? Math.min(Number(to), file.size - 1) : file.size - 1
@@ -68,7 +72,7 @@ async function serveFile(
     status: partial ? 206 : 200,
     headers: {
       ...headers,
-      'content-type': type,
+      'content-type': typeOf(path),
       'content-length': String(end - start + 1),
       'accept-ranges': 'bytes',
       ...(partial ? { 'content-range': `bytes ${start}-${end}/${file.size}` } : {}),
@@ -86,12 +90,30 @@ export function serveApp(folder: string): SchemeHandler {
     const { pathname } = new URL(request.url)
     const path = resolveAppFile(folder, pathname)
     if (!path) return forbidden()
-    // Built files carry a fingerprint of their content in their names.
-    const cache = pathname.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache'
-    const found = await serveFile(path, request, { 'cache-control': cache })
+    const found = await serveFile(path, request, { 'cache-control': cacheOf(pathname) })
     if (found) return found
     return (extname(path) ? null : await serveFile(join(folder, 'index.html'), request)) ?? missing()
   }
+}
+
+/** The page and what it names, as `serveApp` would answer. */
+export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
+  const ready = (path: string, type: string, body: Buffer): ReadyFile => ({
+    path,
+    headers: {
+      'cache-control': cacheOf(path),
+      'content-type': type,
+      'content-length': String(body.length),
+      'accept-ranges': 'bytes',
+    },
+    body,
+  })
+  const page = await readFile(join(folder, 'index.html'))
+  const named = [...page.toString().matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)].map(([, path]) => path!)
+  const files = await Promise.all(
+    named.map(async path => ready(path, typeOf(path), await readFile(join(folder, path)))),
+  )
+  return [ready('/', TYPES['.html']!, page), ...files]
 }
 
 /** Any file of this machine, for our own windows alone. */

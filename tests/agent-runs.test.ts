@@ -95,6 +95,14 @@ test('an agent run works by its rules in a thread of its own, and reports to its
     { id: run!.threadId, caller: { threadId }, outcome: 'done' },
   ])
 
+  // The person goes on with it: it is at work again, and can be stopped as before.
+  const { runId, threadId: ownId } = run!
+  await backend.invoke('send_ai_session_prompt', { threadId: ownId, request: { prompt: 'long' } })
+  const resumed = await thread.until(view => !view.agentRuns[0]!.outcome)
+  expect(resumed.agentRuns[0]).toMatchObject({ runId, statusLine: 'resumed by you' })
+  await backend.invoke('stop_agent_run', { threadId, runId })
+  await thread.until(view => view.agentRuns[0]!.outcome === 'stopped')
+
   await backend.invoke('start_agent_run', { threadId, agentId, brief: 'long' })
   const busy = { threadId, agentId, brief: 'say more' }
   await expect(backend.invoke('start_agent_run', busy)).rejects.toThrow('at work in 1 threads already')

@@ -9,7 +9,7 @@ import { giveUp, installPackages, root } from './install.mjs'
 const common = ['shared', 'package-lock.json', 'package.json']
 const outputs = {
   page: {
-    inputs: [...common, 'ui', 'vite.config.ts'],
+    inputs: [...common, 'ui', 'vite.config.ts', 'tools/composed-icons.mjs'],
     result: 'dist/app/.output/public/index.html',
     command: ['vite', 'build', '--logLevel', 'warn'],
   },

@@ -149,19 +149,13 @@ export class AgentRuns {
     }, agent.run.timeoutMinutes * MINUTE_MS).unref()
     await thread.whenIdle()
     clearTimeout(timer)
-    this.running.delete(run.runId)
     const { turns } = thread.record.view
     const answers = agent.run.report === 'transcript' ? turns : turns.slice(-1)
     const report = answers.map(turnText).filter(Boolean).join('\n\n').slice(-MAX_REPORT)
     const outcome = isLate ? 'timedOut' : outcomeOf(thread)
-    thread.record.change(view => (view.origin = { ...(view.origin as Caller), outcome }))
-    thread.record.tellSummary()
+    this.end(run.runId, thread, outcome, report)
     const caller = this.threads.find(callerId)
     if (!caller) return
-    const end = { outcome, finishedAtMs: Date.now(), report: report || null }
-    caller.record.change(view => {
-      view.agentRuns = view.agentRuns.map(known => (known.runId === run.runId ? { ...known, ...end } : known))
-    })
     if (by === 'agent') {
       // The agent that called waits for it.
       const { id: agentId, name, handle, avatar } = agent
@@ -176,17 +170,48 @@ export class AgentRuns {
     caller.record.tellSummary()
   }
 
+  private end(runId: string, thread: Thread, outcome: AgentRunOutcome, report: string): void {
+    this.running.delete(runId)
+    const { record } = thread
+    record.change(view => (view.origin = { ...(view.origin as Caller), outcome }))
+    record.tellSummary()
+    const end = { outcome, finishedAtMs: Date.now(), report: report || null, statusLine: null }
+    this.changeRun(record.view.threadId, run => ({ ...run, ...end }))
+  }
+  /** The person goes on with an agent that had ended: what it does now is between the two of them. */
+  async resume(thread: Thread): Promise<void> {
+    const { origin, threadId } = thread.record.view
+    if (!threadId.startsWith(RUN_THREAD) || !thread.isWorking) return
+    const { outcome, ...caller } = (origin ?? {}) as Caller
+    const runs = this.threads.find(caller.threadId)?.record.view.agentRuns
+    const run = runs?.find(known => known.threadId === threadId)
+    if (!run?.outcome) return
+    this.running.set(run.runId, { agentId: run.agent.id, thread })
+    thread.record.change(view => (view.origin = caller))
+    this.changeRun(threadId, ({ finishedAtMs: _, outcome: __, ...rest }) => ({
+      ...rest,
+      startedAtMs: Date.now(),
+      statusLine: 'resumed by you',
+    }))
+    // What was said meanwhile belongs to it.
+    while (thread.isWorking) await thread.whenIdle()
+    const report = thread.record.view.turns.slice(-1).map(turnText).join('').slice(-MAX_REPORT)
+    this.end(run.runId, thread, outcomeOf(thread), report)
+    this.threads.find(caller.threadId)?.record.tellSummary()
+  }
+
+  private changeRun(threadId: string, change: (run: AgentRun) => AgentRun): void {
+    const origin = this.threads.find(threadId)?.record.view.origin as Caller | undefined
+    const caller = origin && this.threads.find(origin.threadId)
+    caller?.record.change(view => {
+      view.agentRuns = view.agentRuns.map(run => (run.threadId === threadId ? change(run) : run))
+    })
+  }
   private changeWorktree(
     threadId: string,
     change: (former: AgentRun['worktree']) => AgentRun['worktree'],
   ): void {
-    const origin = this.threads.find(threadId)?.record.view.origin as Caller | undefined
-    const caller = origin && this.threads.find(origin.threadId)
-    caller?.record.change(view => {
-      view.agentRuns = view.agentRuns.map(run =>
-        run.threadId === threadId ? { ...run, worktree: change(run.worktree) } : run,
-      )
-    })
+    this.changeRun(threadId, run => ({ ...run, worktree: change(run.worktree) }))
   }
   /** The work in a thread's worktree was brought into a branch, or the worktree was removed. */
   endWorktree(threadId: string, end: 'merged' | 'discarded'): void {

@@ -100,7 +100,9 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.get(threadId)
       const { provider } = thread.record.view
       if (!budgetOverride) checkBudget(backend.database.documents, settings(), provider, Date.now())
-      return thread.send(request)
+      const reply = thread.send(request)
+      void runs.resume(thread)
+      return reply
     },
     stop_ai_session_thread({ threadId, pauseGoal }) {
       threads.get(threadId).stop(pauseGoal !== false)

@@ -74,6 +74,7 @@ async function start(
     throw error
   })
   void pipe.exited.then(() => server.close())
+  if (options.readFirstFiles) server.prepare(options.readFirstFiles)
   const { root } = pipe
   let markPainted = () => {}
   if (memory.scheme === 'dark' && isolated && installed && !headless)

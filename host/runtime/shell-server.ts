@@ -2,8 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { DevServer } from './dev-server.ts'
+import { FirstAnswers } from './first-answers.ts'
 import { answerWith, toWebRequest } from './http-answers.ts'
-import type { Initiator, SchemeHandler } from './types.ts'
+import type { Initiator, ReadyFile, SchemeHandler } from './types.ts'
 
 export const SHELL_HOST = 'orvo-shell.localhost'
 const ICON = '/orvo-icon.png'
@@ -64,6 +65,7 @@ export class ShellServer {
    */
   beginsEarly = false
 
+  private readonly first = new FirstAnswers()
   private readonly server: Server
   private readonly development: DevServer | null
   private gate: Promise<void> = Promise.resolve()
@@ -112,6 +114,12 @@ export class ShellServer {
     return this.holds > 0
   }
 
+  /** To be called while the browser starts and there is time. */
+  prepare(read: () => Promise<ReadyFile[]>): void {
+    // What can't be read now is answered when it is asked for.
+    if (!this.development) this.first.prepare(read).catch(() => {})
+  }
+
   close(): void {
     this.server.closeAllConnections()
     this.server.close()
@@ -157,7 +165,10 @@ export class ShellServer {
       return
     }
     const answer = () => this.app(toWebRequest(request, response, `app://bundle${path}`), from)
+    const isWhole = request.method === 'GET' && !request.headers.range && from.kind === 'window'
+    const giveReady = () => isWhole && this.first.give(response, path, extra, this.gate)
     if (this.beginsEarly && this.holdsPages && path === '/' && !this.development) {
+      if (await giveReady()) return
       const early = await answer()
       response.writeHead(early.status, { ...Object.fromEntries(early.headers), ...extra })
       response.flushHeaders()
@@ -169,6 +180,7 @@ export class ShellServer {
     if (path !== ICON) {
       await this.gate
       if (this.development) return this.development.pass(request, response, path, extra)
+      if (await giveReady()) return
     }
     await answerWith(response, await answer(), extra)
   }

@@ -11,6 +11,13 @@ export interface Initiator {
 }
 export type SchemeHandler = (request: Request, from: Initiator) => Response | Promise<Response>
 
+/** A file of the page with what is said about it. */
+export interface ReadyFile {
+  path: string
+  headers: Record<string, string>
+  body: Buffer
+}
+
 export interface Bounds {
   x: number
   y: number
@@ -40,6 +47,8 @@ export interface RuntimeOptions {
   /** Address of the development server that serves the page instead of the `app` handler. */
   devUrl?: string
   schemes: Record<Scheme, SchemeHandler>
+  /** What `app` would answer to the first questions of a page. */
+  readFirstFiles?: () => Promise<ReadyFile[]>
   /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
   preload(window: string, features: RuntimeFeatures): string
 }

@@ -27,6 +27,8 @@ export function sessionSettingLabeler({
 }): SettingLabeler {
   const lists = [configOptions, fallbackConfigOptions]
   return (field, value) => {
+    // As the controls call what the agent decides itself.
+    if (value === null && field !== 'speed') return 'Default'
     const text = value ?? ''
     if (field === 'provider') return agents.find(({ id }) => id === value)?.name ?? text
     if (field === 'speed') {
