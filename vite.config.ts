@@ -13,12 +13,15 @@ const replacements: Record<string, string> = {
   UContextMenu: path('./ui/components/Common/ContextMenuTouchSwitch.vue'),
   UIcon: path('./ui/components/Common/UIcon.ts'),
 }
-/** Icons are most of what the kit's own components draw. */
-const iconsOfTheKit: Plugin = {
-  name: 'icons-of-the-kit',
+/** Icons and looks are most of what the kit's own components take their time for. */
+const partsOfTheKit: Plugin = {
+  name: 'parts-of-the-kit',
   enforce: 'pre',
-  resolveId: (id, importer) =>
-    /^\..*\/Icon\.vue$/.test(id) && importer?.includes('/@nuxt/ui/') ? replacements.UIcon : null,
+  resolveId(id, importer) {
+    if (!id.startsWith('.') || !importer?.includes('/@nuxt/ui/')) return null
+    if (id.endsWith('/Icon.vue')) return replacements.UIcon
+    return id.endsWith('/utils/tv') ? path('./ui/platform/kit-styles.ts') : null
+  },
 }
 
 export default defineConfig({
@@ -58,7 +61,7 @@ export default defineConfig({
   // The page's own content policy allows one WebSocket address: the shell server's, which passes it on to us.
   server: { host: '127.0.0.1', hmr: { protocol: 'ws', host: 'orvo-shell.localhost', clientPort: 80 } },
   plugins: [
-    iconsOfTheKit,
+    partsOfTheKit,
     vue(),
     ui({
       ui: uiTheme,

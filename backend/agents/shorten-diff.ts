@@ -70,5 +70,7 @@ export function shortenDiff<T extends FileDiff>(diff: T, maxLength = MAX_LENGTH)
     newText: now.slice(0, newLength),
   })
   if (old.length <= maxLength && now.length <= maxLength) return { ...diff, ...texts(Infinity, Infinity) }
-  return { ...diff, ...texts(...findCut(old, now, maxLength)), ...countChanges(old, now) }
+  // The same texts are compared only once.
+  const counts = isComparable(old, now) ? countLineChanges(diff.oldText && old, now) : countChanges(old, now)
+  return { ...diff, ...texts(...findCut(old, now, maxLength)), ...counts }
 }
