@@ -7,7 +7,7 @@ import type { AppWindow, Runtime } from './runtime/index.ts'
 
 const { updateUrl: _, ...stamps } = buildStamps
 /** The page's, within the narrow edge that the browser keeps. */
-const SIZE = { width: 428, height: 528 }
+const ABOUT_SIZE = { width: 428, height: 528 }
 
 export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
   return {
@@ -34,9 +34,9 @@ export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
         path: '/about',
         isFixed: true,
         size: {
-          ...SIZE,
-          x: Math.round(over.x + (over.width - SIZE.width) / 2),
-          y: Math.round(over.y + (over.height - SIZE.height) / 2),
+          ...ABOUT_SIZE,
+          x: Math.round(over.x + (over.width - ABOUT_SIZE.width) / 2),
+          y: Math.round(over.y + (over.height - ABOUT_SIZE.height) / 2),
         },
       })
       opened.then(

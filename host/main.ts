@@ -11,7 +11,7 @@ import { registerLinkHandler } from './link-handler.ts'
 import type { BridgeSettings } from './page-bridge.ts'
 import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
-import { answerOn, isOpenableExternalUrl, registerRequestHandlers } from './request-handlers.ts'
+import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
 import {
   type AppWindow,
   BrowserMissingError,
@@ -135,7 +135,7 @@ async function main(): Promise<void> {
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)
-  registerRequestHandlers(answer, sidecar, () => void quit())
+  registerIpcHandlers(answer, sidecar, () => void quit())
   registerAboutHandlers(answer, runtime)
   runtime.handle('window:raise', from => from.focus())
   startHostUpdateService(answer, sidecar, status => send('updates:status', status))

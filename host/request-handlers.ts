@@ -24,7 +24,7 @@ export function answerOn(runtime: Runtime): Answer {
     runtime.handle(channel, answer as (from: AppWindow, ...args: never[]) => unknown)
 }
 
-export function registerRequestHandlers(answer: Answer, sidecar: Sidecar, quit: () => void): void {
+export function registerIpcHandlers(answer: Answer, sidecar: Sidecar, quit: () => void): void {
   answer('backend:invoke', (_, { command, payload }) => sidecar.invoke(command, payload))
   answer('backend:get-health', () => sidecar.getHealth())
   answer('app:getVersion', () => APP_VERSION)

@@ -6,7 +6,7 @@ import type { LayoutLeaf, LayoutNode } from './layout-types.ts'
 import { normalizePaneBinding } from './pane-binding-normalize.ts'
 import { getBindingScriptId } from './pane-bindings.ts'
 
-function leaf(raw: Record<string, unknown>): LayoutLeaf {
+function normalizeLayoutLeaf(raw: Record<string, unknown>): LayoutLeaf {
   const stored = normalizePaneBinding(raw.binding) ?? normalizePaneBinding(raw.scriptId)
   const kept = mapRecord(raw.envBindings, value => normalizePaneBinding(value) ?? undefined)
   const { binding, parked } =
@@ -27,13 +27,13 @@ function leaf(raw: Record<string, unknown>): LayoutLeaf {
 /** A sound tree out of whatever was stored; what can't be understood is left out. */
 export function normalizeLayoutTree(raw: unknown): LayoutNode | null {
   if (!isPlainRecord(raw)) return null
-  if (raw.kind === 'terminal') return leaf(raw)
+  if (raw.kind === 'terminal') return normalizeLayoutLeaf(raw)
   const id = typeof raw.id === 'string' ? raw.id : createLayoutNodeId(String(raw.kind))
   if (raw.kind === 'stack') {
     const members = Array.isArray(raw.panes) ? raw.panes : []
     const panes = members
       .filter(pane => isPlainRecord(pane) && pane.kind === 'terminal')
-      .map(pane => leaf(pane))
+      .map(pane => normalizeLayoutLeaf(pane))
     if (panes.length < 2) return panes[0] ?? null
     return { kind: 'stack', id, panes, activeIndex: clampStackIndex(Number(raw.activeIndex), panes.length) }
   }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { findReusableGitPane, findTabFolder, nameNextWorkspace } from './tab-answers.ts'
+import { findReusableGitPane, findTabFolder, nextWorkspaceName } from './tab-answers.ts'
 
 const leaf = (id: string, binding: PaneBinding | null): LayoutLeaf => ({
   kind: 'terminal',
@@ -44,9 +44,9 @@ const projects: Project[] = [
 
 test('names a workspace as no other is named', () => {
   const tabs = [tab('1', 'Workspace'), tab('2', 'Workspace 3'), tab('3', 'Workspace 2')]
-  expect(nameNextWorkspace(tabs, null)).toBe('Workspace 4')
-  expect(nameNextWorkspace(tabs, '3')).toBe('Workspace 2')
-  expect(nameNextWorkspace([], null)).toBe('Workspace')
+  expect(nextWorkspaceName(tabs, null)).toBe('Workspace 4')
+  expect(nextWorkspaceName(tabs, '3')).toBe('Workspace 2')
+  expect(nextWorkspaceName([], null)).toBe('Workspace')
 })
 
 test('takes the folder of most panes, of several the first', () => {

@@ -4,7 +4,7 @@ import { listLayoutPanes, listVisibleLayoutPanes } from './layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from './layout-types.ts'
 import type { PaneBinding } from './pane-binding-types.ts'
 
-export function nameNextWorkspace(tabs: WorkspaceTab[], excludeTabId: string | null): string {
+export function nextWorkspaceName(tabs: WorkspaceTab[], excludeTabId: string | null): string {
   const taken = new Set(tabs.filter(({ id }) => id !== excludeTabId).map(({ name }) => name))
   let name = 'Workspace'
   for (let number = 2; taken.has(name); number++) name = `Workspace ${number}`

@@ -46,7 +46,7 @@ export function buildVelmoraCommandPaletteGroups(store: Velmora): CommandPalette
   return paletteGroups.map(({ build, ...group }) => ({ ...group, items: build(source) }))
 }
 /** The same for an open palette: a change builds only the groups that it touches. */
-export function usePaletteGroups(): ComputedRef<CommandPaletteGroup[]> {
+export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteGroup[]> {
   const source = { store: useVelmora(), kbds: useShortcutKbds() }
   const groups = paletteGroups.map(({ build, ...group }) =>
     computed(() => ({ ...group, items: build(source) })),

@@ -3,21 +3,21 @@ import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { aiHandlers } from './handlers/ai.ts'
-import { automationHandlers } from './handlers/automations.ts'
-import { emptyPaneHandlers } from './handlers/empty-pane.ts'
-import { environmentHandlers } from './handlers/environments.ts'
-import { explorerHandlers } from './handlers/explorer.ts'
-import { gitHandlers } from './handlers/git.ts'
-import { globalHandlers } from './handlers/global.ts'
-import { overviewMapHandlers } from './handlers/overview-map.ts'
-import { paneHandlers } from './handlers/panes.ts'
-import { spaceHandlers } from './handlers/spaces.ts'
-import { tabHandlers } from './handlers/tabs.ts'
-import { taskHandlers } from './handlers/tasks.ts'
-import { terminalHandlers } from './handlers/terminals.ts'
+import { createAiPaneShortcutHandlers } from './handlers/ai.ts'
+import { createAutomationPaneShortcutHandlers } from './handlers/automations.ts'
+import { createEmptyPaneShortcutHandlers } from './handlers/empty-pane.ts'
+import { createEnvironmentShortcutHandlers } from './handlers/environments.ts'
+import { createExplorerTreeShortcutHandlers } from './handlers/explorer.ts'
+import { createGitPaneShortcutHandlers } from './handlers/git.ts'
+import { createGlobalShortcutHandlers } from './handlers/global.ts'
+import { createOverviewMapShortcutHandlers } from './handlers/overview-map.ts'
+import { createPaneLayoutShortcutHandlers } from './handlers/panes.ts'
+import { createSpacesShortcutHandlers } from './handlers/spaces.ts'
+import { createWorkspaceTabShortcutHandlers } from './handlers/tabs.ts'
+import { createTaskShortcutHandlers } from './handlers/tasks.ts'
+import { createTerminalShortcutHandlers } from './handlers/terminals.ts'
 import type { ShortcutHandlerMap } from './handlers/types.ts'
-import { windowHandlers } from './handlers/window.ts'
+import { createWindowShortcutHandlers } from './handlers/window.ts'
 import {
   conflictsWithShellCtrlKeys,
   findShortcutActionsForEvent,
@@ -32,20 +32,20 @@ import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 
 /** A feature adds its group. */
 const GROUPS = [
-  globalHandlers,
-  windowHandlers,
-  paneHandlers,
-  terminalHandlers,
-  tabHandlers,
-  explorerHandlers,
-  environmentHandlers,
-  spaceHandlers,
-  gitHandlers,
-  aiHandlers,
-  taskHandlers,
-  automationHandlers,
-  emptyPaneHandlers,
-  overviewMapHandlers,
+  createGlobalShortcutHandlers,
+  createWindowShortcutHandlers,
+  createPaneLayoutShortcutHandlers,
+  createTerminalShortcutHandlers,
+  createWorkspaceTabShortcutHandlers,
+  createExplorerTreeShortcutHandlers,
+  createEnvironmentShortcutHandlers,
+  createSpacesShortcutHandlers,
+  createGitPaneShortcutHandlers,
+  createAiPaneShortcutHandlers,
+  createTaskShortcutHandlers,
+  createAutomationPaneShortcutHandlers,
+  createEmptyPaneShortcutHandlers,
+  createOverviewMapShortcutHandlers,
 ]
 
 let made: { handlers: ShortcutHandlerMap; target: ShortcutTarget } | undefined

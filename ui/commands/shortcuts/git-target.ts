@@ -12,7 +12,7 @@ export function findWorkspaceRepository(
   return known.find(({ id }) => id === projectId) ?? (known.length === 1 ? known[0]! : null)
 }
 /** The project whose commits or changes the active pane shows. */
-export function getGitPaneProjectId(
+export function resolveGitPaneProjectId(
   { getProjectById }: Pick<Velmora, 'getProjectById'>,
   target: Pick<ShortcutTarget, 'getActiveBinding'>,
 ): string | null {

@@ -8,7 +8,7 @@ const BROWSE_LIMIT = 32
 export interface PaletteContent {
   groups: readonly CommandPaletteGroup[]
   /** Whose items go first among equals. */
-  projectId: string | null
+  prioritizedProjectId: string | null
   /** Goes before everything that is found. */
   leadGroup?: CommandPaletteGroup | null
   /** What to offer after what was found, or in place of it. */
@@ -54,8 +54,8 @@ export function useShownPalette(
     }))
   }
   function search(): ReturnType<typeof browse> {
-    const { leadGroup, projectId, searchFallback } = content()
-    const found = searchPaletteItems(searched.value, term.value, { projectId })
+    const { leadGroup, prioritizedProjectId, searchFallback } = content()
+    const found = searchPaletteItems(searched.value, term.value, { projectId: prioritizedProjectId })
     if (levels.value.length) return [{ id: 'results', label: 'Results', entries: found }]
     const help = new Set(groups.value.find(({ id }) => id === 'help')?.items)
     const fallback = searchFallback?.(

@@ -3,7 +3,7 @@ import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 import { useSharedDrafts } from '@/store/workspace/shared-drafts.ts'
-import type { DraftPath, WorkspaceDraft } from '@/store/workspace/workspace-drafts.ts'
+import type { DraftPath, WorkspaceDraftEntry } from '@/store/workspace/workspace-drafts.ts'
 
 /** What is captured acts later, and only if the person didn't write in between. Each answers whether it acted. */
 export interface WorkspaceDraftHandle<T> {
@@ -27,7 +27,7 @@ export function useWorkspaceDraft<T>(
 ): WorkspaceDraftHandle<T> {
   const drafts = useSharedDrafts()
   const scope = usePaneScope()
-  const local = shallowRef<WorkspaceDraft>()
+  const local = shallowRef<WorkspaceDraftEntry>()
   let isAlive = true
   onScopeDispose(() => (isAlive = false))
   onAppStateReset(state, () => (local.value = undefined))
@@ -38,13 +38,13 @@ export function useWorkspaceDraft<T>(
     if (!paneId || !parts)
       return {
         read: () => local.value,
-        write: (draft?: WorkspaceDraft) => void (local.value = draft),
+        write: (draft?: WorkspaceDraftEntry) => void (local.value = draft),
         paneId: '',
         parts: [],
       }
     return {
       read: () => drafts.get(paneId, parts),
-      write: (draft?: WorkspaceDraft) => (draft ? drafts.set(draft) : drafts.delete(paneId, parts)),
+      write: (draft?: WorkspaceDraftEntry) => (draft ? drafts.set(draft) : drafts.delete(paneId, parts)),
       paneId,
       parts,
     }

@@ -20,7 +20,7 @@ const NEAR: InjectionKey<IsNear> = Symbol('the rows that the person is at')
 const LEAVE_MS = 180
 
 /** Knows the row under the pointer or with the keyboard, and those that it lies in: their buttons are there. */
-export function useTreeNearness(rows: () => readonly ExplorerFlatRow[]): {
+export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
   handlers: {
     pointerover: (event: Event) => void
     pointerenter: () => void

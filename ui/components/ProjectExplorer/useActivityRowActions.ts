@@ -8,7 +8,7 @@ import {
   interruptsWork,
 } from '@/model/explorer/activity-tree.ts'
 import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
-import { scriptNode, type ScriptsNode, terminalNode } from '@/model/explorer/scripts-tree.ts'
+import { scriptNode, type ExplorerItem, terminalNode } from '@/model/explorer/scripts-tree.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useScriptTreeActions } from './useScriptTreeActions.ts'
@@ -39,7 +39,7 @@ export function useActivityRowActions(): ActivityRowActions {
   const runInTree = useScriptTreeActions()
 
   /** The same thing in the panel of scripts. */
-  function findTwin({ item: { binding } }: ActivityItemNode): ScriptsNode | null {
+  function findTwin({ item: { binding } }: ActivityItemNode): ExplorerItem | null {
     const { explorer } = store.state
     if (binding?.kind === 'shell') return terminalNode(binding, explorer)
     const script = binding?.kind === 'script' ? store.getScriptById(binding.scriptId) : null

@@ -2,7 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { toErrorMessage } from '@shared/errors.ts'
 import { useMenuItems } from '@/components/Common/useMenuItems.ts'
 import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
-import type { ScriptsNode } from '@/model/explorer/scripts-tree.ts'
+import type { ExplorerItem } from '@/model/explorer/scripts-tree.ts'
 import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useProjectMenu } from './useProjectMenu.ts'
@@ -11,9 +11,9 @@ import { useScriptTreeActions } from './useScriptTreeActions.ts'
 
 export interface ScriptsRowActions {
   /** Of a row that holds no others. */
-  activate: (node: ScriptsNode) => void
+  activate: (node: ExplorerItem) => void
   run: (action: ScriptTreeAction) => void
-  menuOf: (node: ScriptsNode) => DropdownMenuItem[][]
+  menuOf: (node: ExplorerItem) => DropdownMenuItem[][]
 }
 
 /** What the rows of the scripts panel do. */
@@ -32,7 +32,7 @@ export function useScriptsRowActions(): ScriptsRowActions {
       store.state.error = toErrorMessage(error)
     }
   }
-  function activateLeaf(node: ScriptsNode): unknown {
+  function activateLeaf(node: ExplorerItem): unknown {
     switch (node.kind) {
       case 'script':
         return runAction({ type: 'openScript', scriptId: node.id })

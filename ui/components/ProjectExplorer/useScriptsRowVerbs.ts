@@ -1,12 +1,12 @@
 import { type ExplorerRowVerbs, projectRowVerbs } from '@/model/explorer/row-verbs.ts'
-import { type ScriptsNode, scriptsNodeShell } from '@/model/explorer/scripts-tree.ts'
+import { type ExplorerItem, scriptTreeShellBinding } from '@/model/explorer/scripts-tree.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** What the keys of the explorer do with a row of the scripts panel. */
-export function useScriptsRowVerbs(): (node: ScriptsNode) => ExplorerRowVerbs {
+export function useScriptsRowVerbs(): (node: ExplorerItem) => ExplorerRowVerbs {
   const store = useVelmora()
   return node => {
-    const shell = scriptsNodeShell(node)
+    const shell = scriptTreeShellBinding(node)
     const openTerminal = () => shell && store.openShellInNewDedicatedTab(shell)
     switch (node.kind) {
       case 'project':

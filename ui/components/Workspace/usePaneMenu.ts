@@ -35,7 +35,7 @@ export function usePaneMenu(
 }
 
 /** What can be done with each tab of a stack. */
-export function useStackTabMenu(
+export function usePaneStackMenu(
   scope: () => { tabId: string; stack: LayoutStack; fullscreen: boolean },
 ): (index: number) => DropdownMenuItem[][] {
   const store = useVelmora()

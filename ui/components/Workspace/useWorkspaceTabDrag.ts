@@ -9,13 +9,11 @@ import {
   type TabSpan,
 } from '@/model/workspace/tab-strip-geometry.ts'
 import type { TabPosition } from '@/store/workspace/tab-operations.ts'
-import { markDropEffect, workspaceDrag, type WorkspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { markDropEffect, type PaneDropPayload, workspaceDrag } from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** How long a drag rests on a tab before the tab opens, so that the drop can go on inside. */
 const HOVER_MS = { pane: 1000, binding: 300 }
-
-type PaneDropPayload = Extract<WorkspaceDrag, { kind: 'pane' | 'binding' }>
 
 /** Opens what was dropped between tabs or on the button for new ones. */
 export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPosition) => void {

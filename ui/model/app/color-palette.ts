@@ -99,7 +99,7 @@ export function buildPaletteFromHex(text: string): Palette | null {
 const GREY = NEUTRAL_TONE_PALETTES.neutral.colors
 export const CONTRAST_BACKGROUNDS = { dark: GREY['900'], light: GREY['100'] }
 
-function luminance(color: unknown): number | null {
+function relativeLuminance(color: unknown): number | null {
   const rgb = parseHexRgb(color)
   if (!rgb) return null
   const [r, g, b] = rgb.map(channel => {
@@ -110,7 +110,7 @@ function luminance(color: unknown): number | null {
 }
 /** From 1 to 21; null when either is no colour. */
 export function contrastRatio(color: string, background = CONTRAST_BACKGROUNDS.dark): number | null {
-  const [a, b] = [luminance(color), luminance(background)]
+  const [a, b] = [relativeLuminance(color), relativeLuminance(background)]
   return a === null || b === null ? null : (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
 }
 

@@ -1,7 +1,7 @@
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { threadDisplayTitle } from '../ai/thread-entries.ts'
-import { type ExplorerTreeNode, PROJECT_CAPTION } from './tree-nodes.ts'
+import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
 /** The threads of a project, or those that belong to none. */
 export interface AiHistoryProjectGroup {
@@ -72,9 +72,7 @@ export function buildAiTreeNodes(
       entries,
       defaultExpanded: true,
       ui: PROJECT_CAPTION,
-      children: isGone
-        ? [{ ...base, id: `${key}__folder-missing`, kind: 'folder-missing', label: 'Folder missing' }]
-        : children,
+      children: isGone ? [{ ...folderMissingNode(project.id), project }] : children,
     }
   })
   const [only] = nodes

@@ -1,6 +1,6 @@
 import type { Automation } from '@shared/automations/records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { type ExplorerTreeNode, PROJECT_CAPTION } from './tree-nodes.ts'
+import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
 interface AutomationNodeBase extends ExplorerTreeNode {
   project: Project
@@ -19,16 +19,7 @@ export function buildAutomationNodes(
 ): readonly AutomationTreeItem[] {
   function childrenOf(project: Project): AutomationTreeItem[] {
     const { id: projectId } = project
-    if (hasProjectRows && isMissing(projectId))
-      return [
-        {
-          id: `${projectId}__folder-missing`,
-          kind: 'folder-missing',
-          label: 'Folder missing',
-          project,
-          projectId,
-        },
-      ]
+    if (hasProjectRows && isMissing(projectId)) return [{ ...folderMissingNode(projectId), project }]
     return automations
       .filter(automation => automation.projectId === projectId)
       .map(automation => {

@@ -41,9 +41,9 @@ function build(
   const snapshot = { summary, recentCommits: [], ...(branches && { branches }) }
   const items = buildGitTreeItems([{ project, snapshot, worktrees: [] }], {
     limit: 2,
-    commitLimit: 2,
+    commitDefaultVisibleItems: 2,
     expandedListIds: [],
-    hasCommitTreeRow: true,
+    showCommitGraphListAction: true,
     inSpace: false,
     ...options,
   })
@@ -91,7 +91,7 @@ describe('buildGitTreeItems', () => {
     ])
   })
   it('shows the groups alone in the space of their project, one branch at least, and none before they were read', () => {
-    expect(build(undefined, { inSpace: true, hasCommitTreeRow: false })).toEqual([
+    expect(build(undefined, { inSpace: true, showCommitGraphListAction: false })).toEqual([
       'Worktrees',
       'Branches',
       'Commits',

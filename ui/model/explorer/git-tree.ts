@@ -44,11 +44,11 @@ export const worktreeRowId = (projectId: string, path: string): string => `${pro
 interface Options {
   /** How many worktrees and branches are shown at first. */
   limit: number
-  commitLimit: number
+  commitDefaultVisibleItems: number
   /** The lists that are shown whole. */
   expandedListIds: readonly string[]
   /** Ends the commits with a row that opens the commit tree. */
-  hasCommitTreeRow: boolean
+  showCommitGraphListAction: boolean
   inSpace: boolean
 }
 
@@ -57,7 +57,7 @@ export function buildGitTreeItems(
   projects: readonly GitExplorerProject[],
   options: Options,
 ): readonly GitTreeItem[] {
-  const { expandedListIds, hasCommitTreeRow, inSpace } = options
+  const { expandedListIds, showCommitGraphListAction, inSpace } = options
   const limit = Math.max(1, options.limit)
 
   function projectItem({ project, snapshot, worktrees }: GitExplorerProject): GitTreeItem {
@@ -96,7 +96,7 @@ export function buildGitTreeItems(
       }
     })
     const commits = snapshot.recentCommits
-      .slice(0, Math.max(1, options.commitLimit))
+      .slice(0, Math.max(1, options.commitDefaultVisibleItems))
       .map((commit): GitTreeItem => ({
         ...base,
         id: `${commitsId}:${commit.sha}`,
@@ -104,7 +104,7 @@ export function buildGitTreeItems(
         label: commit.subject,
         commit,
       }))
-    if (hasCommitTreeRow)
+    if (showCommitGraphListAction)
       commits.push({ ...base, id: `${commitsId}:show-more`, kind: 'showMore', label: 'Show more commits' })
 
     return {

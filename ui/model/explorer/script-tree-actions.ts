@@ -1,6 +1,6 @@
 import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { MenuEntry, MenuGroups } from '../app/menu-entry.ts'
-import type { ScriptsNode } from './scripts-tree.ts'
+import type { ExplorerItem } from './scripts-tree.ts'
 
 /** What can be done with a row of the scripts panel, wherever the same thing is shown. */
 export type ScriptTreeAction =
@@ -23,7 +23,7 @@ export interface ScriptTreePin {
   toggle: ScriptTreeAction
 }
 /** Null for what can't be pinned. */
-export function scriptTreePin(node: ScriptsNode): ScriptTreePin | null {
+export function scriptTreePin(node: ExplorerItem): ScriptTreePin | null {
   if (node.kind !== 'group' && node.kind !== 'script' && node.kind !== 'terminal') return null
   const { id, kind, pinned } = node
   const noun = kind === 'group' && node.group.sourceType === 'node' ? 'package' : kind
@@ -42,7 +42,7 @@ export function scriptTreePin(node: ScriptsNode): ScriptTreePin | null {
 
 type Groups = MenuEntry<ScriptTreeAction>[][]
 
-function ownGroups(node: ScriptsNode): Groups {
+function ownGroups(node: ExplorerItem): Groups {
   const { id } = node
   const open = { label: 'Open', icon: 'i-lucide-external-link' }
   const inNewTab = {
@@ -114,7 +114,7 @@ function ownGroups(node: ScriptsNode): Groups {
 }
 
 /** The menu of a row; a project has that of projects. */
-export function scriptTreeMenu(node: ScriptsNode): MenuGroups<ScriptTreeAction> {
+export function scriptTreeMenu(node: ExplorerItem): MenuGroups<ScriptTreeAction> {
   const pin = scriptTreePin(node)
   const pinEntry: Groups[number] = pin
     ? [

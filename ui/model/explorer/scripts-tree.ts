@@ -12,6 +12,7 @@ import type { ExplorerState } from './state.ts'
 import {
   collapsedListToggle,
   type ExplorerTreeNode,
+  folderMissingNode,
   INNER_CAPTION,
   type ListToggleNode,
   PROJECT_CAPTION,
@@ -19,7 +20,7 @@ import {
 } from './tree-nodes.ts'
 
 interface ScriptsNodeBase extends ExplorerTreeNode {
-  children?: readonly ScriptsNode[]
+  children?: readonly ExplorerItem[]
 }
 export interface ScriptNode extends ScriptsNodeBase {
   kind: 'script'
@@ -34,7 +35,7 @@ export interface TerminalNode extends ScriptsNodeBase {
   binding: ShellBinding
   pinned: boolean
 }
-export type ScriptsNode =
+export type ExplorerItem =
   | ScriptNode
   | TerminalNode
   | (ScriptsNodeBase & { kind: 'project'; project: Project; missing: boolean })
@@ -42,10 +43,10 @@ export type ScriptsNode =
   | (ScriptsNodeBase & { kind: 'dashboard'; dashboard: SavedDashboard })
   | (ScriptsNodeBase & { kind: 'section' })
   | (ScriptsNodeBase & { kind: 'folder-missing' | 'add-script'; projectId: string })
-  | ListToggleNode<ScriptsNode>
+  | ListToggleNode<ExplorerItem>
 
 /** The terminal that belongs to the place of a row. */
-export function scriptsNodeShell(node: ScriptsNode): ShellBinding | null {
+export function scriptTreeShellBinding(node: ExplorerItem): ShellBinding | null {
   if (node.kind === 'terminal') return node.binding
   if (node.kind === 'project') return node.missing ? null : createProjectShellBinding(node.project)
   return node.kind === 'group' ? createPackageShellBinding({ id: node.projectId }, node.group) : null
@@ -136,14 +137,14 @@ export interface ScriptsTreeSource {
 }
 
 /** What the scripts panel lists. */
-export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNode[] {
+export function buildScriptsNodes(source: ScriptsTreeSource): readonly ExplorerItem[] {
   const { explorer, limit, spaceProjectId: space } = source
   const { expandedListIds } = explorer
   const dashboards = byOrder(explorer.dashboardOrder)(source.dashboards)
 
   const savedShell = (binding: ShellBinding): TerminalNode[] =>
     explorer.savedShellIds.includes(getShellLocationKey(binding)) ? [terminalNode(binding, explorer)] : []
-  const dashboardNode = (dashboard: SavedDashboard): ScriptsNode => ({
+  const dashboardNode = (dashboard: SavedDashboard): ExplorerItem => ({
     id: dashboard.id,
     kind: 'dashboard',
     label: dashboard.name,
@@ -151,7 +152,7 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNo
     dashboard,
     statusKeys: dashboardStatusKeys(dashboard),
   })
-  function groupNode(project: Project, group: ScriptGroup): ScriptsNode {
+  function groupNode(project: Project, group: ScriptGroup): ExplorerItem {
     const { id, label } = group
     const projectId = project.id
     const shell = savedShell(createPackageShellBinding(project, group))
@@ -169,19 +170,15 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNo
       defaultExpanded: true,
       ui: INNER_CAPTION,
       statusKeys: keysOf([...shell, ...scripts]),
-      children: [...shell, ...collapsedListToggle<ScriptsNode>(scripts, cut)] as ScriptsNode[],
+      children: [...shell, ...collapsedListToggle<ExplorerItem>(scripts, cut)] as ExplorerItem[],
     }
   }
-  function projectNode(project: Project): ScriptsNode {
+  function projectNode(project: Project): ExplorerItem {
     const { id, name: label } = project
     const base = { id, kind: 'project', label, projectId: id, project } as const
     const look = { defaultExpanded: true, ui: PROJECT_CAPTION }
     if (!space && source.missingProjectIds.includes(id)) {
-      const missing = `${id}__folder-missing`
-      const children = [
-        { id: missing, kind: 'folder-missing', label: 'Folder missing', projectId: id },
-      ] as const
-      return { ...base, ...look, missing: true, children }
+      return { ...base, ...look, missing: true, children: [folderMissingNode(id)] }
     }
     const own = dashboards.filter(dashboard => source.projectOfDashboard(dashboard) === id).map(dashboardNode)
     const shell = savedShell(createProjectShellBinding(project))
@@ -189,7 +186,7 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNo
       groupNode(project, group),
     )
     const cut = { listId: id, scope: 'package', limit, expandedListIds, projectId: id }
-    const children = [...own, ...shell, ...collapsedListToggle(groups, cut)] as ScriptsNode[]
+    const children = [...own, ...shell, ...collapsedListToggle(groups, cut)] as ExplorerItem[]
     if (!children.length && !space)
       children.push({ id: `add-script:${id}`, kind: 'add-script', label: 'Add script', projectId: id })
     const statusKeys = keysOf([...own, ...shell, ...groups])
@@ -204,7 +201,7 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ScriptsNo
     .filter(dashboard => !space || source.projectsOfDashboard(dashboard).includes(space))
     .map(dashboardNode)
   if (!shared.length) return roots
-  const section: ScriptsNode = {
+  const section: ExplorerItem = {
     id: SHARED_DASHBOARDS,
     kind: 'section',
     label: 'Shared dashboards',

@@ -25,6 +25,13 @@ export interface ExplorerTreeNode {
   statusKeys?: readonly string[]
 }
 
+/** What a project holds while its folder isn't where it was. */
+export function folderMissingNode(
+  projectId: string,
+): ExplorerTreeNode & { kind: 'folder-missing'; projectId: string; children?: undefined } {
+  return { id: `${projectId}__folder-missing`, kind: 'folder-missing', label: 'Folder missing', projectId }
+}
+
 /** Ends a long list that is cut, or shown whole. */
 export interface ListToggleNode<N extends ExplorerTreeNode = ExplorerTreeNode> extends ExplorerTreeNode {
   kind: 'list-toggle'

@@ -1,5 +1,5 @@
 /** The letter by which a project without a logo is known. */
-export function projectMonogram(name: string): string {
+export function monogramLetter(name: string): string {
   return (name.match(/[\p{L}\p{N}]/u)?.[0] ?? '?').toUpperCase()
 }
 

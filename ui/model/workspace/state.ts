@@ -14,7 +14,7 @@ export interface PaneAddress {
   paneId: string
 }
 /** A tab and, if it has panes, the pane in which the person was. */
-export interface WorkspaceLocation {
+export interface NavigationEntry {
   tabId: string
   paneId: string | null
 }
@@ -84,7 +84,7 @@ export interface WorkspaceAreaState {
   glances: Glance[]
   paneOverlays: PaneOverlay[]
   inboxPreview: TransientTabHolder | null
-  navigationHistory: { back: WorkspaceLocation[]; forward: WorkspaceLocation[] }
+  navigationHistory: { back: NavigationEntry[]; forward: NavigationEntry[] }
   recentlyClosedWorkspaces: ClosedWorkspace[]
   projectSpaces: ProjectSpacesState
   pendingProjects: PendingProjectSpace[]

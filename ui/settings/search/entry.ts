@@ -105,10 +105,10 @@ export function shortcutTracker(id: string): SettingTracker {
   }
 }
 
-const createDefaults = () => normalizeSettings(settingsSchema, {})
+const createDefaultSettings = () => normalizeSettings(settingsSchema, {})
 let settingsDefaultsCache: AppSettings | undefined
 export function getSettingsDefaults(): AppSettings {
-  return (settingsDefaultsCache ??= createDefaults())
+  return (settingsDefaultsCache ??= createDefaultSettings())
 }
 
 /** The part of the settings that an entry stands for. */
@@ -126,7 +126,7 @@ export function settingsEntryResetPatch(
   { keys = [], reset }: SettingsSearchEntry,
   settings: AppSettings,
 ): Partial<AppSettings> {
-  const fresh = createDefaults()
+  const fresh = createDefaultSettings()
   return reset ? reset(settings, fresh) : Object.fromEntries(keys.map(key => [key, fresh[key]]))
 }
 /** A paired phone may not change everything. */

@@ -72,7 +72,7 @@ export function filterShortcutGroupsByText(
 export function shortcutBindingsDiffer(a: string | null | undefined, b: string | null | undefined): boolean {
   return normalizeShortcutBindingForPlatform(a) !== normalizeShortcutBindingForPlatform(b)
 }
-function matchesView(id: string, view: ShortcutView, status: ShortcutListingStatus): boolean {
+function shortcutMatchesView(id: string, view: ShortcutView, status: ShortcutListingStatus): boolean {
   const { bindings, conflicts, defaults } = status
   if (view === 'customized') return shortcutBindingsDiffer(bindings[id], defaults[id])
   return view === 'all' || Boolean(conflicts.errors[id]?.length || conflicts.warnings[id]?.length)
@@ -82,14 +82,17 @@ export function filterShortcutGroupsByView(
   view: ShortcutView,
   status: ShortcutListingStatus,
 ): readonly ShortcutActionGroup[] {
-  return view === 'all' ? groups : filterShortcutGroups(groups, ({ id }) => matchesView(id, view, status))
+  return view === 'all'
+    ? groups
+    : filterShortcutGroups(groups, ({ id }) => shortcutMatchesView(id, view, status))
 }
 export function countShortcutViews(
   groups: readonly ShortcutActionGroup[],
   status: ShortcutListingStatus,
 ): { customized: number; conflicts: number } {
   const actions = groups.flatMap(group => group.actions)
-  const count = (view: ShortcutView) => actions.filter(({ id }) => matchesView(id, view, status)).length
+  const count = (view: ShortcutView) =>
+    actions.filter(({ id }) => shortcutMatchesView(id, view, status)).length
   return { customized: count('customized'), conflicts: count('conflicts') }
 }
 export function findActionsWithBinding(

@@ -31,7 +31,7 @@ export function rerunAfterReset(owner: AppState, wasActive: () => boolean, rerun
 type Fields = Record<string, unknown>
 
 /** The new value in the old object where both are of one kind, so that whoever holds the object sees it. */
-export function assignInPlace(target: unknown, source: unknown): unknown {
+export function assignStateInPlace(target: unknown, source: unknown): unknown {
   if (target instanceof Set && source instanceof Set) {
     target.clear()
     for (const member of source) target.add(member)
@@ -43,7 +43,7 @@ export function assignInPlace(target: unknown, source: unknown): unknown {
   }
   if (!isRecord(target) || !isRecord(source)) return source
   for (const key of Object.keys(target)) if (!Object.hasOwn(source, key)) delete target[key]
-  for (const [key, value] of Object.entries(source)) target[key] = assignInPlace(target[key], value)
+  for (const [key, value] of Object.entries(source)) target[key] = assignStateInPlace(target[key], value)
   return target
 }
 function isRecord(value: unknown): value is Fields {
@@ -57,5 +57,5 @@ export function resetAppState(): void {
   for (const hook of new Set(hooks.get(toRaw(state)))) hook()
   const fields = state as unknown as Fields
   for (const [key, value] of Object.entries(toRaw(createAppState())))
-    fields[key] = assignInPlace(fields[key], value)
+    fields[key] = assignStateInPlace(fields[key], value)
 }

@@ -8,7 +8,7 @@ import {
   buildScriptsNodes,
   listScriptsLeaves,
   type ScriptsLeaf,
-  type ScriptsNode,
+  type ExplorerItem,
 } from '@/model/explorer/scripts-tree.ts'
 import { aggregateScriptStatus } from '@/model/terminals/script-status.ts'
 import type { SpaceTabs } from '../workspace/space-tabs.ts'
@@ -21,7 +21,7 @@ type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
 
 export interface ScriptsTreeSlice {
   /** What the scripts panel lists. Nothing in it changes when something starts or ends. */
-  explorerItems: ComputedRef<readonly ScriptsNode[]>
+  explorerItems: ComputedRef<readonly ExplorerItem[]>
   /** Of everything that runs under the keys: scripts, panes, and whole places of terminals. */
   getRowStatus: (statusKeys?: readonly string[]) => DisplayStatus
   /** What failed, or runs, of everything that the scripts panel knows, with its projects. */

@@ -12,7 +12,7 @@ import { applyAppData } from './app-data.ts'
 
 const SAVE_DELAY_MS = 500
 
-type NewDashboard = Omit<SavedDashboard, 'id'> & { dashboardId: string | null }
+type DashboardSavePayload = Omit<SavedDashboard, 'id'> & { dashboardId: string | null }
 
 export interface DashboardSaves {
   /** Gives the tab another tree; false when it is the same one. */
@@ -21,7 +21,7 @@ export interface DashboardSaves {
   markDashboardDirty: (tab: WorkspaceTab) => void
   /** Whether all of the given tabs are saved now. */
   flushDirtyDashboards: (tabs: readonly WorkspaceTab[]) => Promise<boolean>
-  upsertDashboard: (dashboard: NewDashboard) => Promise<SavedDashboard | null>
+  upsertDashboard: (dashboard: DashboardSavePayload) => Promise<SavedDashboard | null>
   deleteSavedDashboard: (dashboardId: string) => Promise<boolean>
   replaceSavedDashboards: (dashboards: SavedDashboard[]) => Promise<boolean>
 }
@@ -51,7 +51,7 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
     queue = result
     return result
   }
-  async function upsertDashboard(dashboard: NewDashboard): Promise<SavedDashboard | null> {
+  async function upsertDashboard(dashboard: DashboardSavePayload): Promise<SavedDashboard | null> {
     const request = { ...dashboard, activeEnvByProject: dashboard.activeEnvByProject ?? null }
     const reply = await write(
       () => invokeBackend('upsert_dashboard', request),
@@ -77,7 +77,7 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
     if (saved && tab.dashboardId === saved.id && isCurrent)
       Object.assign(tab, { name: saved.name, icon: saved.icon, dirty: false, readOnly: true })
   }
-  const saveDirty = () => Promise.all(state.tabs.filter(({ dirty }) => dirty).map(saveTab))
+  const saveDirtyDashboards = () => Promise.all(state.tabs.filter(({ dirty }) => dirty).map(saveTab))
 
   function markDashboardDirty(tab: WorkspaceTab): void {
     if (isTransientTabId(tab.id)) return
@@ -87,7 +87,7 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
     }
     Object.assign(tab, { readOnly: false, dirty: true })
     clearTimeout(timer)
-    timer = setTimeout(() => void saveDirty(), SAVE_DELAY_MS)
+    timer = setTimeout(() => void saveDirtyDashboards(), SAVE_DELAY_MS)
   }
 
   return {
@@ -101,7 +101,7 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
       return true
     },
     async flushDirtyDashboards(tabs) {
-      if (tabs.some(({ dirty }) => dirty)) await saveDirty()
+      if (tabs.some(({ dirty }) => dirty)) await saveDirtyDashboards()
       return tabs.every(({ dirty }) => !dirty)
     },
     deleteSavedDashboard: async dashboardId =>

@@ -1,6 +1,6 @@
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import type { WorkspaceLocation as Location } from '@/model/workspace/state.ts'
+import type { NavigationEntry as Location } from '@/model/workspace/state.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
 
 const MAX_ENTRIES = 100

@@ -25,7 +25,7 @@ let isClosing = false
 export const overviewMap = reactive({
   open: false,
   camera: null as OverviewMapCamera | null,
-  shell: { ...STILL },
+  shellMotion: { ...STILL },
   /** It led to a pane, which gets the keyboard. */
   closedByJump: false,
 })
@@ -57,17 +57,17 @@ export function toggleOverviewMap(): void {
   else openOverviewMap()
 }
 export function moveShell(motion: Partial<ShellMotion>): void {
-  overviewMap.shell = { ...STILL, ...motion }
+  overviewMap.shellMotion = { ...STILL, ...motion }
 }
 export function overviewShellStyle(): CSSProperties | undefined {
-  const { open, shell } = overviewMap
-  if (!open && !shell.transform && !shell.armed) return undefined
+  const { open, shellMotion } = overviewMap
+  if (!open && !shellMotion.transform && !shellMotion.armed) return undefined
   return {
-    transform: shell.transform ?? 'none',
+    transform: shellMotion.transform ?? 'none',
     transformOrigin: '0 0',
-    opacity: shell.faded ? 0 : 1,
-    transition: shell.armed
-      ? `transform ${shell.duration}ms cubic-bezier(0.33, 1, 0.68, 1), opacity ${shell.duration}ms cubic-bezier(0.33, 1, 0.68, 1)`
+    opacity: shellMotion.faded ? 0 : 1,
+    transition: shellMotion.armed
+      ? `transform ${shellMotion.duration}ms cubic-bezier(0.33, 1, 0.68, 1), opacity ${shellMotion.duration}ms cubic-bezier(0.33, 1, 0.68, 1)`
       : undefined,
     willChange: 'transform',
   }

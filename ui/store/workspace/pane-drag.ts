@@ -14,6 +14,13 @@ export type WorkspaceDrag =
 // Only this window's own drags count: nothing from outside can name a command to run.
 export const workspaceDrag = shallowRef<WorkspaceDrag | null>(null)
 
+/** What a tab can take in. */
+export type PaneDropPayload = Extract<WorkspaceDrag, { kind: 'pane' | 'binding' }>
+export function readPaneDropPayload(): PaneDropPayload | null {
+  const { value: drag } = workspaceDrag
+  return drag?.kind === 'pane' || drag?.kind === 'binding' ? drag : null
+}
+
 let source: Element | null = null
 /** Whether the drag began within the element. */
 export function containsDragSource(element: Element): boolean {

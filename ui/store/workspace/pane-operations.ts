@@ -18,7 +18,7 @@ import {
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
-import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
+import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import {
   findPane,
@@ -152,7 +152,7 @@ export function createPaneOperations(
       changeLayout(tab, next)
       // An empty tab isn't called after what it once showed.
       if (!tab.root && tab.kind === 'workspace' && tab.name === title)
-        tab.name = nameNextWorkspace(state.tabs, tabId)
+        tab.name = nextWorkspaceName(state.tabs, tabId)
       if (focused && findLeaf(tab.root, focused)) return
       const paneId = resolveVisiblePaneId(tab.root)
       if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })

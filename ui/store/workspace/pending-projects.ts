@@ -1,4 +1,4 @@
-import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
+import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { projectSpaceKey } from '@/model/workspace/project-spaces.ts'
 import { createWorkspaceTab } from '../app/state.ts'
 import type { ProjectSpaces } from './project-spaces.ts'
@@ -31,7 +31,7 @@ export function createPendingProjects(
       const key = `pending-project-${crypto.randomUUID().slice(0, 8)}`
       const previous = { previousSpace: context.openSpaceKey(), previousTabId: state.activeTabId }
       state.pendingProjects.push({ key, name, source: 'clone', url, ...previous })
-      const tab = { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null), spaceProjectId: key }
+      const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null), spaceProjectId: key }
       state.tabs.push(tab)
       setActiveSpace(key)
       return key

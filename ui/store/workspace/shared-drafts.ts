@@ -1,10 +1,10 @@
 import { effectScope } from 'vue'
 import { state } from '../app/state.ts'
-import { createWorkspaceDrafts, type DraftPath, type WorkspaceDrafts } from './workspace-drafts.ts'
+import { createWorkspaceDrafts, type DraftPath, type WorkspaceDraftCatalog } from './workspace-drafts.ts'
 
-let shared: WorkspaceDrafts | undefined
+let shared: WorkspaceDraftCatalog | undefined
 /** The drafts of the whole page. */
-export const useSharedDrafts = (): WorkspaceDrafts =>
+export const useSharedDrafts = (): WorkspaceDraftCatalog =>
   (shared ??= effectScope(true).run(() => createWorkspaceDrafts(state))!)
 
 /** For what is gone: nobody can go on writing there. */

@@ -1,6 +1,6 @@
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
+import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { getBindingEnvId } from '@/model/workspace/pane-environments.ts'
@@ -116,7 +116,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
       const free = state.tabs.find(
         ({ kind, root, spaceProjectId }) => kind === 'workspace' && !root && !spaceProjectId,
       )
-      const tab = free ?? { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
+      const tab = free ?? { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null) }
       pinNewTabToActiveSpace(tab)
       if (!free) state.tabs.push(tab)
     },

@@ -1,6 +1,6 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
-import { nameNextWorkspace } from '@shared/workspace/tab-answers.ts'
+import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
 import {
   pushClosedWorkspaces,
@@ -56,7 +56,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     state.tabs.splice(index, 0, tab)
   }
   function newWorkspace(position?: TabPosition): { tabId: string } {
-    const tab = { ...createWorkspaceTab(), name: nameNextWorkspace(state.tabs, null) }
+    const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null) }
     context.pinNewTabToActiveSpace(tab)
     commitHistoryMutation(() => {
       insertTab(tab, position)

@@ -6,16 +6,16 @@ import { onAppStateReset } from '../app/state-reset.ts'
 /** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
 export type DraftPath = readonly (string | number | null)[]
 
-export interface WorkspaceDraft {
+export interface WorkspaceDraftEntry {
   paneId: string
   path: DraftPath
   value: unknown
   /** The same from the first writing to the clearing. */
   lifetime: object
 }
-export interface WorkspaceDrafts {
-  get: (paneId: string, path: DraftPath) => WorkspaceDraft | undefined
-  set: (draft: WorkspaceDraft) => void
+export interface WorkspaceDraftCatalog {
+  get: (paneId: string, path: DraftPath) => WorkspaceDraftEntry | undefined
+  set: (draft: WorkspaceDraftEntry) => void
   delete: (paneId: string, path: DraftPath) => void
   /** Forgets the drafts whose path begins so, in all panes. */
   clear: (path: DraftPath) => void
@@ -26,8 +26,8 @@ export interface WorkspaceDrafts {
  * and one that was closed finds them again when it comes back while its tab is still there. What lies over a pane writes into
  * that pane: it is another pane each time it is opened, yet goes on with what was left half-written there.
  */
-export function createWorkspaceDrafts(state: AppState): WorkspaceDrafts {
-  const drafts = shallowReactive(new Map<string, WorkspaceDraft>())
+export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
+  const drafts = shallowReactive(new Map<string, WorkspaceDraftEntry>())
   const homes = new Map<string, string>()
   /** The panes that lay over others, with the pane beneath; known also after they are gone or got a tab of their own. */
   const keepers = new Map<string, string>()

@@ -3,12 +3,12 @@ import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { listPaletteProjects } from './projects.ts'
+import { orderedProjects } from './projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 /** Threads with agents: new ones, and those that there are. */
 export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
-  const projects = listPaletteProjects(store)
+  const projects = orderedProjects(store)
   const item = (
     key: string,
     label: string,

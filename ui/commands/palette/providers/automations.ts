@@ -2,13 +2,13 @@ import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
 import { nodeIconName } from '@/model/automations/automation-menu.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { listPaletteProjects } from './projects.ts'
+import { orderedProjects } from './projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 /** The panel, a new automation, what can be started by hand, and copies of those there are. */
 export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const { activeTab, isProjectFolderMissing, resolveWorkspaceOpenContext, state } = store
-  const projects = new Map(listPaletteProjects(store).map(project => [project.id, project]))
+  const projects = new Map(orderedProjects(store).map(project => [project.id, project]))
   const { project: active } = resolveWorkspaceOpenContext(activeTab.value)
   const automations = state.data.automations.filter(({ projectId }) => !isProjectFolderMissing(projectId))
   const belonging = (projectId: string, context: string) => {

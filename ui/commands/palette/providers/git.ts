@@ -3,11 +3,11 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { findWorkspaceRepository, getGitPaneProjectId } from '../../shortcuts/git-target.ts'
+import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
 import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
-import { listPaletteProjects } from './projects.ts'
+import { orderedProjects } from './projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<
@@ -36,7 +36,7 @@ function buildItem({ key, icon, fields, ...shown }: GitItem, project?: Project):
 
 /** Reads the last commits anew where they are no longer the last ones. */
 export function refreshPaletteCommits(store: Velmora): void {
-  for (const { id } of listPaletteProjects(store)) {
+  for (const { id } of orderedProjects(store)) {
     const snapshot = store.getGitRepoSnapshot(id)
     if (snapshot && (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha)
       void store.refreshGitProject(id, { includeWorktrees: false, silent: true })
@@ -51,7 +51,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
   // Keys are taught only beside what they would do now.
   const scopes = {
     workspace: findWorkspaceRepository(store, target)?.id,
-    gitPane: getGitPaneProjectId(store, target),
+    gitPane: resolveGitPaneProjectId(store, target),
   }
 
   function itemsOf(project: Project, { summary, recentCommits }: GitRepoSnapshot, rows: GitCommandRow[]) {
@@ -107,7 +107,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
     kbds: kbds('focusExplorerGitTree'),
     onSelect: () => dispatchShortcutAction('focusExplorerGitTree'),
   }
-  const ofProjects = listPaletteProjects(store).flatMap(project => {
+  const ofProjects = orderedProjects(store).flatMap(project => {
     const { id, name, path } = project
     const snapshot = store.getGitRepoSnapshot(id)
     if (!snapshot) {

@@ -18,7 +18,7 @@ import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
-import { buildGroupScripts, listPaletteProjects, listPresentProjects, listScriptGroups } from './projects.ts'
+import { buildGroupScripts, orderedProjects, listPresentProjects, listScriptGroups } from './projects.ts'
 import { listProjectTaskEntries } from './tasks.ts'
 
 /** What fills one pane, or what it shows instead. */
@@ -177,7 +177,7 @@ export function buildPaneTaskItems(source: PanePaletteSource): CommandPaletteIte
   const { store } = source
   const { settings, tasks } = store.state
   if (!canReadTasks(settings)) return []
-  const projects = listPaletteProjects(store)
+  const projects = orderedProjects(store)
   const boards = projects.map((project): CommandPaletteItem => ({
     id: `empty-pane:task-board:${project.id}`,
     kind: 'task',

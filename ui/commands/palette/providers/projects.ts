@@ -19,12 +19,12 @@ export function getInstallCommand({ sourceType, packageManager, scripts }: Scrip
 }
 
 /** In the order of the explorer. */
-export function listPaletteProjects({ state }: Velmora): Project[] {
+export function orderedProjects({ state }: Velmora): Project[] {
   const projects = new Map(state.data.projects.map(project => [project.id, project]))
   return mergeOrder(state.explorer.projectOrder, [...projects.keys()]).map(id => projects.get(id)!)
 }
 export function listPresentProjects(store: Velmora): Project[] {
-  return listPaletteProjects(store).filter(({ id }) => !store.isProjectFolderMissing(id))
+  return orderedProjects(store).filter(({ id }) => !store.isProjectFolderMissing(id))
 }
 export function listScriptGroups({ state }: Velmora, { path, scriptGroups }: Project): ScriptGroup[] {
   return sortScriptGroups(path, scriptGroups, state.explorer.pinnedGroupIds)

@@ -1,13 +1,13 @@
 import { projectSpaceKey } from '@/model/workspace/project-spaces.ts'
 import { getGoToSpaceShortcutId } from '@/settings/shortcuts/shortcut-commands.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
-import { listPaletteProjects } from './projects.ts'
+import { orderedProjects } from './projects.ts'
 
 /** The projects that the explorer can show alone, and all of them; the one that is shown stands last. */
 export function buildSpaceItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const active = store.activeSpace.value
   const onRail = store.spaceProjects.value.map(({ id }) => id)
-  const spaces = [...listPaletteProjects(store), { id: null, name: 'All projects' }]
+  const spaces = [...orderedProjects(store), { id: null, name: 'All projects' }]
   return spaces
     .toSorted((a, b) => Number(a.id === active) - Number(b.id === active))
     .map(({ id, name }) => {

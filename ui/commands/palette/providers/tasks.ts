@@ -7,7 +7,7 @@ import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { listPaletteProjects } from './projects.ts'
+import { orderedProjects } from './projects.ts'
 
 /** The newest change first. */
 export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: readonly Project[]) {
@@ -26,7 +26,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
   const { state } = store
   const access = resolveTaskAccess(state.settings)
   if (!taskAccessCanRead(access)) return []
-  const projects = listPaletteProjects(store)
+  const projects = orderedProjects(store)
 
   const perProject = projects.flatMap(({ id, name }): CommandPaletteItem[] => [
     {

@@ -8,7 +8,7 @@ import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread in the active pane can do, and what is selected in any pane. */
-export const aiHandlers: ShortcutHandlerGroup = (store, target) => {
+export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const withSelection = (act: (context: PaneContext) => unknown) => () =>
     target.withActivePane(paneId => {
       const context = useContextProviders().getActive(paneId)?.capture()

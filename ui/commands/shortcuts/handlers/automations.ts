@@ -2,7 +2,7 @@ import { type AutomationPaneHandle, automationPaneHandles } from '../automation-
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** A new automation, and what can be done in that of the active pane. */
-export const automationHandlers: ShortcutHandlerGroup = (store, target) => {
+export const createAutomationPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const inPane = (verb: keyof AutomationPaneHandle) => () =>
     target.withActivePane(paneId => automationPaneHandles.get(paneId)?.[verb]() ?? false)
   return {

@@ -9,7 +9,7 @@ import type { PaneTarget } from '@/store/workspace/open-pane.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What fills the empty pane, or the empty tab, in which the person is. */
-export const emptyPaneHandlers: ShortcutHandlerGroup = (store, target) => {
+export const createEmptyPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const onEmpty = (act: (place: PaneTarget) => boolean) => () => {
     const tab = target.getShortcutTargetTab()
     if (!tab || isTransientTabId(tab.id)) return false

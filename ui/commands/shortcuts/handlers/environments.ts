@@ -3,7 +3,7 @@ import { isGlanceTabId } from '@/model/workspace/tab-lookup.ts'
 import { paneEnvPickers } from '../pane-env-pickers.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
-export const environmentHandlers: ShortcutHandlerGroup = (store, target) => {
+export const createEnvironmentShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const { state } = store
   return {
     toggleEnvSidePane() {

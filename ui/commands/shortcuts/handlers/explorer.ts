@@ -18,7 +18,7 @@ function focusFirstIn(shelf: HTMLElement | null): void {
 }
 
 /** What acts on the explorer, and on the row in which the person is. */
-export const explorerHandlers: ShortcutHandlerGroup = store => {
+export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store => {
   const explorer = useExplorerPaneLayout()
 
   let newest = 0

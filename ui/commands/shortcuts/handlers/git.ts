@@ -11,11 +11,11 @@ import {
   type GitHistoryPaneHandle,
   gitHistoryPaneHandles,
 } from '../git-handles.ts'
-import { findWorkspaceRepository, getGitPaneProjectId } from '../git-target.ts'
+import { findWorkspaceRepository, resolveGitPaneProjectId } from '../git-target.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What can be done to the repository of the active pane, and to what the pane shows of it. */
-export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
+export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const { git } = store.state
   const actions = useGitActions()
   const operations = useGitCommitActions()
@@ -28,7 +28,7 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     return true
   }
   const inProject = (act: (projectId: string) => unknown) => () => {
-    const projectId = getGitPaneProjectId(store, target)
+    const projectId = resolveGitPaneProjectId(store, target)
     if (!projectId) return false
     void act(projectId)
     return true
@@ -42,7 +42,7 @@ export const gitHandlers: ShortcutHandlerGroup = (store, target) => {
     const summary = projectId ? store.getGitRepoSnapshot(projectId)?.summary : null
     if (!projectId || !summary?.operation) return false
     const binding = target.getActiveBinding()
-    if (binding?.kind === 'gitCommit' && !getGitPaneProjectId(store, target)) return false
+    if (binding?.kind === 'gitCommit' && !resolveGitPaneProjectId(store, target)) return false
     const { kind, conflictedPaths } = summary.operation
     if (verb === 'continueOperation' && (kind === 'bisect' || conflictedPaths.length)) return false
     void operations[verb](projectId, summary.rootPath)

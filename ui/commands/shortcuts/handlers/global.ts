@@ -7,7 +7,7 @@ function findSettingsDialog(): HTMLElement | null {
   return content?.closest<HTMLElement>('[role="dialog"]') ?? content
 }
 
-export const globalHandlers: ShortcutHandlerGroup = store => {
+export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
   return {
     commandPalette() {

@@ -2,7 +2,7 @@ import { overviewMap, type OverviewMapCamera, toggleOverviewMap } from '@/store/
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the map of all tabs. */
-export const overviewMapHandlers: ShortcutHandlerGroup = () => {
+export const createOverviewMapShortcutHandlers: ShortcutHandlerGroup = () => {
   const onCamera = (act: (camera: OverviewMapCamera) => void) => () => {
     if (overviewMap.camera) act(overviewMap.camera)
     return overviewMap.camera !== null

@@ -3,7 +3,7 @@ import { paneRenameHandles, terminalPaneHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the pane in which the person is. */
-export const paneHandlers: ShortcutHandlerGroup = (store, target) => {
+export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const onPane = (act: (tabId: string, paneId: string) => unknown) => () => {
     const pane = target.getWorkspacePane()
     return !!pane && handledAction(store, () => act(pane.tab.id, pane.paneId))()

@@ -2,7 +2,7 @@ import { goToSpaceShortcutIds } from '@/settings/shortcuts/shortcut-commands.ts'
 import { useRecentSpacesCycler } from '../recent-spaces-cycler.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-export const spaceHandlers: ShortcutHandlerGroup = store => {
+export const createSpacesShortcutHandlers: ShortcutHandlerGroup = store => {
   const cycler = useRecentSpacesCycler()
   const goTo = (projectId: () => string | null | undefined) => () => {
     const id = projectId()

@@ -4,7 +4,7 @@ import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { tabRenameHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup, type ShortcutHandlerMap } from './types.ts'
 
-export const tabHandlers: ShortcutHandlerGroup = store => {
+export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state, visibleTabs: tabs } = store
   const activeIndex = () => tabs.value.findIndex(({ id }) => id === state.activeTabId)
 

@@ -2,7 +2,7 @@ import { canReadTasks } from '@/store/tasks/task-access.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** The board of the project in which the person works. */
-export const taskHandlers: ShortcutHandlerGroup = (store, target) => ({
+export const createTaskShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
   openTaskBoard() {
     const { projects } = store.state.data
     const projectId =

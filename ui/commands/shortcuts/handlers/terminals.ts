@@ -3,7 +3,7 @@ import { type TerminalSearchHandle, terminalSearchHandles } from '../terminal-se
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What the terminal in the active pane can do. */
-export const terminalHandlers: ShortcutHandlerGroup = (_store, target) => {
+export const createTerminalShortcutHandlers: ShortcutHandlerGroup = (_store, target) => {
   const onTerminal = (verb: keyof TerminalPaneHandle) => () =>
     target.withActivePane(paneId => terminalPaneHandles.get(paneId)?.[verb]() ?? false)
   const onSearch = (verb: keyof TerminalSearchHandle) => () =>

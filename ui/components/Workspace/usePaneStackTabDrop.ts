@@ -20,7 +20,7 @@ export interface StackDrop {
 }
 
 /** Lets panes and things from the explorer be dropped among the tabs of a stack. */
-export function useStackDrop(target: () => { tabId: string; stack: LayoutStack }): StackDrop {
+export function usePaneStackTabDrop(target: () => { tabId: string; stack: LayoutStack }): StackDrop {
   const store = useVelmora()
   const mark = shallowRef<TabMark | null>(null)
   const isAppending = ref(false)
