@@ -195,6 +195,8 @@ function beside(leaves, direction = 'horizontal') {
   return { kind: 'split', id: `split-${leaves[0].id}`, direction, ratio: 0.5, first, second }
 }
 async function showTabs(page, tabs) {
+  // What the page itself has still to save of its tabs would take the place of these.
+  await page.waitForTimeout(500)
   await page.evaluate(async tabs => {
     const { workspace, explorer } = await window.sidecar.invoke('get_app_state')
     await window.sidecar.invoke('save_ui_state', {
