@@ -18,16 +18,40 @@ export function canDrawFast(): boolean {
 // A page that shows a terminal later needn't wait for that answer then.
 requestIdleCallback(canDrawFast)
 
+interface MeasuringCore {
+  _core: { _renderService: { _renderer?: { value?: { _widthCache?: { _flat?: Float32Array } } } } }
+}
+const USUAL_CHARACTERS = Array.from({ length: 95 }, (_, n) => String.fromCharCode(32 + n))
+/** So many of one are measured together, for a part of a pixel counts. */
+const REPEATED = 32
+
 /**
  * When it draws plain text, the widget first measures each character that it shows. Behind a shadow root the page's style
- * rules needn't be asked again every time, which makes that five times as fast.
+ * rules needn't be asked again every time, which makes that five times as fast; the usual ones are measured all at once.
  */
-export function measureApart(place: HTMLElement): void {
+export function measureApart(terminal: Terminal, place: HTMLElement): void {
   const measuring = place.querySelector('.xterm-width-cache-measure-container')
+  if (!measuring) return
   const apart = document.createElement('div')
   apart.style.cssText = 'position: absolute; width: 0; height: 0; overflow: hidden; visibility: hidden'
-  measuring?.replaceWith(apart)
-  if (measuring) apart.attachShadow({ mode: 'open' }).append(measuring)
+  measuring.replaceWith(apart)
+  apart.attachShadow({ mode: 'open' }).append(measuring)
+
+  const widths = (terminal as unknown as MeasuringCore)._core._renderService._renderer?.value?._widthCache
+    ?._flat
+  const model = measuring.firstElementChild
+  if (!widths || !model) return
+  const samples = USUAL_CHARACTERS.map(character => {
+    const sample = model.cloneNode() as HTMLElement
+    sample.textContent = character.repeat(REPEATED)
+    // Each from a whole pixel on, else the widths are rounded differently.
+    sample.style.cssText += 'position: absolute; left: 0'
+    return sample
+  })
+  measuring.append(...samples)
+  for (const [n, { offsetWidth }] of samples.entries())
+    if (offsetWidth > 0) widths[USUAL_CHARACTERS[n]!.charCodeAt(0)] = offsetWidth / REPEATED
+  for (const sample of samples) sample.remove()
 }
 
 interface ScrollingCore {

@@ -140,7 +140,7 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       // The widget goes on with plain text when the card gives up.
       graphics.onContextLoss(() => graphics.dispose())
       widget.loadAddon(graphics)
-    } else measureApart(place)
+    } else measureApart(widget, place)
     moveScrollBarOnce(widget)
     if (!readOnly) blinkCursor(widget, place)
     const { onData, onKeyEvent, onWriteParsed } = options
