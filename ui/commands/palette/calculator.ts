@@ -1,3 +1,5 @@
+import type { CommandPaletteGroup } from './palette-item.ts'
+
 const MAX_LENGTH = 200
 const MAX_DEPTH = 50
 
@@ -43,4 +45,29 @@ export function calculate(text: string): number | null {
   }
   const value = sum()
   return at === tokens.length && Number.isFinite(value) ? Number(value.toPrecision(12)) : null
+}
+
+/** The answer to what is typed, ready to be copied; null where there is nothing to work out. */
+export function buildCalculatorGroup(
+  term: string,
+  copy: (text: string) => unknown,
+): CommandPaletteGroup | null {
+  const expression = term.trim()
+  const value = calculate(expression)
+  if (value === null) return null
+  const text = String(value)
+  return {
+    id: 'calculator',
+    label: 'Calculator',
+    items: [
+      {
+        id: 'calculator:result',
+        kind: 'system',
+        label: `= ${text}`,
+        description: expression,
+        icon: 'i-lucide-calculator',
+        onSelect: () => copy(text),
+      },
+    ],
+  }
 }

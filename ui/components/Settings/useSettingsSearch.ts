@@ -46,9 +46,9 @@ export function useSettingsSearch(
   const flatMatches = computed(() => groups.value.flatMap(({ matches }) => matches))
   watch([query, changedOnly], () => (activeIndex.value = 0))
   /** What is typed may be a question; the assistant comes last among what is found. */
-  const canAsk = computed(() => !changedOnly.value && term.value !== '')
+  const canAskAppAi = computed(() => !changedOnly.value && term.value !== '')
   const askIndex = computed(() =>
-    canAsk.value && flatMatches.value.length ? flatMatches.value.length : undefined,
+    canAskAppAi.value && flatMatches.value.length ? flatMatches.value.length : undefined,
   )
 
   const optionId = (index: number) => `${listboxId}-${index}`
@@ -64,11 +64,11 @@ export function useSettingsSearch(
       document.getElementById(optionId(activeIndex.value))?.scrollIntoView({ block: 'nearest' }),
     )
   }
-  function askAssistant(): void {
-    if (canAsk.value) ask(term.value)
+  function askAppAi(): void {
+    if (canAskAppAi.value) ask(term.value)
   }
   function openAt(index: number): void {
-    if (index === askIndex.value) return askAssistant()
+    if (index === askIndex.value) return askAppAi()
     const match = flatMatches.value[index]
     if (!match) return
     clear()
@@ -89,9 +89,9 @@ export function useSettingsSearch(
     optionId,
     clear,
     openAt,
-    canAsk,
+    canAskAppAi,
     askIndex,
-    askAssistant,
+    askAppAi,
     handleKeydown(event: KeyboardEvent): void {
       const step = { ArrowDown: 1 as const, ArrowUp: -1 as const }[event.key]
       if (step && searching.value) {

@@ -11,11 +11,11 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { createDefaultTemplateToasts } from './default-template-toasts.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-export type DefaultTemplate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
-export type StampAround = (
+export type DefaultTemplateCandidate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
+export type ApplyTemplateToPane = (
   tab: WorkspaceTab,
   binding: PaneBinding,
-  candidate: DefaultTemplate,
+  candidate: DefaultTemplateCandidate,
   paneId: string,
 ) => Promise<string>
 /** `place` puts the pane there alone and answers it, as the whole does. */
@@ -29,7 +29,12 @@ export type PlaceWithDefaultTemplate = (
 export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithDefaultTemplate {
   const { state } = context
 
-  const stampAround: StampAround = async (tab, droppedBinding, { template, projectId }, paneId) => {
+  const applyTemplateToPane: ApplyTemplateToPane = async (
+    tab,
+    droppedBinding,
+    { template, projectId },
+    paneId,
+  ) => {
     const made = await invokeBackend('apply_workspace_template_to_pane', {
       templateId: template.id,
       projectId,
@@ -42,9 +47,9 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
     context.changeLayout(tab, renewExtensionInstances(made.root, paneId))
     return made.paneId
   }
-  const toasts = createDefaultTemplateToasts(context, stampAround)
+  const toasts = createDefaultTemplateToasts(context, applyTemplateToPane)
 
-  async function findCandidate(binding: PaneBinding): Promise<DefaultTemplate | null> {
+  async function getDefaultTemplateCandidate(binding: PaneBinding): Promise<DefaultTemplateCandidate | null> {
     try {
       return await invokeBackend('get_default_workspace_template_candidate', { tabHasRoot: false, binding })
     } catch (error) {
@@ -52,7 +57,7 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
       return null
     }
   }
-  async function isWanted({ template }: DefaultTemplate): Promise<boolean> {
+  async function isWanted({ template }: DefaultTemplateCandidate): Promise<boolean> {
     const behavior = state.settings.defaultWorkspaceTemplateBehavior
     if (behavior !== 'confirmModal') return behavior === 'auto'
     const answer = await askConfirmation({
@@ -68,12 +73,12 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
     wanted: PaneBinding,
     place: () => string,
   ): Promise<string> {
-    const candidate = await findCandidate(wanted)
+    const candidate = await getDefaultTemplateCandidate(wanted)
     const beforeName = tab.name
     // The person may have filled the tab while the question stood there.
     if (candidate && (await isWanted(candidate)) && !tab.root) {
       const binding = context.bindInTab(tab, wanted)
-      const paneId = await stampAround(tab, binding, candidate, createLayoutNodeId('terminal'))
+      const paneId = await applyTemplateToPane(tab, binding, candidate, createLayoutNodeId('terminal'))
       if (findTab(state, tab.id)) context.focusPane(tab.id, paneId)
       if (state.settings.defaultWorkspaceTemplateBehavior === 'auto')
         toasts.showAutoApplied({ tab, paneId, binding, beforeName }, candidate)

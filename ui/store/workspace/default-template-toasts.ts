@@ -4,32 +4,36 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findWorkspaceTemplate } from '@/model/workspace/templates.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
-import type { DefaultTemplate, StampAround } from './default-template-gate.ts'
+import type { DefaultTemplateCandidate, ApplyTemplateToPane } from './default-template-gate.ts'
 import { replaceLeaf } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 const DURATION_MS = 10_000
 
-interface Placed {
+interface DefaultTemplateSnapshot {
   tab: WorkspaceTab
   paneId: string
   binding: PaneBinding
   beforeName: string
 }
 export interface DefaultTemplateToasts {
-  showAutoApplied: (placed: Placed, applied: DefaultTemplate) => void
-  showConfirm: (placed: Placed, candidate: DefaultTemplate) => void
+  showAutoApplied: (placed: DefaultTemplateSnapshot, applied: DefaultTemplateCandidate) => void
+  showConfirm: (placed: DefaultTemplateSnapshot, candidate: DefaultTemplateCandidate) => void
 }
 
 /** Offers to take back a template that was applied by itself, or to apply one afterwards. */
 export function createDefaultTemplateToasts(
   context: WorkspaceContext,
-  stampAround: StampAround,
+  applyTemplateToPane: ApplyTemplateToPane,
 ): DefaultTemplateToasts {
   const { state } = context
 
   /** Finds the pane again as long as nothing was added beside it: the toasts act on what the person saw. */
-  function remember({ tab, paneId, binding }: Placed): () => { tab: WorkspaceTab; leaf: LayoutLeaf } | null {
+  function remember({
+    tab,
+    paneId,
+    binding,
+  }: DefaultTemplateSnapshot): () => { tab: WorkspaceTab; leaf: LayoutLeaf } | null {
     const tabId = tab.id
     const known = new Set(listLayoutPanes(tab.root).map(({ id }) => id))
     return () => {
@@ -93,7 +97,7 @@ export function createDefaultTemplateToasts(
         const removed = context.snapshotPaneBindings()
         await context.commitHistoryMutationAsync(async () => {
           const binding = leaf.binding ?? placed.binding
-          const paneId = await stampAround(tab, binding, { ...candidate, template }, leaf.id)
+          const paneId = await applyTemplateToPane(tab, binding, { ...candidate, template }, leaf.id)
           const { envBindings, pinnedEnvId, titleOverride } = leaf
           const kept = replaceLeaf(tab.root!, paneId, next => ({
             ...next,

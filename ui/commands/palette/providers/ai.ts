@@ -2,7 +2,8 @@ import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared
 import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
-import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from './projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
@@ -139,4 +140,22 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     ...selectionItems(),
     ...archives,
   ]
+}
+
+/** What is typed may be a question rather than the name of something. */
+export function buildAskAppAiFallback(
+  store: Velmora,
+  term: string,
+  found: readonly CommandPaletteItem[],
+): CommandPaletteGroup | null {
+  const text = term.trim()
+  if (!text || found.some(({ kind }) => kind === 'setting')) return null
+  const item: CommandPaletteItem = {
+    id: 'settings:ask-app-ai',
+    kind: 'ai',
+    label: `Ask Orvo: “${text}”`,
+    icon: 'i-lucide-sparkles',
+    onSelect: () => store.startRailThread({ text }),
+  }
+  return { id: 'settings:ask', label: 'Settings', items: [item] }
 }
