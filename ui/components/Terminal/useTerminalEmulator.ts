@@ -91,6 +91,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     terminal,
     cwd,
     visible: () => visible.value,
+    detected: () => snapshot.value?.detectedLinks ?? [],
     onLinks: options.onLinksChanged,
   })
   const search = useTerminalSearch({
