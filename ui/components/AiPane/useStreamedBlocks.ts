@@ -14,7 +14,7 @@ const RENDER_MS = 100
 const FAST_CHARACTERS = 300
 const FAST_RENDER_MS = 300
 /** More at once is drawn in steps, between which the page answers. */
-const STEP_CHARACTERS = 6000
+const STEP_CHARACTERS = 2500
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
 
