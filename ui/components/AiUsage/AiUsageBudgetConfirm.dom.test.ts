@@ -24,17 +24,17 @@ it('asks one question after another, and takes only "Send" for a yes', async () 
     global: { stubs: { ConfirmationModal: true } },
   })
   const modal = wrapper.getComponent(ConfirmationModal)
-  const shown = () => [modal.attributes('open'), modal.props('title')]
+  const shown = () => [modal.props('open'), modal.props('title')]
   const answers = [
     guard.ask(blockOf('one', 7.5)),
     guard.ask(blockOf('two', 5, 'budget:weekly')),
     guard.ask(blockOf('one', 5)),
   ]
   await nextTick()
-  expect(shown()).toEqual(['true', 'Agent One spent its $7.5 daily budget. Send anyway?'])
+  expect(shown()).toEqual([true, 'Agent One spent its $7.5 daily budget. Send anyway?'])
   modal.vm.$emit('close', true)
   await nextTick()
-  expect(shown()).toEqual(['true', 'two spent its $5 weekly budget. Send anyway?'])
+  expect(shown()).toEqual([true, 'two spent its $5 weekly budget. Send anyway?'])
   modal.vm.$emit('close', false)
   await nextTick()
   wrapper.unmount()
