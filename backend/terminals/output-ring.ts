@@ -66,7 +66,14 @@ export class OutputRing {
     return Buffer.concat(pieces).subarray(offset - start, offset - start + limit)
   }
   tail(bytes: number): Buffer {
-    return Buffer.concat(this.chunks).subarray(-bytes)
+    const pieces: Buffer[] = []
+    let missing = bytes
+    for (let index = this.chunks.length - 1; missing > 0 && index >= 0; index--) {
+      const piece = this.chunks[index]!.subarray(-missing)
+      missing -= piece.length
+      pieces.push(piece)
+    }
+    return Buffer.concat(pieces.reverse())
   }
 }
 

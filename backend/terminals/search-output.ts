@@ -1,7 +1,7 @@
 import { buildSearchPattern, type TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
 
 // Control sequences, texts for the terminal itself, and two-letter escapes.
-const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)?|[ -/]*[0-~])/g
+export const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)?|[ -/]*[0-~])/g
 
 /** What full-screen programs drew: it was gone when they ended. */
 const SCREENS = /\x1b\[\?(?:1049|1047|47)h[^]*?(?:\x1b\[\?(?:1049|1047|47)l|$)/g

@@ -9,6 +9,7 @@ import type {
 import { leaveModes } from '@shared/terminals/kept-modes.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
 import { OutputFrames } from './output-frames.ts'
+import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
@@ -80,6 +81,7 @@ export class TerminalSession {
 
   private pty: PseudoTerminal | null = null
   private frames: OutputFrames
+  private readonly links = new OutputLinks()
   private marks: ShellMarkReader | null = null
   /** What was typed into the shell since it started. */
   private readonly commands = new Set<string>()
@@ -361,7 +363,7 @@ export class TerminalSession {
       stateSeq: ++stateSeq,
       cwd: this.cwd,
       liveCwd: this.liveCwd,
-      detectedLinks: [],
+      detectedLinks: this.links.of(this.ring),
       endOffset: this.ring.endOffset,
       shellIntegration: this.integrated,
       hasOutput: this.ring.endOffset > 0,

@@ -1,10 +1,10 @@
 import { appLinkPattern, parseAppLink } from '@shared/app-links.ts'
 import type { TerminalLink } from '@shared/contract/terminals.ts'
+import { hasValidUrlOrigin, trimLinkEnd, webLinkPattern } from '@shared/terminals/web-links.ts'
 import { hasFileExtension, isBareRelativePath, isPathForm, resolveLinkPath } from './link-paths.ts'
 import { joinWrappedLines, letterToCell, offsetToCell, type TerminalRow } from './wrapped-lines.ts'
 
 const maxLinkTokenLength = 200
-const WEB = /https?:\/\/[^\s"'!*(){}|\\^<>`]*[^\s"':,.!?{}|\\^~[\]`()<>]/gi
 const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const REST = `[^\\s"'\`<>]+`
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
@@ -90,17 +90,6 @@ export function toFileLink(
   return resolved && resolved !== '/' ? { kind: 'file', text, ...reference, path: resolved } : null
 }
 
-/** Written as it is understood: nothing in its beginning only looks like another place. */
-function hasValidUrlOrigin(text: string): boolean {
-  try {
-    const { protocol, username, password, host } = new URL(text)
-    const person = username && `${username}${password && `:${password}`}@`
-    return text.toLowerCase().startsWith(`${protocol}//${person}${host}`.toLowerCase())
-  } catch {
-    return false
-  }
-}
-
 /** Web addresses, links into the application and files in a text, in their order. */
 export function findLinksInText(text: string, cwd: string | null, options?: LinkOptions): FoundLink[] {
   const found: FoundLink[] = []
@@ -110,7 +99,7 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
   }))
   function scanLinkMatches(pattern: RegExp, build: (candidate: string) => TerminalLink | null): void {
     for (const { index: startOffset, 0: match } of text.matchAll(pattern)) {
-      const candidate = match.replace(/[),.;!?}\]]+$/, '')
+      const candidate = trimLinkEnd(match)
       const endOffset = startOffset + candidate.length
       const overlaps = (other: Omit<FoundLink, 'link'>) =>
         startOffset < other.endOffset && endOffset > other.startOffset
@@ -119,7 +108,7 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
       if (link) found.push({ startOffset, endOffset, link })
     }
   }
-  scanLinkMatches(WEB, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
+  scanLinkMatches(webLinkPattern, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
   scanLinkMatches(appLinkPattern, url => (parseAppLink(url) ? { kind: 'url', text: url, url } : null))
   for (const pattern of FILES) scanLinkMatches(pattern, candidate => toFileLink(candidate, cwd, options))
   return found.toSorted((a, b) => a.startOffset - b.startOffset)

@@ -24,6 +24,8 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   activeScriptId: ComputedRef<string | null>
   /** The panes on screen. */
   visiblePaneIds: ComputedRef<ReadonlySet<string>>
+  /** The threads that the active tab has on screen. */
+  visibleAiThreadIds: ComputedRef<ReadonlySet<string>>
   dashboards: ComputedRef<readonly SavedDashboard[]>
   /** Of the explorer's rows for terminals, scripts and dashboards. */
   failedScriptLeafIds: ComputedRef<readonly string[]>
@@ -66,6 +68,15 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       listVisibleLayoutPanes(tab?.root ?? null),
     )
     return keepEqual(before, new Set([...(below ?? []), ...panes.map(({ id }) => id)]), ids => [...ids])
+  })
+  const visibleAiThreadIds = computed<ReadonlySet<string>>(before => {
+    const root = activeTab.value?.root ?? null
+    const full = state.fullscreenPane?.tabId === activeTab.value?.id ? state.fullscreenPane : null
+    const shown = full
+      ? listLayoutPanes(root).filter(({ id }) => id === full.paneId)
+      : listVisibleLayoutPanes(root)
+    const threads = shown.flatMap(({ binding }) => (binding?.kind === 'ai' && binding.threadId) || [])
+    return keepEqual(before, new Set(threads), ids => [...ids])
   })
   const panes = computed(
     () => new Map(allTabs(state).flatMap(({ root }) => listLayoutPanes(root).map(pane => [pane.id, pane]))),
@@ -155,6 +166,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     activePaneId,
     activeScriptId: computed(() => getPaneScriptId(activePaneId.value ?? '')),
     visiblePaneIds,
+    visibleAiThreadIds,
     dashboards: computed(() => state.data.dashboards),
     failedScriptLeafIds: leavesThatAre('failed'),
     runningScriptLeafIds: leavesThatAre('running'),

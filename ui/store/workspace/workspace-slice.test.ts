@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -85,6 +86,22 @@ test('panes are split, stacked, moved to another tab and closed, and every step 
   await store.redo()
   expect(active().id).toBe(tabId)
   expect(dropped).toEqual([])
+})
+
+test('every thread on screen is told, but none behind another pane or a full one', async () => {
+  const threads = ['a', 'b', 'c']
+  for (const threadId of threads)
+    await store.openPane({
+      binding: { ...createAiBinding('x', '/p', threadId), threadId },
+      placement: { mode: 'activeTab' },
+    })
+  const [, second, third] = paneIds()
+  const seen = () => [...store.visibleAiThreadIds.value].toSorted()
+  expect(seen()).toEqual(threads)
+  store.movePaneOnTab(active().id, third!, second!, 'header')
+  expect(seen()).toEqual(['a', 'c'])
+  store.state.fullscreenPane = { tabId: active().id, paneId: third! }
+  expect(seen()).toEqual(['c'])
 })
 
 test('a closed pane keeps its runtime until its toast has gone', async () => {

@@ -1,0 +1,38 @@
+import type { TerminalLink } from '@shared/contract/terminals.ts'
+import { hasValidUrlOrigin, trimLinkEnd, webLinkPattern } from '@shared/terminals/web-links.ts'
+import type { OutputRing } from './output-ring.ts'
+import { ESCAPES } from './search-output.ts'
+
+const SEARCHED = 32 * 1024
+const MAX_LINKS = 10
+const CLEARED = '\x1b[3J'
+/** A longer one is hardly for a person, and it would go along with every state. */
+const MAX_LENGTH = 2000
+
+/** The web addresses at the end of a terminal's output, the newest first. Looked for only when somebody asks. */
+export class OutputLinks {
+  private ring: OutputRing | null = null
+  private endOffset = 0
+  private found: TerminalLink[] = []
+
+  of(ring: OutputRing): TerminalLink[] {
+    if (ring === this.ring && ring.endOffset === this.endOffset) return this.found
+    this.ring = ring
+    this.endOffset = ring.endOffset
+    const end = ring.tail(SEARCHED)
+    this.found = end.includes('://') ? findWebLinks(end.toString('utf8')) : []
+    return this.found
+  }
+}
+
+function findWebLinks(output: string): TerminalLink[] {
+  const links = new Set<string>()
+  // What was cleared away is no longer there. Servers print parts of their address in bold.
+  const held = output.slice(output.lastIndexOf(CLEARED) + 1).replace(ESCAPES, '')
+  for (const match of (held.match(webLinkPattern) ?? []).toReversed()) {
+    const url = trimLinkEnd(match)
+    if (url.length <= MAX_LENGTH && !links.has(url) && hasValidUrlOrigin(url)) links.add(url)
+    if (links.size === MAX_LINKS) break
+  }
+  return [...links].map(url => ({ kind: 'url', text: url, url }))
+}
