@@ -90,6 +90,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     terminal,
     cwd,
     visible: () => visible.value,
+    detected: () => snapshot.value?.detectedLinks ?? [],
     onLinks: options.onLinksChanged,
   })
   const search = useTerminalSearch({

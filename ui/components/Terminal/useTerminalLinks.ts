@@ -11,11 +11,13 @@ interface LinksOptions {
   terminal: ShallowRef<Terminal | null>
   cwd: () => string
   visible: () => boolean
+  /** What the backend found, which may hold more of the output than the widget. */
+  detected: () => TerminalLink[]
   onLinks: (links: TerminalLink[]) => void
 }
 
 /** Keeps what was found at the end of the output whenever that paused, so that a flood costs nothing. */
-export function useTerminalLinks({ terminal, cwd, visible, onLinks }: LinksOptions): {
+export function useTerminalLinks({ terminal, cwd, visible, detected, onLinks }: LinksOptions): {
   /** Looks through all that the widget holds. */
   findAll: () => Promise<TerminalLink[]>
   /** There is new output. */
@@ -43,7 +45,7 @@ export function useTerminalLinks({ terminal, cwd, visible, onLinks }: LinksOptio
     // Nothing above means that it was cleared, or never there; a full-screen program only covers it.
     const isAll = firstRow === 0 && type === 'normal'
     const links = new Map([...found, ...(isAll ? [] : kept)].map(link => [terminalLinkKey(link), link]))
-    publish([...links.values()].slice(0, isWhole ? undefined : MAX_KEPT))
+    publish(links.size ? [...links.values()].slice(0, isWhole ? undefined : MAX_KEPT) : detected())
     return kept
   }
   function scan(): void {
