@@ -2,6 +2,7 @@ import type { Component } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { budgetAskQueueFor } from '@/store/ai/budget-check.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { overviewMap } from '@/store/workspace/overview-map.ts'
@@ -9,6 +10,7 @@ import { overviewMap } from '@/store/workspace/overview-map.ts'
 export interface AppDialog {
   isOpen: (store: Velmora) => boolean
   load: () => Promise<{ default: Component }>
+  props?: (store: Velmora) => Record<string, unknown>
   /** Built before it is first opened: it is asked something while it is closed, or has to be there at once. */
   early?: boolean
 }
@@ -84,6 +86,11 @@ export const appDialogs: readonly AppDialog[] = [
         git.tagPalette,
       ].some(({ open }) => open),
     load: () => import('@/components/Git/GitDialogs.vue'),
+  },
+  {
+    isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,
+    load: () => import('@/components/AiUsage/AiUsageBudgetConfirm.vue'),
+    props: ({ state }) => ({ guard: budgetAskQueueFor(state), agents: state.availableAgents }),
   },
   {
     isOpen: ({ state }) => worktreeSpaceCheckFor(state).pending.value !== null,

@@ -6,12 +6,11 @@ import { watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
-import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
-import { readClipboardText, writeClipboardText } from '@/platform/clipboard.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { installTerminalLinks, readRecentTerminalLines } from './terminal-buffer.ts'
+import { copySelectionOfTerminal, pasteClipboardIntoTerminal } from './terminal-clipboard-keys.ts'
 import { useTerminalLinks } from './useTerminalLinks.ts'
 import { type TerminalSearch, useTerminalSearch } from './useTerminalSearch.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
@@ -195,12 +194,10 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     focusTerminal,
     autoFocusTerminal,
     async copySelection() {
-      const text = terminal.value?.getSelection()
-      if (text) await writeClipboardText(text).catch(onError)
+      if (terminal.value) await copySelectionOfTerminal(terminal.value, onError)
     },
     async pasteFromClipboard() {
-      const text = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
-      if (text) terminal.value?.paste(text)
+      if (terminal.value) await pasteClipboardIntoTerminal(terminal.value, onError)
     },
     applicationCursorKeys: () => terminal.value?.modes.applicationCursorKeysMode ?? false,
     readRecentOutput: () => (terminal.value ? readRecentTerminalLines(terminal.value, RECENT_ROWS) : ''),

@@ -1,0 +1,43 @@
+import type { Terminal } from '@xterm/xterm'
+import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
+import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
+import { readClipboardText, writeClipboardText } from '@/platform/clipboard.ts'
+import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
+
+type TextSource = Pick<Terminal, 'getSelection' | 'paste'>
+type OnError = (error: unknown) => void
+
+export async function copySelectionOfTerminal(terminal: TextSource, onError: OnError): Promise<void> {
+  const text = terminal.getSelection()
+  if (text) await writeClipboardText(text).catch(onError)
+}
+export async function pasteClipboardIntoTerminal(terminal: TextSource, onError: OnError): Promise<void> {
+  const text = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
+  if (text) terminal.paste(text)
+}
+
+const ACTIONS = {
+  copyTerminalSelection: copySelectionOfTerminal,
+  pasteIntoTerminal: pasteClipboardIntoTerminal,
+}
+type ClipboardAction = keyof typeof ACTIONS
+
+/** For a terminal outside of panes: copies or pastes when the key says so, and tells whether it did. */
+export function handleTerminalClipboardKeys(
+  event: KeyboardEvent,
+  terminal: TextSource,
+  {
+    actions = ['copyTerminalSelection', 'pasteIntoTerminal'],
+    bindings,
+    onError,
+  }: { actions?: readonly ClipboardAction[]; bindings: ShortcutBindings; onError: OnError },
+): boolean {
+  if (event.type !== 'keydown') return false
+  const [first] = findShortcutActionsForEvent(event, bindings, ['terminalPane'])
+  const action = actions.find(id => id === first)
+  if (!action) return false
+  event.preventDefault()
+  event.stopPropagation()
+  void ACTIONS[action](terminal, onError)
+  return true
+}
