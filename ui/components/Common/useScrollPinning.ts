@@ -85,7 +85,9 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   let unbind: (() => void) | undefined
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(keepAtBottom)
   // Sizes are told only with the frame. Until then what lies under the pointer would be lower down, and lose its hover.
-  const changes = new MutationObserver(() => isPinned.value && keepAtBottom())
+  const changes = new MutationObserver(
+    () => isPinned.value && scrollRef.value?.matches(':hover') && keepAtBottom(),
+  )
   watch([scrollRef, contentRef], ([scroller, content], [before]) => {
     unbind?.()
     before?.removeEventListener('scrollend', keepAtBottom)
