@@ -65,7 +65,7 @@ test('the layout of a tab is saved, made anew for another project and set around
   await script('start').click()
   await expect.poll(() => pane('start').count()).toBe(1)
   await script('watch').click()
-  await page.getByText('Applied "Server".').waitFor()
+  await page.getByText('Applied "Server".', { exact: true }).waitFor()
   await pane('watch').waitFor()
   await expect.poll(() => page.getByRole('tab', { name: '2 panes', selected: true }).count()).toBe(1)
   await page.getByRole('button', { name: 'Cancel' }).click()
