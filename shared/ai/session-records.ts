@@ -128,8 +128,6 @@ export interface AiTurn {
   source?: TurnSource
   queueKind?: 'queue' | 'steer'
   stopped?: boolean
-  /** It ended with an error. */
-  failed?: boolean
   /** The agent began the turn by itself, woken by the end of a background task or not. */
   initiatedBy?: 'agent'
   wokenBy?: string
