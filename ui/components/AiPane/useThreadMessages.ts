@@ -22,8 +22,16 @@ export function useThreadMessages(
   const updateSoon = useThrottleFn(update, STREAM_MS, true)
   watch(
     () => {
-      const { dispatchingPrompts, mode, optimisticSubmittedTurn, queuedPrompts, status, threadId, turns } =
-        session() ?? {}
+      const {
+        agentRuns,
+        dispatchingPrompts,
+        mode,
+        optimisticSubmittedTurn,
+        queuedPrompts,
+        status,
+        threadId,
+        turns,
+      } = session() ?? {}
       return [
         threadId,
         status,
@@ -33,6 +41,7 @@ export function useThreadMessages(
         mode,
         dispatchingPrompts,
         optimisticSubmittedTurn,
+        agentRuns,
       ]
     },
     (now, before) => {
