@@ -91,7 +91,8 @@ export class AgentRuns {
       ...(retried && { retryOf: retried.runId }),
     }
     caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
-    thread.send({ prompt: brief })
+    const callerTitle = threadTitle(caller.record.view, caller.record.details)
+    thread.send({ prompt: brief }, { source: { kind: 'agentBrief', callerTitle } })
     void this.follow(callerId, run, agent, thread, by)
     return runId
   }
