@@ -5,7 +5,7 @@ const TOP = 120
 const COLUMN = 240
 const ROW = 140
 /** What a node covers at least. */
-const NODE = { width: 192, height: 60 }
+const NODE = { width: 176, height: 60 }
 
 /** Where the next node goes when nobody has chosen a place. */
 export function nextFreeSlot({ nodes }: AutomationGraph): { x: number; y: number } {
