@@ -30,6 +30,8 @@ export interface Surroundings {
   work: AgentWork
   /** Runs a command without a terminal. */
   runShell: (request: ShellRequest) => Promise<ShellResult>
+  /** What the person has defined for all commands, as it was when the run began. */
+  environment: Readonly<Record<string, string>>
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
