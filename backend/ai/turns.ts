@@ -118,7 +118,6 @@ export function finishTurn(
       ...(isCut ? cutTurn(turn) : turn),
       ...(fileChanges && { fileChanges }),
       ...(isStopped && { stopped: true }),
-      ...(event.kind === 'error' && { failed: true }),
     }
     view.turnStartedAtMs = null
   })

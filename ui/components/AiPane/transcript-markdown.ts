@@ -40,7 +40,7 @@ const FILE_TARGET = 'data-file-target'
 function keepFileTarget(anchor: HTMLAnchorElement): boolean {
   const target = anchor.getAttribute('href') ?? ''
   if (!target || target.startsWith('#') || parseAppLink(target)) return false
-  if (/^[a-z][a-z\d+.-]+:/i.test(target)) return false
+  if (/^(?:[a-z][a-z\d+.-]+:|\/\/)/i.test(target)) return false
   anchor.removeAttribute('href')
   try {
     anchor.setAttribute(FILE_TARGET, decodeURI(target))

@@ -82,11 +82,11 @@ async function prepare(lang: string): Promise<HighlighterCore> {
 
 const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** Gives each line of a text its markup; null when the language is unknown or can't be highlighted. */
+/** Gives each line of a text its markup; null when that can't be had. Rejects when the language doesn't load now. */
 export async function highlightLines(text: string, lang: string | null): Promise<string[] | null> {
   if (!lang || !Object.hasOwn(languages, lang) || text.length > MAX_TEXT) return null
+  const core = await prepare(lang)
   try {
-    const core = await prepare(lang)
     const lines = core.codeToTokensBase(text, { lang, theme: 'roles', tokenizeMaxLineLength: MAX_LINE })
     return lines.map(tokens => {
       let html = ''
