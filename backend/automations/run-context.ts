@@ -36,6 +36,8 @@ export interface Surroundings {
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
   taskStep?: TaskStepDesk
+  /** Somebody has started the run and waits for it: panes that it opens come to the front. */
+  focus?: boolean
 }
 
 /** A node at work: its fields with the run's values in them, and what it can reach. */

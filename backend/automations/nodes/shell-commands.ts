@@ -36,7 +36,7 @@ const runCommand: RunNode = async context => {
     return { output }
   }
   const { label } = context.node.data
-  const request = { name: label, command, cwd: projectOf(context).path, focus: false }
+  const request = { name: label, command, cwd: projectOf(context).path, focus: context.focus === true }
   const opened: { key?: string } = {}
   const exitCode = await waitForSession(context, '', async () => {
     const pane = (await context.askPage('openShellPane', request)) as { key: string; sessionId: string }
