@@ -30,10 +30,14 @@ export interface Surroundings {
   work: AgentWork
   /** Runs a command without a terminal. */
   runShell: (request: ShellRequest) => Promise<ShellResult>
+  /** What the person has defined for all commands, as it was when the run began. */
+  environment: Readonly<Record<string, string>>
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
   taskStep?: TaskStepDesk
+  /** Somebody has started the run and waits for it: panes that it opens come to the front. */
+  focus?: boolean
 }
 
 /** A node at work: its fields with the run's values in them, and what it can reach. */

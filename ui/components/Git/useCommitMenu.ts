@@ -51,7 +51,7 @@ export function useCommitMenu(options: {
         if (await git.cherryPickCommit(projectId, commit.sha)) await options.onCherryPicked?.()
         break
       case 'createBranch':
-        store.openGitBranchCreateDialog(projectId, commit.sha)
+        await store.openGitBranchPicker(projectId, { startPoint: commit })
         break
       case 'createTag':
         store.openGitTagDialog(projectId, commit)
