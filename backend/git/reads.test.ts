@@ -48,6 +48,11 @@ test('files with awkward names are told, and their texts are read, wherever they
       oldText: null,
       newText: 'one\ntwo\n',
     })
+  const unknown = await readBlame({ cwd, path: AWKWARD[0]!, rev: null, ignoreWhitespace: false })
+  expect(unknown.lines.map(({ text, sha }) => [text, Number(sha)])).toEqual([
+    ['one', 0],
+    ['two', 0],
+  ])
   const first = repo.commit('first')
   for (const path of AWKWARD) repo.write(path, 'one\nzwei')
   const changed = { oldText: 'one\ntwo\n', newText: 'one\nzwei' }
