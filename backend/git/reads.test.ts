@@ -71,6 +71,12 @@ test('files with awkward names are told, and their texts are read, wherever they
     expect(blame.lines.map(({ sha }) => sha)).toEqual([first, second])
     expect(blame.commits[second]?.previousPath).toBe(path)
   }
+  const [path] = AWKWARD as [string]
+  const readFirstSha = async (rev: string | null) =>
+    (await readBlame({ cwd, path, rev, ignoreWhitespace: false })).lines[0]?.sha
+  repo.git('rm', '-q', '--', path)
+  expect(await readFirstSha(null)).toBe(first)
+  expect(await readFirstSha(repo.commit('deleted'))).toBe(first)
 })
 
 test('tells what is staged from what is not, also when a file is moved or in both', async () => {
