@@ -70,12 +70,15 @@ export function useAutomationGraphEditor({
     if (!nudge && waiting.value === 'nudge') record()
     const before = draftGraph.value
     const next = normalizeAutomationGraph(graph)
+    const isChanged = contentOf(next) !== contentOf(before)
+    // The canvas also tells of a view that it was given.
+    if (!isChanged && JSON.stringify(next.viewport) === JSON.stringify(before.viewport)) return
     draftGraph.value = next
     persist(next)
     if (structureOf(next) !== structureOf(before)) {
       if (nudge) recordSoon('nudge')
       else record()
-    } else if (contentOf(next) !== contentOf(before)) recordSoon(waiting.value ?? 'content')
+    } else if (isChanged) recordSoon(waiting.value ?? 'content')
   }
   function step(from: typeof undoList, to: typeof undoList): void {
     if (waiting.value) record()
