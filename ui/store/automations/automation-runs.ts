@@ -42,9 +42,11 @@ export function createAutomationRuns(state: AppState): {
     const others = (byAutomation[run.automationId] ?? []).filter(
       known => known.executionId !== run.executionId,
     )
-    byAutomation[run.automationId] = [summaryOf(run)!, ...others]
-      .toSorted((a, b) => b.startedAtMs - a.startedAtMs)
-      .slice(0, MAX_RUNS)
+    const runs = [summaryOf(run)!, ...others].toSorted((a, b) => b.startedAtMs - a.startedAtMs)
+    byAutomation[run.automationId] = runs.slice(0, MAX_RUNS)
+    // What fell off the list is read again when somebody looks at it.
+    for (const { executionId, status } of runs.slice(MAX_RUNS))
+      if (status !== 'running' && executionId !== run.executionId) delete whole[executionId]
   }
   async function attempt(work: () => Promise<unknown>): Promise<void> {
     try {
