@@ -1,7 +1,7 @@
 import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isStaleRun } from '@/model/automations/run-status.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
@@ -50,7 +50,7 @@ export function createAutomationRuns(state: AppState): {
   }
   async function attempt(work: () => Promise<unknown>): Promise<void> {
     try {
-      await work()
+      if (hasBackend()) await work()
     } catch (error) {
       state.automationRuns.error = reasonOf(error)
     }
