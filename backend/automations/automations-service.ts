@@ -19,7 +19,7 @@ import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
-import { readSettings } from '../settings/settings-service.ts'
+import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
 import { PageActions } from './page-actions.ts'
@@ -106,9 +106,10 @@ export function createAutomationsService(
     const system = async () =>
       readSystemVariables(projects(), await around.invoke('list_ai_thread_summaries', null), projectId)
     const askPage = actions.ask.bind(actions)
+    const environment = readVariableEnvironment(backend.database.documents)
     return runs.begin(
       { ...given, globals: globals(), system },
-      { backend, askPage, ...around, ...own },
+      { backend, askPage, environment, ...around, ...own },
       subject,
     )
   }

@@ -48,6 +48,11 @@ test('files with awkward names are told, and their texts are read, wherever they
       oldText: null,
       newText: 'one\ntwo\n',
     })
+  const unknown = await readBlame({ cwd, path: AWKWARD[0]!, rev: null, ignoreWhitespace: false })
+  expect(unknown.lines.map(({ text, sha }) => [text, Number(sha)])).toEqual([
+    ['one', 0],
+    ['two', 0],
+  ])
   const first = repo.commit('first')
   for (const path of AWKWARD) repo.write(path, 'one\nzwei')
   const changed = { oldText: 'one\ntwo\n', newText: 'one\nzwei' }
@@ -66,6 +71,12 @@ test('files with awkward names are told, and their texts are read, wherever they
     expect(blame.lines.map(({ sha }) => sha)).toEqual([first, second])
     expect(blame.commits[second]?.previousPath).toBe(path)
   }
+  const [path] = AWKWARD as [string]
+  const readFirstSha = async (rev: string | null) =>
+    (await readBlame({ cwd, path, rev, ignoreWhitespace: false })).lines[0]?.sha
+  repo.git('rm', '-q', '--', path)
+  expect(await readFirstSha(null)).toBe(first)
+  expect(await readFirstSha(repo.commit('deleted'))).toBe(first)
 })
 
 test('tells what is staged from what is not, also when a file is moved or in both', async () => {

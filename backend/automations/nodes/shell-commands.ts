@@ -1,4 +1,3 @@
-import { readVariableEnvironment } from '../../settings/settings-service.ts'
 import {
   fieldText,
   filledCommand,
@@ -19,8 +18,7 @@ const DIFFS: Readonly<Record<string, string>> = {
 }
 
 function run(context: NodeContext, command: string, timeoutMs: number | null): Promise<ShellResult> {
-  const { backend, onKill, runShell, signal } = context
-  const env = readVariableEnvironment(backend.database.documents)
+  const { environment: env, onKill, runShell, signal } = context
   return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
 }
 function requireSuccess({ exitCode, stderr }: ShellResult): void {

@@ -1,3 +1,5 @@
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+
 export interface ScrollIntentHandlers {
   /** A person scrolls or is about to; `unpins` when it leads upwards. */
   onIntent: (unpins?: boolean) => void
@@ -36,9 +38,10 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
   listen(['touchstart'], () => (onTouchActive(true), onIntent()), passive)
   listen(['touchmove'], () => onIntent(), passive)
   listen(['touchend', 'touchcancel'], () => onTouchActive(false))
-  listen(['keydown'], ({ key }) => {
+  listen(['keydown'], ({ key, target }) => {
     const unpins = KEYS.get(key)
-    if (unpins !== undefined) onIntent(unpins)
+    // In a text they move the caret.
+    if (unpins !== undefined && !isEditableElement(target)) onIntent(unpins)
   })
   return () => controller.abort()
 }
