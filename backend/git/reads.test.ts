@@ -8,6 +8,7 @@ import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readWorktreeFile } from './file-texts.ts'
 import { listStashes, listTags } from './refs.ts'
 import { readRepoSnapshot } from './repo-snapshot.ts'
+import { rebaseBranch } from './run-operation.ts'
 import { TestRepository } from './test-repository.ts'
 import { readWorktree } from './worktree-changes.ts'
 
@@ -147,6 +148,10 @@ test('reads conflicts, and the operation that waits for them', async () => {
   expect(summary.operation).toEqual({ kind: 'merge', onto: 'other', conflictedPaths: ['file'] })
   const { oldText, newText } = await readWorktreeFile({ cwd, path: 'file', staged: false })
   expect([oldText, newText]).toEqual(['ours\n', expect.stringContaining('=======')])
+  repo.git('merge', '--abort')
+  expect(await rebaseBranch({ cwd, onto: 'other' })).toMatchObject({
+    operation: { kind: 'rebase', headName: 'main', onto: 'other', step: 1, total: 1 },
+  })
 })
 
 test('answers without commits, detached, in a subfolder and outside of a repository', async () => {
