@@ -121,6 +121,14 @@ test('where there is no room beside the list, a chosen file opens over it, below
   await page.keyboard.press('Escape')
   await plums.waitFor({ state: 'detached' })
   expect(await file('plum.txt').evaluate(row => row === document.activeElement)).toBe(true)
+
+  // Staging what is shown doesn't take the others away.
+  await file('plum.txt').click()
+  await plums.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Stage', exact: true }).click()
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('plum.txt')
+  await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
+  expect(await page.getByRole('region', { name: 'File diffs' }).isVisible()).toBe(true)
 })
 
 test('a commit is read by keys, also after a button in it has gone, and a branch begins at it', async () => {
