@@ -40,7 +40,6 @@ test.each([
   await thread.send('say again')
   const view = await thread.idle()
   expect([view.status, view.error, textOfTurn(view)]).toEqual(['ready', null, 'again'])
-  expect(view.turns.map(turn => !!turn.failed)).toEqual([false, true, false, false])
   expect(JSON.stringify(backend.events)).not.toContain(KEY)
 })
 

@@ -8,12 +8,19 @@ import type { AskUserOption, AskUserQuestion, QuestionAnswers } from '@shared/ai
 
 const fromNames = (names: readonly string[]): AskUserOption[] =>
   names.map(name => ({ label: name, value: name }))
-const fromTitled = (options: readonly EnumOption[]): AskUserOption[] =>
-  options.map(({ const: value, title, description }) => ({
-    label: title,
-    value,
-    ...(description && { description }),
-  }))
+/** Some agents put what an option says beside its name into the name, and give the parts once more as meta data. */
+function fromTitled(options: readonly EnumOption[]): AskUserOption[] {
+  return options.map(({ _meta, const: value, title, description }) => {
+    const parts = _meta?.['_claude/askUserQuestionOption'] as Partial<AskUserOption> | undefined
+    const about = parts?.description ?? description
+    return {
+      label: parts ? value : title,
+      value,
+      ...(about && { description: about }),
+      ...(parts?.preview && { preview: parts.preview }),
+    }
+  })
+}
 
 function choicesOf(schema: Record<string, unknown>): AskUserOption[] {
   if (Array.isArray(schema.oneOf)) return fromTitled(schema.oneOf as EnumOption[])
@@ -23,8 +30,31 @@ function choicesOf(schema: Record<string, unknown>): AskUserOption[] {
 function typeOf(schema: ElicitationPropertySchema, options: AskUserOption[]): AskUserQuestion['type'] {
   if (schema.type === 'array') return 'multi-select'
   if (schema.type === 'boolean') return 'boolean'
-  if (schema.type === 'number' || schema.type === 'integer') return 'number'
+  if (schema.type === 'number' || schema.type === 'integer') return schema.type
   return options.length ? 'single-select' : 'text'
+}
+
+const BOUNDS = {
+  min: ['minimum', 'minItems'],
+  max: ['maximum', 'maxItems'],
+  minLength: ['minLength'],
+  maxLength: ['maxLength'],
+}
+function boundsOf(schema: Record<string, unknown>): Partial<AskUserQuestion> {
+  const found = Object.entries(BOUNDS).flatMap(([bound, names]) =>
+    names.map(name => [bound, schema[name]]).filter(([, value]) => typeof value === 'number'),
+  )
+  return {
+    ...(Object.fromEntries(found) as Partial<AskUserQuestion>),
+    ...(typeof schema.pattern === 'string' && { pattern: schema.pattern }),
+  }
+}
+
+/** Agents send the field for an answer in other words as one of its own, behind the question that it belongs to. */
+function otherWordsFor(id: string, schema: Record<string, unknown>, ids: readonly string[]): string | null {
+  const meta = schema._meta as { codex?: { questionId?: string } } | null | undefined
+  const question = meta?.codex?.questionId ?? /^(.+)_custom$/.exec(id)?.[1]
+  return question !== undefined && question !== id && ids.includes(question) ? question : null
 }
 
 /** A form that an agent asks for, as our questions; a question's id is the name of its field. */
@@ -37,16 +67,18 @@ export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[
   return Object.entries(properties).map(([id, schema]) => {
     const details = schema as Record<string, unknown>
     const options = choicesOf((schema.type === 'array' ? details.items : details) as Record<string, unknown>)
+    const question = (details.title as string) || id
+    const customAnswerFor = otherWordsFor(id, details, Object.keys(properties))
     return {
       id,
-      question: (details.title as string) || id,
+      question,
+      ...(customAnswerFor !== null && { customAnswerFor, header: question }),
       type: typeOf(schema, options),
       required: required?.includes(id) ?? false,
       ...(typeof details.description === 'string' && { description: details.description }),
       ...(options.length && { options }),
       ...(schema.type === 'array' && { multiSelect: true }),
-      ...(typeof details.minimum === 'number' && { min: details.minimum }),
-      ...(typeof details.maximum === 'number' && { max: details.maximum }),
+      ...boundsOf(details),
       ...(details.default !== undefined && details.default !== null && { defaultValue: details.default }),
     }
   })

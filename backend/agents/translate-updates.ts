@@ -56,6 +56,8 @@ export class UpdateTranslator {
   /** `held` may be the beginning of a secret, so it waits for what follows. */
   private open: { kind: Stream; text: string; held: string; messageId: string | null } | undefined
   private readonly tools = new Map<string, Tool>()
+  /** Tools that have begun and not ended. */
+  runningTools = 0
   private written = 0
   private late = ''
   private lateTimer: NodeJS.Timeout | undefined
@@ -73,10 +75,6 @@ export class UpdateTranslator {
     this.open = undefined
     if (open) this.tell({ kind: `${open.kind}-complete`, text: open.text + open.held })
   }
-  /** Tools that have begun and not ended. */
-  get runningTools(): number {
-    return [...this.tools.values()].filter(({ isRunning }) => isRunning).length
-  }
   get isOver(): boolean {
     return this.written > this.maxWritten
   }
@@ -90,6 +88,7 @@ export class UpdateTranslator {
     this.finishText()
     for (const { printTimer } of this.tools.values()) clearTimeout(printTimer)
     this.tools.clear()
+    this.runningTools = 0
     this.written = 0
   }
 
@@ -188,7 +187,10 @@ export class UpdateTranslator {
     const { toolCallId: toolId, title, name } = update
     const known = this.tools.get(toolId)
     const tool: Tool = known ?? { kind: null, isRunning: true, length: 0, printed: '' }
-    this.tools.set(toolId, tool)
+    if (!known) {
+      this.tools.set(toolId, tool)
+      this.runningTools++
+    }
     tool.kind = update.kind ?? tool.kind
     const printed = printedIn(update)
     if (printed) tool.printed = (tool.printed + printed).slice(-MAX_PRINTED)
@@ -210,6 +212,7 @@ export class UpdateTranslator {
         ...(output && { output }),
       })
     if (!ends) return
+    if (tool.isRunning) this.runningTools--
     tool.isRunning = false
     this.completeTool(update, tool)
   }

@@ -91,8 +91,9 @@ export class ThreadStore {
     if (!row) return null
     const rows = (this.statements.turns.all(id) as string[]).map(body => JSON.parse(body) as AiTurn)
     const view = { ...(JSON.parse(row.fields) as AiSessionView), turns: [...rows] }
+    const own = new Set<AiTurn>()
     for (const { revision, ops } of this.statements.patches.all(id) as { revision: number; ops: string }[]) {
-      for (const op of JSON.parse(ops) as AiViewPatchOp[]) applyAiSessionViewPatch(view, op)
+      for (const op of JSON.parse(ops) as AiViewPatchOp[]) applyAiSessionViewPatch(view, op, own)
       view.revision = revision
     }
     return { view, details: JSON.parse(row.details) as ThreadDetails, rows }

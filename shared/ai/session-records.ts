@@ -128,8 +128,6 @@ export interface AiTurn {
   source?: TurnSource
   queueKind?: 'queue' | 'steer'
   stopped?: boolean
-  /** It ended with an error. */
-  failed?: boolean
   /** The agent began the turn by itself, woken by the end of a background task or not. */
   initiatedBy?: 'agent'
   wokenBy?: string
@@ -158,13 +156,15 @@ export interface PendingPermission {
   recovered?: boolean
 }
 
-export type QuestionType = 'text' | 'number' | 'boolean' | 'single-select' | 'multi-select'
+export type QuestionType = 'text' | 'number' | 'integer' | 'boolean' | 'single-select' | 'multi-select'
 export type QuestionAnswer = string | number | boolean | string[] | null
 export type QuestionAnswers = Record<string, QuestionAnswer>
 export interface AskUserOption {
   label: string
   value?: string
   description?: string
+  /** Markdown, shown while the option is looked at. */
+  preview?: string
 }
 export interface AskUserQuestion {
   id?: string
@@ -173,10 +173,15 @@ export interface AskUserQuestion {
   type?: QuestionType | 'url'
   options?: AskUserOption[]
   multiSelect?: boolean
+  /** The question to which this one takes an answer in the person's own words. */
   customAnswerFor?: string
   required?: boolean
+  /** Of a number, or of how many options are chosen. */
   min?: number
   max?: number
+  minLength?: number
+  maxLength?: number
+  pattern?: string
   url?: string
   description?: string
   defaultValue?: unknown

@@ -55,8 +55,15 @@ function growSegment(
   view.turns[view.turns.length - 1] = { ...turn, items: turn.items.with(index, { kind, segment }) }
 }
 
-/** Changes the view in place, but none of its turns; false when the operation doesn't fit. */
-export function applyAiSessionViewPatch(view: AiSessionView, op: AiViewPatchOp): boolean {
+/**
+ * Changes the view in place, but none of its turns except `own`, which nobody else holds; false when the operation
+ * doesn't fit.
+ */
+export function applyAiSessionViewPatch(
+  view: AiSessionView,
+  op: AiViewPatchOp,
+  own = new Set<AiTurn>(),
+): boolean {
   switch (op.kind) {
     case 'upsertTurn':
       if (!isPlace(op.index, view.turns.length)) return false
@@ -65,9 +72,8 @@ export function applyAiSessionViewPatch(view: AiSessionView, op: AiViewPatchOp):
     case 'upsertItem': {
       const turn = view.turns[op.turnIndex]
       if (!turn || !isPlace(op.index, turn.items.length)) return false
-      const items = [...turn.items]
-      items[op.index] = op.item
-      view.turns[op.turnIndex] = { ...turn, items }
+      if (!own.has(turn)) own.add((view.turns[op.turnIndex] = { ...turn, items: turn.items.slice() }))
+      view.turns[op.turnIndex]!.items[op.index] = op.item
       return true
     }
     case 'updateTurn': {
@@ -125,7 +131,8 @@ export function applyPatchToView(
   if (patch.revision <= revision) return 'stale'
   if (revision !== patch.baseRevision) return 'needs-full'
   const view = snapshotView(held)
-  if (!patch.ops.every(op => applyAiSessionViewPatch(view, op))) return 'needs-full'
+  const own = new Set<AiTurn>()
+  if (!patch.ops.every(op => applyAiSessionViewPatch(view, op, own))) return 'needs-full'
   view.revision = patch.revision
   return view
 }
@@ -192,7 +199,8 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
     }
     const fields = diffTurnFields(was, turn, index)
     if (fields) ops.push(fields)
-    for (const [place, item] of turn.items.entries()) {
+    for (let place = 0; place < turn.items.length; place++) {
+      const item = turn.items[place]!
       if (was.items[place] === item) continue
       const more = index === last ? grownText(before, after, was.items[place], item) : null
       if (more) grown[more.kind] = more.delta

@@ -4,7 +4,7 @@ import { toolPartPresentation } from '@/model/ai/activity-steps.ts'
 import { fileChangeDisplayPath } from '@/model/ai/file-changes.ts'
 import { resolveAgainstCwd } from '@/model/ai/reply-paths.ts'
 import { findingAsText } from '@/model/ai/tool-findings.ts'
-import { formatToolValue, toolCallErrorText } from '@/model/ai/tool-values.ts'
+import { formatToolValue } from '@/model/ai/tool-values.ts'
 import type { ToolPart, UiMessage } from '@/model/ai/ui-message.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 import type { FileChangeExpansion } from './useFileChangeExpansion.ts'
@@ -56,8 +56,12 @@ const copy = (label: string, text: string, command?: string): MenuEntry<Transcri
 
 function toolStepItems(part: ToolPart, cwd: string): Groups {
   const { kind, target } = toolPartPresentation(part)
-  const raw = part.state === 'output-error' ? part.errorText : part.output
-  const output = typeof raw === 'string' ? toolCallErrorText(raw) : (formatToolValue(raw) ?? '')
+  const output =
+    part.state === 'output-error'
+      ? (part.errorText ?? '')
+      : typeof part.output === 'string'
+        ? part.output
+        : (formatToolValue(part.output) ?? '')
   const [location] = part.locations
   const texts = [
     ...(kind === 'execute' && target ? [copy('Copy command', target)] : []),

@@ -1,29 +1,52 @@
 import { useThrottleFn } from '@vueuse/core'
-import { type ShallowRef, shallowRef, watch } from 'vue'
+import { nextTick, type ShallowRef, shallowRef, watch } from 'vue'
 import { type MessageCache, threadToChatMessages } from '@/model/ai/chat-messages.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 
 const STREAM_MS = 100
+const MAX_STREAM_MS = 1000
+/** So many times as long as it takes the page to follow it is left alone. */
+const REST = 8
 
 /**
  * What the transcript of a session shows. While an answer is being written it follows ten times a second: a long thread is
- * looked through for every change, and the words come far more often than anyone reads.
+ * looked through for every change, and the words come far more often than anyone reads. A turn of thousands of steps is
+ * followed more slowly, so that the page can still do everything else.
  */
 export function useThreadMessages(
   session: () => PageAiSession | undefined,
 ): Readonly<ShallowRef<readonly UiMessage[]>> {
   const cache: MessageCache = new Map()
   const messages = shallowRef<readonly UiMessage[]>([])
+  let interval = STREAM_MS
   function update(): void {
     const shown = session()
     messages.value = shown ? threadToChatMessages(shown, cache) : []
   }
-  const updateSoon = useThrottleFn(update, STREAM_MS, true)
+  const updateSoon = useThrottleFn(
+    async () => {
+      const started = performance.now()
+      update()
+      await nextTick()
+      const took = performance.now() - started
+      interval = Math.min(MAX_STREAM_MS, Math.max(STREAM_MS, took * REST))
+    },
+    () => interval,
+    true,
+  )
   watch(
     () => {
-      const { dispatchingPrompts, mode, optimisticSubmittedTurn, queuedPrompts, status, threadId, turns } =
-        session() ?? {}
+      const {
+        agentRuns,
+        dispatchingPrompts,
+        mode,
+        optimisticSubmittedTurn,
+        queuedPrompts,
+        status,
+        threadId,
+        turns,
+      } = session() ?? {}
       return [
         threadId,
         status,
@@ -33,6 +56,7 @@ export function useThreadMessages(
         mode,
         dispatchingPrompts,
         optimisticSubmittedTurn,
+        agentRuns,
       ]
     },
     (now, before) => {

@@ -23,7 +23,7 @@ export async function colorCode(
   if (!language) return null
   const numbers = Array.from({ length: doc.lines }, (_, i) => i + 1).filter(line => !hiddenLines.has(line))
   const text = numbers.map(line => doc.line(line).text).join('\n')
-  const markup = await highlightCodeCached(text, language)
+  const markup = await highlightCodeCached(text, language).catch(() => null)
   if (!markup) return null
   const marks: Range<Decoration>[] = []
   markup.forEach((line, i) => {

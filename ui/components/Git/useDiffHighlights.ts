@@ -1,4 +1,4 @@
-import type { DiffLine } from '@shared/line-diff.ts'
+import { type DiffLine, splitLines } from '@shared/line-diff.ts'
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
 import { highlightCodeCached } from '@/model/app/code-highlighter.ts'
 import { languageForPath } from '@/model/app/code-languages.ts'
@@ -6,17 +6,32 @@ import type { DiffFile } from '@/model/git/diff-types.ts'
 
 const MAX_FILES = 40
 
-/** The markup of each line of both sides; null for a side that has none. */
+/** A text's lines, each with its markup. */
+interface ColoredText {
+  lines: readonly string[]
+  markup: readonly string[]
+}
 interface DiffHighlight {
-  old: readonly string[] | null
-  new: readonly string[] | null
+  old: ColoredText | null
+  new: ColoredText | null
+  /** For lines that stand elsewhere now; made when one is looked for. */
+  byText: Map<string, string> | null
 }
 export type DiffHighlightMaps = ReadonlyMap<string, DiffHighlight>
 
+/** The markup of a line. A file that has just changed is still shown with the colours of what it was. */
 export function findLineHtml(highlight: DiffHighlight | undefined, line: DiffLine): string | null {
   if (!highlight) return null
-  const html = line.newNumber ? highlight.new?.[line.newNumber - 1] : highlight.old?.[line.oldNumber! - 1]
-  return html ?? null
+  const side = line.newNumber ? highlight.new : highlight.old
+  const at = (line.newNumber ?? line.oldNumber!) - 1
+  if (side?.lines[at] === line.text) return side.markup[at] ?? null
+  if (!highlight.byText) {
+    highlight.byText = new Map()
+    for (const text of [highlight.new, highlight.old])
+      for (const [i, known] of text?.lines.entries() ?? [])
+        if (!highlight.byText.has(known)) highlight.byText.set(known, text!.markup[i]!)
+  }
+  return highlight.byText.get(line.text) ?? null
 }
 
 export function useDiffHighlights(): {
@@ -30,12 +45,15 @@ export function useDiffHighlights(): {
   async function highlight(key: string, file: DiffFile): Promise<void> {
     const language = languageForPath(file.path)
     if (!language) return
-    const color = (text: string | null | undefined) => (text ? highlightCodeCached(text, language) : null)
+    const color = async (text: string | null | undefined): Promise<ColoredText | null> => {
+      const markup = text && (await highlightCodeCached(text, language))
+      return markup ? { lines: splitLines(text), markup } : null
+    }
     const [before, now] = await Promise.all([color(file.oldText), color(file.newText)])
     if (requested.get(key) !== file || !(before ?? now)) return
     const next = new Map(maps.value)
     next.delete(key)
-    next.set(key, { old: before, new: now })
+    next.set(key, { old: before, new: now, byText: null })
     if (next.size > MAX_FILES) {
       const oldest = next.keys().next().value!
       next.delete(oldest)

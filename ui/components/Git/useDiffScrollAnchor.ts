@@ -58,7 +58,7 @@ export function useDiffScrollAnchor(options: {
     onActiveFile(key)
   }
   function updateActiveFile(): void {
-    const key = viewer.fileKeyAt(topIndex.value)
+    const key = findLanded() === null ? viewer.fileKeyAt(topIndex.value) : landed!.fileKey
     if (key === null || (pinned && pinned.key !== key)) return
     unpin()
     setActiveFile(key)

@@ -25,6 +25,8 @@ export function useMonitorTargetLinks(): {
   open: (target: MonitorTarget) => Promise<boolean>
 } {
   const store = useVelmora()
+  const automationOf = ({ automationId }: Extract<MonitorTarget, { kind: 'automation' }>) =>
+    store.state.data.automations.find(({ id }) => id === automationId)
   const projectName = (id: string | null) => (id && store.getProjectById(id)?.name) || 'this project'
 
   function nameOf(target: MonitorTarget): { title: string; openable: boolean } {
@@ -39,7 +41,7 @@ export function useMonitorTargetLinks(): {
         return known(entry ? threadDisplayTitle(entry) : undefined, short)
       }
       case 'automation':
-        return known(undefined, target.automationId ? 'Automation' : 'Any automation')
+        return known(automationOf(target)?.name, target.automationId ? 'Automation' : 'Any automation')
       case 'script':
         return known(store.getScriptById(target.scriptId)?.label, 'Script')
       case 'terminal':
@@ -65,6 +67,8 @@ export function useMonitorTargetLinks(): {
     describe,
     async open(target) {
       if (!describe(target).openable) return false
+      if (target.kind === 'automation')
+        return !!(await store.openAutomationPaneInDedicatedTab(automationOf(target)!.id))
       if (target.kind === 'script') return !!(await store.openScript(target.scriptId))
       const task = target.kind === 'task' && target.taskId && findTaskById(store.state.tasks, target.taskId)
       return task ? !!(await store.openTaskPane(task.projectId, task.id)) : false

@@ -6,9 +6,6 @@ import type {
   QuestionAnswers,
 } from '@shared/ai/session-records.ts'
 
-/** Bounds that some agents give beside those that all know. */
-export type BoundedQuestion = AskUserQuestion & { minLength?: number; maxLength?: number; pattern?: string }
-
 /** One step of the form: a question, and the field for an answer in the person's own words. */
 export interface AskUserRow {
   request: PendingQuestion
@@ -34,13 +31,13 @@ const isNumeric = (type: string) => type === 'number' || type === 'integer'
 
 /** Null when it is valid. The caller tries the pattern, since one from outside may take forever. */
 export function validateAskUserAnswer(
-  question: BoundedQuestion,
+  question: AskUserQuestion,
   answer: QuestionAnswer | undefined,
   fitsPattern: (pattern: string, text: string) => boolean,
 ): string | null {
   if (isBlankAnswer(answer)) return question.required === false ? null : 'Required'
   const { min = -Infinity, max = Infinity, minLength = 0, maxLength = Infinity, pattern } = question
-  const type: string = questionFieldType(question)
+  const type = questionFieldType(question)
   if (isNumeric(type)) {
     const number = Number(answer)
     if (!Number.isFinite(number)) return 'Enter a number'

@@ -67,7 +67,7 @@ function firedHeadline(source: MonitorSource, payload: Record<string, unknown>):
     case 'automation': {
       const status = source.kind === 'finished' ? scalarIn(payload.status) : undefined
       const kind = humanizeIdentifier(source.kind)
-      return { headline: status ? `${kind} (${status})` : kind, preview: textIn(payload.error) }
+      return { headline: status ? `${kind} (${status})` : kind, line: textIn(payload.error) }
     }
     case 'process': {
       const code = scalarIn(payload.exitCode)

@@ -16,7 +16,7 @@ export function hasWorktreeAction(step: AiNextStep | null | undefined, hasWorktr
   return !!step && availableNextStepActions(step, hasWorktree).some(({ action }) => action)
 }
 export function nextStepReply({ label, message }: AiNextStepAction): string {
-  return (message ?? label).trim()
+  return message?.trim() || label.trim()
 }
 
 /** The proposal to show: only while nothing runs, waits or has failed. */

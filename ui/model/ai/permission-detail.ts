@@ -83,13 +83,15 @@ function filesDetail({ detail }: PendingPermission, args: Fields): PermissionDet
 interface Recognized {
   kind: string
   server: string | null
+  name: string
 }
 function classify({ toolTitle, toolKind, detail }: PendingPermission): Recognized {
   const isMcp = /^mcp(__|\.)/.test(toolTitle)
   const input = isMcp ? '' : (detail?.rawInput ?? '')
   const kind = toolKind.toLowerCase()
   const { kind: found } = classifyToolCall({ name: toolTitle, kind, input, output: null })
-  return { kind: found, server: toolServerAndName(toolTitle, input).server }
+  const { server, tool } = toolServerAndName(toolTitle, input)
+  return { kind: found, server, name: tool }
 }
 
 export function permissionTitle(permission: PendingPermission): string {
@@ -130,7 +132,7 @@ export function permissionDetailOf(permission: PendingPermission, cwd: string): 
         args: formatArguments(argumentsBesideRefs(args, refs)),
       }
   }
-  const { kind, server } = classify(permission)
+  const { kind, name, server } = classify(permission)
   if (kind === 'execute') return commandDetail(permission, args, cwd)
   const files = ['edit', 'delete', 'move'].includes(kind) ? filesDetail(permission, args) : null
   if (files) return files
@@ -139,6 +141,5 @@ export function permissionDetailOf(permission: PendingPermission, cwd: string): 
   if (content) return { kind: 'text', text: content }
   const input = parseMaybeJson(rawInput)
   if (!isRecord(input) && !Array.isArray(input)) return null
-  const name = toolTitle.split(/__|\./).at(-1) ?? toolTitle
   return { kind: 'tool', server, name, args: Array.isArray(input) ? null : formatArguments(args) }
 }

@@ -146,7 +146,7 @@ export function transcriptRunStatus(
   return {
     state: isLive
       ? 'live'
-      : (isLatest && error) || last?.metadata.failed
+      : isLatest && error
         ? 'failed'
         : last?.metadata.stopped
           ? 'stopped'

@@ -51,7 +51,6 @@ export function turnRenderKey(turn: AiTurn): string {
     turn.items.map(itemKey).join(','),
     flag(turn.completionStats),
     flag(turn.stopped),
-    flag(turn.failed),
     changes,
     turn.displaySegments?.length ?? -1,
     turn.mode ?? '',

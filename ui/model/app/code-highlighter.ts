@@ -10,10 +10,12 @@ const client = createHighlighterWorkerClient({
 /** From the least to the most recently used. */
 const results = new Map<string, Promise<string[] | null>>()
 
-/** The markup of each line of a text; null when its language can't be highlighted. */
+/** The markup of each line of a text; null when it can't be highlighted. A failure isn't kept for those who ask later. */
 export function highlightCodeCached(text: string, lang: string): Promise<string[] | null> {
   const key = `${lang}\n${text}`
-  const result = results.get(key) ?? client.highlight(text, lang)
+  const known = results.get(key)
+  const result = known ?? client.highlight(text, lang)
+  if (!known) result.catch(() => results.get(key) === result && results.delete(key))
   results.delete(key)
   results.set(key, result)
   if (results.size > MAX_RESULTS) results.delete(results.keys().next().value!)

@@ -5,6 +5,8 @@ export interface Emoji {
   /** The first of its names. */
   name: string
   names: readonly string[]
+  /** Words that lead to it. */
+  tags: readonly string[]
   description: string
   category: string
 }
@@ -25,24 +27,29 @@ export const emojiCategories = [
 let all: Promise<readonly Emoji[]> | undefined
 /** Every emoji in its usual order. The list is large and seldom wanted. */
 export function loadEmoji(): Promise<readonly Emoji[]> {
-  return (all ??= import('unicode-emoji-json/data-by-group.json').then(({ default: groups }) =>
-    groups.flatMap(({ emojis, name: category }) =>
-      emojis.map(({ emoji, name, slug }) => {
-        const names = [...new Set([...shortCodesOf(emoji), slug])]
-        return { emoji, name: names[0]!, names, description: name, category }
-      }),
-    ),
-  ))
+  return (all ??= readEmoji())
+}
+async function readEmoji(): Promise<readonly Emoji[]> {
+  const [{ default: groups }, { emojiKeywords }] = await Promise.all([
+    import('unicode-emoji-json/data-by-group.json'),
+    import('./emoji-keywords.ts'),
+  ])
+  return groups.flatMap(({ emojis, name: category }) =>
+    emojis.map(({ emoji, name, slug }) => {
+      const names = [...new Set([...shortCodesOf(emoji), slug])]
+      const tags = [...(emojiKeywords.get(emoji) ?? []), ...name.toLowerCase().split(/[\s:,]+/)]
+      return { emoji, name: names[0]!, names, tags, description: name, category }
+    }),
+  )
 }
 
 /** How well an emoji answers a query, from 0; null when it doesn't. */
-function rank({ description, names }: Emoji, query: string): number | null {
+function rank({ description, names, tags }: Emoji, query: string): number | null {
   if (!query || names.includes(query)) return 0
   if (names.some(name => name.startsWith(query))) return 1
   if (names.some(name => name.includes(`_${query}`))) return 2
-  const words = description.toLowerCase()
-  if (words.split(/[\s:,]+/).some(word => word.startsWith(query))) return 3
-  return words.includes(query) || names.some(name => name.includes(query)) ? 4 : null
+  if (tags.some(tag => tag.startsWith(query))) return 3
+  return description.toLowerCase().includes(query) || names.some(name => name.includes(query)) ? 4 : null
 }
 
 /** The best first, among equals those that the person uses most. */

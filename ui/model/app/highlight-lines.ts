@@ -4,6 +4,8 @@ import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 /** Longer texts would keep everybody else waiting for seconds. */
 const MAX_TEXT = 1_500_000
 const MAX_LINE = 2000
+/** For one line. A language's first one takes long on a busy machine, and would keep half its colours. */
+const MAX_LINE_MS = 10_000
 
 const languages: Record<string, () => Promise<unknown>> = {
   bash: () => import('shiki/langs/bash.mjs'),
@@ -82,12 +84,17 @@ async function prepare(lang: string): Promise<HighlighterCore> {
 
 const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** Gives each line of a text its markup; null when the language is unknown or can't be highlighted. */
+/** Gives each line of a text its markup; null when that can't be had. Rejects when the language doesn't load now. */
 export async function highlightLines(text: string, lang: string | null): Promise<string[] | null> {
   if (!lang || !Object.hasOwn(languages, lang) || text.length > MAX_TEXT) return null
+  const core = await prepare(lang)
   try {
-    const core = await prepare(lang)
-    const lines = core.codeToTokensBase(text, { lang, theme: 'roles', tokenizeMaxLineLength: MAX_LINE })
+    const lines = core.codeToTokensBase(text, {
+      lang,
+      theme: 'roles',
+      tokenizeMaxLineLength: MAX_LINE,
+      tokenizeTimeLimit: MAX_LINE_MS,
+    })
     return lines.map(tokens => {
       let html = ''
       let open = ''

@@ -27,6 +27,13 @@ test('answers that come in another order reach those who asked', async () => {
   expect(await Promise.all(answers)).toEqual([['a'], ['b']])
 })
 
+test('a text that could not be highlighted now is no text without colours', async () => {
+  const { worker, highlight } = open()
+  const answer = highlight('a', 'ts')
+  worker.tell('message', { id: worker.requests[0]!.id, lines: null, isFailed: true })
+  await expect(answer).rejects.toThrow('Could not highlight ts.')
+})
+
 test('a worker that fails or never starts leaves nobody waiting', async () => {
   const { worker, starts, highlight } = open()
   const answers = [highlight('a', 'ts'), highlight('b', 'ts')]

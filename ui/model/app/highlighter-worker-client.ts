@@ -8,6 +8,8 @@ export interface HighlightReply {
   id: number
   /** The text's lines in the page's markup; null when its language can't be highlighted. */
   lines: string[] | null
+  /** It may go well another time. */
+  isFailed?: true
 }
 
 export type Highlight = (text: string, lang: string) => Promise<string[] | null>
@@ -21,7 +23,13 @@ export function createHighlighterWorkerClient(options: {
   highlight: Highlight
 } {
   const { spawn, fallback } = options
-  const pending = new Map<number, { text: string; lang: string; resolve: (lines: string[] | null) => void }>()
+  interface Pending {
+    text: string
+    lang: string
+    resolve: (lines: string[] | null) => void
+    reject: (error: unknown) => void
+  }
+  const pending = new Map<number, Pending>()
   let worker: HighlightWorker | null = null
   let isBroken = false
   let lastId = 0
@@ -32,7 +40,7 @@ export function createHighlighterWorkerClient(options: {
     worker = null
     const open = [...pending.values()]
     pending.clear()
-    for (const { text, lang, resolve } of open) fallback(text, lang).then(resolve, () => resolve(null))
+    for (const { text, lang, resolve, reject } of open) fallback(text, lang).then(resolve, reject)
   }
   function start(): HighlightWorker | null {
     if (isBroken || worker) return worker
@@ -43,9 +51,11 @@ export function createHighlighterWorkerClient(options: {
       return null
     }
     worker.addEventListener('message', event => {
-      const { id, lines } = (event as MessageEvent<HighlightReply>).data
-      pending.get(id)?.resolve(lines)
+      const { id, lines, isFailed } = (event as MessageEvent<HighlightReply>).data
+      const asked = pending.get(id)
       pending.delete(id)
+      if (isFailed) asked?.reject(new Error(`Could not highlight ${asked.lang}.`))
+      else asked?.resolve(lines)
     })
     worker.addEventListener('error', fail)
     worker.addEventListener('messageerror', fail)
@@ -58,8 +68,8 @@ export function createHighlighterWorkerClient(options: {
       if (!running) return fallback(text, lang)
       const id = ++lastId
       const request: HighlightRequest = { id, text, lang }
-      return new Promise(resolve => {
-        pending.set(id, { text, lang, resolve })
+      return new Promise((resolve, reject) => {
+        pending.set(id, { text, lang, resolve, reject })
         running.postMessage(request)
       })
     },

@@ -3,6 +3,12 @@ import type { HighlightReply, HighlightRequest } from './highlighter-worker-clie
 
 addEventListener('message', async (event: MessageEvent<HighlightRequest>) => {
   const { id, text, lang } = event.data
-  const reply: HighlightReply = { id, lines: await highlightLines(text, lang) }
+  let reply: HighlightReply
+  try {
+    reply = { id, lines: await highlightLines(text, lang) }
+  } catch (error) {
+    console.error(`Could not highlight ${lang}:`, error)
+    reply = { id, lines: null, isFailed: true }
+  }
   postMessage(reply)
 })

@@ -23,6 +23,12 @@ test('finds whole conflicts only', () => {
   expect(parseConflictHunks('<<<<<<< a\n=======\n')).toEqual([])
 })
 
+test('an empty line is a line of its side', () => {
+  const [hunk] = parseConflictHunks(block('\n', 'a\n'))
+  expect(hunk).toMatchObject({ oursLineCount: 1, ours: '' })
+  expect(resolveConflictHunk(block('\n', 'a\n'), 0, 'both')).toBe('\na\n')
+})
+
 test('takes one side, the other or both, and leaves all else as it is', () => {
   const once = resolveConflictHunk(text, 0, 'both')
   expect(once.startsWith('top\na\nb\nc\nmiddle\n=======\n<<<<<<<')).toBe(true)

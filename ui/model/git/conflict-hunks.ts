@@ -14,6 +14,7 @@ export interface ConflictHunk {
   endLine: number
   oursLineCount: number
   theirsLineCount: number
+  /** Empty for a side without lines as for one of an empty line: the count tells them apart. */
   ours: string
   theirs: string
   oursLabel: string
@@ -31,7 +32,6 @@ const END = '>>>>>>>'
 export function parseConflictHunks(text: string): ConflictHunk[] {
   const lines = text.split('\n')
   const hunks: ConflictHunk[] = []
-  const countOf = (side: readonly string[]) => (side.length === 1 && side[0] === '' ? 0 : side.length)
   for (let start = 0; start < lines.length; start++) {
     if (!lines[start]!.startsWith(START)) continue
     const divider = lines.indexOf(DIVIDER, start + 1)
@@ -49,8 +49,8 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
       dividerLine: divider + 1,
       theirsStartLine: divider + 2,
       endLine: end + 1,
-      oursLineCount: countOf(ours),
-      theirsLineCount: countOf(theirs),
+      oursLineCount: ours.length,
+      theirsLineCount: theirs.length,
       ours: ours.join('\n'),
       theirs: theirs.join('\n'),
       oursLabel: lines[start]!.slice(START.length).trim() || 'Ours',

@@ -4,6 +4,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
 import { isAssistantThreadPurpose } from '@/model/ai/thread-purposes.ts'
 import { findAiPaneForThread } from '@/model/ai/thread-panes.ts'
@@ -137,8 +138,9 @@ export async function openThreadInSurface(
   threadId: string,
   surface: string,
 ): Promise<'rail' | 'pane'> {
-  const purpose = store.state.aiThreadSummaries[threadId]?.purpose
-  if (surface === 'rail' && isAssistantThreadPurpose(purpose)) {
+  const { aiSessions, aiThreadSummaries } = store.state
+  const known = aiThreadSummaries[threadId] ?? aiSessions[aiThreadSessionKey(threadId)]
+  if (surface === 'rail' && isAssistantThreadPurpose(known?.purpose)) {
     store.openRailThread(threadId)
     return 'rail'
   }

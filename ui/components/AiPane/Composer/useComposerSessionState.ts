@@ -57,7 +57,9 @@ export function useComposerSessionState(options: {
         ? 'Tap send to steer — hold to queue...'
         : 'Queue a follow-up — or Steer to redirect...'
     const agents = [...state.availableAgents, ...state.registryAgents]
-    const name = current?.purpose === 'orvo' ? 'Orvo' : agentDisplayName(current?.provider ?? '', agents)
+    const name = isAssistantThreadPurpose(current?.purpose)
+      ? 'Orvo'
+      : agentDisplayName(current?.provider ?? '', agents)
     if (hasNextStep()) return `Or tell ${name} something else…`
     if (isMobile.value) return `Ask ${name}…`
     return `Ask ${name}… @ files · ${options.offersTasks() ? '# tasks · ' : ''}/ commands`
