@@ -64,6 +64,8 @@ export class AutomationRun {
   private readonly show: ReturnType<typeof createDebugValues>
   /** Nodes that ask for the projects: to read those takes longer than many a step. */
   private readonly readsProjects: ReadonlySet<string>
+  /** What every expression can read. */
+  private readonly known: Variables
 
   constructor(
     private readonly request: RunRequest,
@@ -83,6 +85,12 @@ export class AutomationRun {
       startedAtMs: Date.now(),
       status: 'running',
       steps: [],
+    }
+    const startedAt = new Date(this.record.startedAtMs).toISOString()
+    this.known = {
+      env: process.env,
+      automation: { id: automation.id, name: automation.name },
+      run: { id: executionId, startedAt },
     }
   }
 
@@ -204,15 +212,23 @@ export class AutomationRun {
       ...globals,
       ...place.variables,
       ...fixed,
-      env: process.env,
+      ...this.known,
       now: new Date().toISOString(),
-      automation: { id: automation.id, name: automation.name },
-      run: { id: this.record.executionId, startedAt: new Date(this.record.startedAtMs).toISOString() },
     })
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
     const { label: _label, ...inputs } = node.data as Record<string, unknown>
+    const { askPage, backend, commentOnTask, environment, invoke, runShell, taskStep, work } =
+      this.surroundings
+    // One by one: to copy them as a whole would take longer than all else here.
     const context: NodeContext = {
-      ...this.surroundings,
+      askPage,
+      backend,
+      commentOnTask,
+      environment,
+      invoke,
+      runShell,
+      taskStep,
+      work,
       automation,
       node,
       executionId: this.record.executionId,

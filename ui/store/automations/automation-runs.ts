@@ -1,7 +1,7 @@
 import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isStaleRun } from '@/model/automations/run-status.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
@@ -42,13 +42,15 @@ export function createAutomationRuns(state: AppState): {
     const others = (byAutomation[run.automationId] ?? []).filter(
       known => known.executionId !== run.executionId,
     )
-    byAutomation[run.automationId] = [summaryOf(run)!, ...others]
-      .toSorted((a, b) => b.startedAtMs - a.startedAtMs)
-      .slice(0, MAX_RUNS)
+    const runs = [summaryOf(run)!, ...others].toSorted((a, b) => b.startedAtMs - a.startedAtMs)
+    byAutomation[run.automationId] = runs.slice(0, MAX_RUNS)
+    // What fell off the list is read again when somebody looks at it.
+    for (const { executionId, status } of runs.slice(MAX_RUNS))
+      if (status !== 'running' && executionId !== run.executionId) delete whole[executionId]
   }
   async function attempt(work: () => Promise<unknown>): Promise<void> {
     try {
-      await work()
+      if (hasBackend()) await work()
     } catch (error) {
       state.automationRuns.error = reasonOf(error)
     }
