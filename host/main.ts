@@ -85,7 +85,6 @@ async function main(): Promise<void> {
     send('backend:event', { event, payload }, ...(data ? [data] : [])),
   )
   sidecar.onHealth(health => send('backend:health', health))
-  sidecar.start()
   if (isDevelopment)
     watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
 
@@ -103,6 +102,8 @@ async function main(): Promise<void> {
       'orvo-ext': () => new Response('Not found', { status: 404 }),
     },
     readFirstFiles: () => readFirstFiles(pageFolder),
+    // The window takes longest.
+    whileStarting: () => sidecar.start(),
     preload: (_, { guestPages, cornerButtons }) => {
       // Under Wayland no page may move its window.
       const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY
@@ -142,6 +143,8 @@ async function main(): Promise<void> {
   answer('app-links:take', () => links.takePending())
 
   window = await openMainWindow(runtime, profile)
+  // The page may have asked before, and nobody could tell it what has changed since.
+  send('backend:health', sidecar.getHealth())
   window.on('navigated', () => links.reset())
   window.on('resize', () => send('window:resized'))
   for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])

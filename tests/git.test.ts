@@ -121,4 +121,40 @@ test('where there is no room beside the list, a chosen file opens over it, below
   await page.keyboard.press('Escape')
   await plums.waitFor({ state: 'detached' })
   expect(await file('plum.txt').evaluate(row => row === document.activeElement)).toBe(true)
+
+  // Staging what is shown doesn't take the others away.
+  await file('plum.txt').click()
+  await plums.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Stage', exact: true }).click()
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('plum.txt')
+  await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
+  expect(await page.getByRole('region', { name: 'File diffs' }).isVisible()).toBe(true)
+})
+
+test('a commit is read by keys, also after a button in it has gone, and a branch begins at it', async () => {
+  write('plum.txt', 'plums 4\n')
+  git('rm', '-q', 'price.txt')
+  git('add', '.')
+  git('commit', '-qm', 'Plums for all')
+  git('branch', 'plums-later')
+  git('commit', '-q', '--allow-empty', '-m', 'Later')
+
+  await find('Open commit tree')
+  const commit = page.getByRole('button', { name: 'Plums for all' })
+  await commit.click()
+  await file('price.txt').click()
+  await page.getByRole('button', { name: 'Show diff' }).click()
+  await page.getByText('pears 2').waitFor()
+  await page.keyboard.press('Alt+k')
+  await expect.poll(() => file('plum.txt').getAttribute('aria-selected')).toBe('true')
+
+  await page.getByRole('tab', { name: 'Git Tree' }).click()
+  await commit.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Create branch here…' }).click()
+  // An old branch of which this is the beginning must not be taken for it.
+  await page.getByRole('combobox').fill('plums')
+  await page.getByRole('option', { name: 'Create branch' }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => git('branch', '--show-current')).toBe('plums')
+  expect(git('log', '-1', '--format=%s')).toBe('Plums for all')
 })

@@ -10,6 +10,7 @@ import { turnText } from './build-prompt.ts'
 import { threadTitle } from './summarize-thread.ts'
 import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import type { Thread } from './thread.ts'
+import { isPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
 
 const RUN_THREAD = 'run-'
@@ -90,7 +91,8 @@ export class AgentRuns {
       ...(retried && { retryOf: retried.runId }),
     }
     caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
-    thread.send({ prompt: brief })
+    const callerTitle = threadTitle(caller.record.view, caller.record.details)
+    thread.send({ prompt: brief }, { source: { kind: 'agentBrief', callerTitle } })
     void this.follow(callerId, run, agent, thread, by)
     return runId
   }
@@ -122,7 +124,7 @@ export class AgentRuns {
   }
   /** The person's turn under which the run is shown. */
   private anchor({ record }: Thread, runId: string, text: string): string {
-    const index = record.view.turns.findLastIndex(({ role }) => role === 'user')
+    const index = record.view.turns.findLastIndex(isPrompt)
     const turn: AiTurn = record.view.turns[index] ?? {
       id: newMessageId(),
       role: 'user',

@@ -10,6 +10,7 @@ import {
   sendSignal,
 } from '../agents/marked-processes.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import { isPrompt } from './turns.ts'
 
 const LOOK_MS = 1000
 const GRACE_MS = 2000
@@ -101,7 +102,7 @@ export class BackgroundTasks {
       canStop: true,
       showInList: true,
       startedAtMs: Date.now(),
-      anchorTurnId: this.record.view.turns.findLast(({ role }) => role === 'user')?.id,
+      anchorTurnId: this.record.view.turns.findLast(isPrompt)?.id,
     }
     this.change(tasks => [
       ...tasks.filter(({ state }) => state === 'running'),

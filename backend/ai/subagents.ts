@@ -4,6 +4,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSession, AiToolCall, AiTurn } from '@shared/ai/session-records.ts'
 import type { AiSubagent } from '@shared/ai/thread-work.ts'
 import type { ThreadRecord } from './thread-record.ts'
+import { isPrompt } from './turns.ts'
 
 /** The whole transcript of a sub-agent goes out with each change, so not with each word. */
 const TELL_MS = 400
@@ -57,7 +58,7 @@ export class Subagents {
       canCancel: true,
       announcedAtMs: now,
       stateChangedAtMs: now,
-      anchorTurnId: turns.findLast(({ role }) => role === 'user')?.id,
+      anchorTurnId: turns.findLast(isPrompt)?.id,
     }
     const child = { session, record }
     this.children.set(sessionId, child)

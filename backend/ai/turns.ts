@@ -10,6 +10,9 @@ import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100
 
+/** What an agent works on: not the report of another one, which belongs to the prompt that asked for it. */
+export const isPrompt = ({ author, role }: AiTurn): boolean => role === 'user' && author?.kind !== 'agent'
+
 export type TurnStart = Pick<
   AiPromptRequest,
   'turnIds' | 'submittedAtMs' | 'historyText' | 'recordHistory'

@@ -8,7 +8,6 @@ import type {
   Automation,
   AutomationDebugRun,
   AutomationDebugStep,
-  AutomationEdge,
   AutomationNode,
 } from '@shared/automations/records.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
@@ -16,7 +15,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { createDebugValues } from './debug-values.ts'
 import { runNode } from './nodes/run-node.ts'
 import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
-import { runGraph, type WayOut } from './run-graph.ts'
+import { type GraphWalk, planWalk, runWalk, type WayOut } from './run-graph.ts'
 
 /** What was told to end and doesn't is left to itself, so that the run ends. */
 const GIVE_UP_MS = 5000
@@ -63,6 +62,10 @@ export class AutomationRun {
   private resumedAt = 0
   private readonly kills = new Map<string, () => void>()
   private readonly show: ReturnType<typeof createDebugValues>
+  /** Nodes that ask for the projects: to read those takes longer than many a step. */
+  private readonly readsProjects: ReadonlySet<string>
+  /** What every expression can read. */
+  private readonly known: Variables
 
   constructor(
     private readonly request: RunRequest,
@@ -73,6 +76,8 @@ export class AutomationRun {
     // Every step that runs listens for the end.
     setMaxListeners(0, this.ending.signal)
     this.show = createDebugValues(Object.values(globals).map(formatValue))
+    const reading = automation.graph.nodes.filter(({ data }) => READS_PROJECTS.test(JSON.stringify(data)))
+    this.readsProjects = new Set(reading.map(({ id }) => id))
     this.record = {
       executionId,
       automationId: automation.id,
@@ -81,15 +86,21 @@ export class AutomationRun {
       status: 'running',
       steps: [],
     }
+    const startedAt = new Date(this.record.startedAtMs).toISOString()
+    this.known = {
+      env: process.env,
+      automation: { id: automation.id, name: automation.name },
+      run: { id: executionId, startedAt },
+    }
   }
 
   async run(): Promise<void> {
     const { automation, seeds, triggerNodeId } = this.request
-    const { edges } = automation.graph
-    const first = edges.filter(({ source }) => source === triggerNodeId)
+    const { graph } = automation
+    const first = graph.edges.filter(({ source }) => source === triggerNodeId)
     try {
       const place = { variables: { ...seeds }, path: '' }
-      await this.follow(first, null, place, () => this.end())
+      await this.follow(planWalk(graph, first, null), place, () => this.end())
       this.record.status = this.isCanceled ? 'canceled' : 'succeeded'
     } catch (error) {
       this.record.status = this.isCanceled ? 'canceled' : 'failed'
@@ -110,14 +121,8 @@ export class AutomationRun {
     this.kills.get(stepId)?.()
   }
 
-  private follow(
-    first: readonly AutomationEdge[],
-    area: ReadonlySet<string> | null,
-    place: Place,
-    onFailure?: () => void,
-  ): Promise<void> {
-    const { graph } = this.request.automation
-    return runGraph(graph, first, area, node => this.step(node, place), onFailure)
+  private follow(walk: GraphWalk, place: Place, onFailure?: () => void): Promise<void> {
+    return runWalk(walk, node => this.step(node, place), onFailure)
   }
 
   private async step(node: AutomationNode, place: Place): Promise<WayOut> {
@@ -159,7 +164,7 @@ export class AutomationRun {
       this.kills.delete(step.stepId)
       if (step.output) step.output = this.show(step.output.value)
       const changes = Object.entries(place.variables).filter(([name, value]) => before[name] !== value)
-      step.variablesAfter = this.show(place.variables)
+      step.variablesAfter = changes.length ? this.show(place.variables) : step.variablesBefore
       step.variableChanges = this.show(Object.fromEntries(changes))
       // The clock may have been set back.
       step.finishedAtMs = Math.max(step.startedAtMs, Date.now())
@@ -202,21 +207,28 @@ export class AutomationRun {
     place: Place,
   ): Promise<NodeResult | void> {
     const { automation, globals, projects, system } = this.request
-    // To read them takes longer than many a step.
-    const fixed = READS_PROJECTS.test(JSON.stringify(node.data)) ? await system() : {}
+    const fixed = this.readsProjects.has(node.id) ? await system() : {}
     const scope = (): Scope => ({
       ...globals,
       ...place.variables,
       ...fixed,
-      env: process.env,
+      ...this.known,
       now: new Date().toISOString(),
-      automation: { id: automation.id, name: automation.name },
-      run: { id: this.record.executionId, startedAt: new Date(this.record.startedAtMs).toISOString() },
     })
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
     const { label: _label, ...inputs } = node.data as Record<string, unknown>
+    const { askPage, backend, commentOnTask, environment, invoke, runShell, taskStep, work } =
+      this.surroundings
+    // One by one: to copy them as a whole would take longer than all else here.
     const context: NodeContext = {
-      ...this.surroundings,
+      askPage,
+      backend,
+      commentOnTask,
+      environment,
+      invoke,
+      runShell,
+      taskStep,
+      work,
       automation,
       node,
       executionId: this.record.executionId,
@@ -253,7 +265,8 @@ export class AutomationRun {
     const { fallback, max, min } = FOR_EACH_CONCURRENCY
     const lanes = Math.min(max, Math.max(min, Math.floor(wanted) || fallback))
 
-    const { edges } = this.request.automation.graph
+    const { graph } = this.request.automation
+    const { edges } = graph
     const bySource = groupEdgesBySource(edges)
     const way = (name: string) => edges.filter(edge => edge.source === node.id && edge.sourceHandle === name)
     const targets = (name: string) => way(name).map(({ target }) => target)
@@ -261,6 +274,7 @@ export class AutomationRun {
     const body = new Set(
       [...reachableFrom(targets('each'), bySource)].filter(id => id !== node.id && !after.has(id)),
     )
+    const walk = planWalk(graph, way('each'), body)
 
     const results: unknown[] = []
     let next = 0
@@ -271,7 +285,7 @@ export class AutomationRun {
       const variables = { ...place.variables, ...own }
       const path = place.path ? `${place.path}.${index}` : String(index)
       try {
-        await this.follow(way('each'), body, { variables, path })
+        await this.follow(walk, { variables, path })
         const made = Object.entries(variables).filter(
           ([name, value]) => !(name in own) && place.variables[name] !== value,
         )

@@ -2,15 +2,24 @@ import { createAutomationBinding } from '@shared/workspace/pane-binding-factorie
 import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
 import { compileExpression } from './expressions.ts'
 import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
-import { normalizeAutomation, normalizeAutomationGraph } from '@shared/automations/normalize.ts'
-import type { Automation, AutomationDebugRun, AutomationNode } from '@shared/automations/records.ts'
+import {
+  currentNodeType,
+  normalizeAutomation,
+  normalizeAutomationGraph,
+} from '@shared/automations/normalize.ts'
+import type {
+  Automation,
+  AutomationDebugRun,
+  AutomationGraph,
+  AutomationNode,
+} from '@shared/automations/records.ts'
 import { validateCronExpression } from '@shared/automation-cron.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
-import { readSettings } from '../settings/settings-service.ts'
+import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
 import { PageActions } from './page-actions.ts'
@@ -22,6 +31,23 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
+
+/** Steps that only another version knows aren't on the page, and so can't come back from it. */
+function keepUnknownNodes(stored: AutomationGraph, changed: AutomationGraph): AutomationGraph {
+  const unknown = stored.nodes.filter(({ type }) => !currentNodeType(type))
+  const unknownIds = new Set(unknown.map(({ id }) => id))
+  const nodes = [...changed.nodes, ...unknown]
+  const ids = new Set(nodes.map(({ id }) => id))
+  const links = stored.edges.filter(
+    ({ source, target }) =>
+      (unknownIds.has(source) || unknownIds.has(target)) && ids.has(source) && ids.has(target),
+  )
+  const { unavailableNodeTypes } = stored
+  return { ...changed, nodes, edges: [...changed.edges, ...links], unavailableNodeTypes }
+}
+/** Where the view stands says nothing about what an automation does. */
+const sameSteps = (one: AutomationGraph, other: AutomationGraph) =>
+  JSON.stringify([one.nodes, one.edges]) === JSON.stringify([other.nodes, other.edges])
 
 interface Around {
   work: AgentWork
@@ -36,7 +62,8 @@ export function createAutomationsService(
   around: Around,
 ): Service & { workflows: WorkflowAutomations } {
   const listeners: (() => void)[] = []
-  const forgetting = new Set<NodeJS.Timeout>()
+  /** Deleted ones that the person may take back. */
+  const deleted = new Map<string, { automation: Automation; forget: NodeJS.Timeout }>()
   const actions = new PageActions(backend)
   const runs = new Runs(backend, () => line.next())
   const line = new StartLine(
@@ -62,8 +89,13 @@ export function createAutomationsService(
       known.filter(({ name }) => isValidVariableName(name)).map(({ name, value }) => [name, value]),
     )
   }
-  function start(automation: Automation, trigger: AutomationNode, seeds: Record<string, unknown>) {
-    return begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() })
+  function start(
+    automation: Automation,
+    trigger: AutomationNode,
+    seeds: Record<string, unknown>,
+    own?: Partial<Surroundings>,
+  ) {
+    return begin({ automation, triggerNodeId: trigger.id, seeds, projects: projects() }, own)
   }
   function begin(
     given: Omit<RunRequest, 'globals' | 'system'>,
@@ -74,9 +106,10 @@ export function createAutomationsService(
     const system = async () =>
       readSystemVariables(projects(), await around.invoke('list_ai_thread_summaries', null), projectId)
     const askPage = actions.ask.bind(actions)
+    const environment = readVariableEnvironment(backend.database.documents)
     return runs.begin(
       { ...given, globals: globals(), system },
-      { backend, askPage, ...around, ...own },
+      { backend, askPage, environment, ...around, ...own },
       subject,
     )
   }
@@ -100,12 +133,14 @@ export function createAutomationsService(
     for (const listener of listeners) listener()
     return readAppData(backend.database.documents)
   }
-  function change(id: string, patch: Partial<Automation>): AppData {
+  function change(id: string, patch: (automation: Automation) => Partial<Automation>): AppData {
     const all = stored()
     if (!all.some(automation => automation.id === id)) throw new Error('This automation no longer exists.')
     const updatedAt = new Date().toISOString()
     return save(
-      all.map(automation => (automation.id === id ? { ...automation, ...patch, updatedAt } : automation)),
+      all.map(automation =>
+        automation.id === id ? { ...automation, updatedAt, ...patch(automation) } : automation,
+      ),
     )
   }
 
@@ -160,35 +195,49 @@ export function createAutomationsService(
       }),
     handlers: {
       add_automation({ automation }) {
+        const back = deleted.get(automation.id)
+        clearTimeout(back?.forget)
+        deleted.delete(automation.id)
         const project = projects().find(({ id }) => id === automation.projectId)
-        if (!project) throw new Error('The project of this automation is no longer known.')
-        const own = normalizeAutomation(automation, [project.id])
+        if (!back && !project) throw new Error('The project of this automation is no longer known.')
+        const own = back?.automation ?? normalizeAutomation(automation)
         return save([...stored().filter(({ id }) => id !== own.id), own])
       },
       update_automation_graph: ({ automationId, graph }) =>
-        change(automationId, { graph: normalizeAutomationGraph(graph) }),
+        change(automationId, ({ graph: before, updatedAt }) => {
+          const changed = keepUnknownNodes(before, normalizeAutomationGraph(graph))
+          return { graph: changed, ...(sameSteps(before, changed) && { updatedAt }) }
+        }),
       rename_automation({ automationId, name }) {
         if (!name.trim()) throw new Error('Give the automation a name.')
-        return change(automationId, { name: name.trim() })
+        return change(automationId, () => ({ name: name.trim() }))
       },
-      set_automation_enabled: ({ automationId, enabled }) => change(automationId, { enabled }),
+      set_automation_enabled({ automationId, enabled }) {
+        // One whose project is gone now belongs to that with which it is shown.
+        const projectId = live().find(({ id }) => id === automationId)?.projectId
+        return change(automationId, () => ({ enabled, ...(projectId && { projectId }) }))
+      },
       delete_automation({ automationId }) {
         line.forget(automationId)
         runs.cancelAllOf(automationId)
-        // The person may take it back.
-        const forget = () => stored().some(({ id }) => id === automationId) || runs.forget(automationId)
-        forgetting.add(setTimeout(forget, UNDO_MS).unref())
-        return save(stored().filter(({ id }) => id !== automationId))
+        const all = stored()
+        const automation = all.find(({ id }) => id === automationId)
+        const forget = () => {
+          deleted.delete(automationId)
+          runs.forget(automationId)
+        }
+        if (automation) deleted.set(automationId, { automation, forget: setTimeout(forget, UNDO_MS).unref() })
+        return save(all.filter(({ id }) => id !== automationId))
       },
 
-      fire_automation_trigger({ automationId, triggerNodeId }) {
+      fire_automation_trigger({ automationId, focus, triggerNodeId }) {
         const automation = live().find(({ id }) => id === automationId)
         const trigger = automation?.graph.nodes.find(({ id }) => id === triggerNodeId)
         if (!automation || !trigger?.type.endsWith('Trigger'))
           throw new Error('This automation has no such trigger any more.')
         if (isTaskWorkflowTrigger(trigger)) throw new Error('Only a task can start this trigger.')
         if (line.isFull) throw new Error('Too many automations run already. Stop one of them first.')
-        void start(automation, trigger, {})
+        void start(automation, trigger, {}, { focus: focus === true })
         return null
       },
       list_running_automation_executions: () => runs.listRunning(),
@@ -235,7 +284,7 @@ export function createAutomationsService(
     async close() {
       triggers.close()
       line.close()
-      for (const timer of forgetting) clearTimeout(timer)
+      for (const { forget } of deleted.values()) clearTimeout(forget)
       await runs.close()
     },
   }

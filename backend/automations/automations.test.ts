@@ -2,12 +2,14 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import { createAutomationNode, newAutomation } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
-import type { Automation, AutomationDebugRun } from '@shared/automations/records.ts'
+import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
+import type { Automation, AutomationDebugRun, AutomationGraph } from '@shared/automations/records.ts'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import type { AppData } from '@shared/contract/workspace.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
-import { putProject } from '../workspace/app-data.ts'
+import { listProjects, putPart, putProject, readAppData, readPart } from '../workspace/app-data.ts'
 import { createAutomationsService } from './automations-service.ts'
 import { runShell } from './shell.ts'
 
@@ -201,3 +203,40 @@ it('ends a run whose step doesn’t end when it is told to', async () => {
   )
   service = own
 }, 10_000)
+
+it('keeps steps that only another version knows, and names them', () => {
+  const automation = newAutomation('p')
+  run('add_automation', { automation })
+  const [trigger, action] = automation.graph.nodes
+  const future = { ...action!, id: 'future', type: 'dreamAction' }
+  const link = { id: 'link', source: trigger!.id, target: 'future', sourceHandle: null }
+  const { documents } = backend.database
+  const [stored] = readPart(documents, 'automations')
+  const graph = { ...stored!.graph, nodes: [future, trigger, action], edges: [link] } as AutomationGraph
+  putPart(documents, 'automations', [{ ...stored!, graph }])
+
+  const seen = normalizeAutomationGraph(readAppData(documents).automations[0]!.graph)
+  expect([seen.nodes.length, seen.unavailableNodeTypes]).toEqual([2, ['dreamAction']])
+  run('update_automation_graph', { automationId: automation.id, graph: { ...seen, nodes: [trigger!] } })
+  run('delete_automation', { automationId: automation.id })
+  const { automations } = run('add_automation', { automation: { ...automation, graph: seen } }) as AppData
+  expect(automations[0]!.graph.nodes.map(({ id }) => id)).toEqual([trigger!.id, 'future'])
+  expect(automations[0]!.graph.edges).toEqual([link])
+})
+
+it('shows an automation whose project is gone with the first, at rest until it is switched on there', () => {
+  const { documents } = backend.database
+  putProject(documents, { id: 'q', name: 'desk', path: join(folder, 'desk'), scriptGroups: [] })
+  const automation = newAutomation('p')
+  run('add_automation', { automation })
+  const project = listProjects(documents)[0]!
+  const shown = () => readAppData(documents).automations.map(({ enabled, projectId }) => [projectId, enabled])
+  documents.delete('project', 'p')
+  expect(shown()).toEqual([['q', false]])
+  putProject(documents, project)
+  expect(shown()).toEqual([['p', true]])
+  documents.delete('project', 'p')
+  run('set_automation_enabled', { automationId: automation.id, enabled: true })
+  putProject(documents, project)
+  expect(shown()).toEqual([['q', true]])
+})

@@ -30,10 +30,14 @@ export interface Surroundings {
   work: AgentWork
   /** Runs a command without a terminal. */
   runShell: (request: ShellRequest) => Promise<ShellResult>
+  /** What the person has defined for all commands, as it was when the run began. */
+  environment: Readonly<Record<string, string>>
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
   taskStep?: TaskStepDesk
+  /** Somebody has started the run and waits for it: panes that it opens come to the front. */
+  focus?: boolean
 }
 
 /** A node at work: its fields with the run's values in them, and what it can reach. */
@@ -59,14 +63,16 @@ export const fieldText = ({ node }: NodeContext, name: string): string => {
 }
 /** A field as text, with the run's values written into it. */
 export function filledText(context: NodeContext, name: string): string {
-  const text = renderTemplate(fieldText(context, name), context.scope())
-  context.noteInput(name, text)
+  const source = fieldText(context, name)
+  const text = renderTemplate(source, context.scope())
+  if (text !== source) context.noteInput(name, text)
   return text
 }
 /** A field whose value may be of any kind. */
 export function filledValue(context: NodeContext, name: string): unknown {
-  const value = resolveTemplate(fieldText(context, name), context.scope())
-  context.noteInput(name, value)
+  const source = fieldText(context, name)
+  const value = resolveTemplate(source, context.scope())
+  if (value !== source) context.noteInput(name, value)
   return value
 }
 

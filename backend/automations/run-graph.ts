@@ -29,48 +29,60 @@ function findBackEdges(
   return back
 }
 
-/**
- * Runs what follows the given edges. A node runs once, after every edge into it has either fired or can't fire any more,
- * and only if one has.
- */
-export async function runGraph(
+/** A walk over a part of a graph, worked out once for however often it is run. */
+export interface GraphWalk {
+  first: readonly AutomationEdge[]
+  nodes: ReadonlyMap<string, AutomationNode>
+  bySource: ReadonlyMap<string, readonly AutomationEdge[]>
+  /** How many edges lead to each node that can be reached. */
+  waiting: ReadonlyMap<string, number>
+}
+/** What follows the given edges; nodes outside of the area aren't entered. */
+export function planWalk(
   graph: Pick<AutomationGraph, 'edges' | 'nodes'>,
   first: readonly AutomationEdge[],
-  /** Nodes outside aren't entered. */
   area: ReadonlySet<string> | null,
+): GraphWalk {
+  const all = groupEdgesBySource(graph.edges) as ReadonlyMap<string, AutomationEdge[]>
+  const starts = [...new Set(first.map(({ target }) => target))]
+  const inside = new Set([...reachableFrom(starts, all)].filter(id => !area || area.has(id)))
+  const back = findBackEdges(starts, all)
+  const bySource = new Map<string, AutomationEdge[]>()
+  const waiting = new Map<string, number>()
+  const count = ({ target }: AutomationEdge) => waiting.set(target, (waiting.get(target) ?? 0) + 1)
+  for (const id of inside) {
+    const edges = (all.get(id) ?? []).filter(edge => inside.has(edge.target) && !back.has(edge))
+    bySource.set(id, edges)
+    edges.forEach(count)
+  }
+  const entered = first.filter(({ target }) => inside.has(target))
+  entered.forEach(count)
+  const nodes = new Map(graph.nodes.filter(({ id }) => inside.has(id)).map(node => [node.id, node]))
+  return { first: entered, nodes, bySource, waiting }
+}
+
+/** A node runs once, after every edge into it has either fired or can't fire any more, and only if one has. */
+export async function runWalk(
+  { bySource, first, nodes, waiting }: GraphWalk,
   run: (node: AutomationNode) => Promise<WayOut>,
   /** Called at the first failure; what runs beside it is still waited for. */
   onFailure?: () => void,
 ): Promise<void> {
-  const nodes = new Map(graph.nodes.map(node => [node.id, node]))
-  const bySource = groupEdgesBySource(graph.edges) as ReadonlyMap<string, AutomationEdge[]>
-  const starts = [...new Set(first.map(({ target }) => target))]
-  const inside = new Set([...reachableFrom(starts, bySource)].filter(id => !area || area.has(id)))
-  const back = findBackEdges(starts, bySource)
-  const waiting = new Map<string, number>()
-  const isCounted = (edge: AutomationEdge) => inside.has(edge.target) && !back.has(edge)
-  for (const id of inside)
-    for (const edge of bySource.get(id) ?? [])
-      if (isCounted(edge)) waiting.set(edge.target, (waiting.get(edge.target) ?? 0) + 1)
-  for (const edge of first)
-    if (inside.has(edge.target)) waiting.set(edge.target, (waiting.get(edge.target) ?? 0) + 1)
-
+  const left = new Map(waiting)
   const hasFired = new Set<string>()
   const pending: Promise<void>[] = []
   const failures: unknown[] = []
   async function enter(id: string): Promise<void> {
-    const node = nodes.get(id)!
-    const way = hasFired.has(id) ? await run(node) : undefined
-    for (const edge of bySource.get(id) ?? []) if (isCounted(edge)) settle(edge, edge.sourceHandle === way)
+    const way = hasFired.has(id) ? await run(nodes.get(id)!) : undefined
+    for (const edge of bySource.get(id)!) settle(edge, edge.sourceHandle === way)
   }
   /** An edge fires, or it never will. */
-  function settle(edge: AutomationEdge, fires: boolean): void {
-    if (!inside.has(edge.target)) return
-    if (fires) hasFired.add(edge.target)
-    const left = waiting.get(edge.target)! - 1
-    waiting.set(edge.target, left)
-    if (left > 0) return
-    const entered = enter(edge.target).catch((error: unknown) => {
+  function settle({ target }: AutomationEdge, fires: boolean): void {
+    if (fires) hasFired.add(target)
+    const count = left.get(target)! - 1
+    left.set(target, count)
+    if (count > 0) return
+    const entered = enter(target).catch((error: unknown) => {
       if (!failures.length) onFailure?.()
       failures.push(error)
     })

@@ -98,7 +98,7 @@ export class Runs {
     }
     if (status !== 'running') send()
     else if (!this.telling.has(executionId))
-      this.telling.set(executionId, setTimeout(send, Math.max(TELL_MS, steps.length)))
+      this.telling.set(executionId, setTimeout(send, Math.max(TELL_MS, 2 * steps.length)))
   }
   /** Keeps and shows a run that isn't an automation's own. */
   show(run: AutomationDebugRun, cancel: () => void): void {

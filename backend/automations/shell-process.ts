@@ -91,7 +91,13 @@ export class ShellClient {
   readonly run = async (request: ShellRequest): Promise<ShellResult> => {
     const { command, cwd } = request
     if (command.includes('\0')) throw new Error('The command holds a character that no command can hold.')
-    if (!existsSync(cwd)) throw new Error(`The folder ${cwd} no longer exists.`)
+    try {
+      return await this.start(request)
+    } catch (error) {
+      throw existsSync(cwd) ? error : new Error(`The folder ${cwd} no longer exists.`, { cause: error })
+    }
+  }
+  private async start(request: ShellRequest): Promise<ShellResult> {
     if (SERVER_RUNS && !this.process) {
       const server = (this.server ??= new ShellServer(() => (this.server = undefined)))
       if (await server.isThere) return runShell(request, server.start)

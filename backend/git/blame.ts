@@ -1,7 +1,7 @@
 import type { GitBlame, GitBlameCommit } from '@shared/contract/git.ts'
 import { requireCommit, requireRepository } from './repository.ts'
 import { runGit, runGitBytes } from './run-git.ts'
-import { decodeText } from './file-texts.ts'
+import { decodeText, readWorktreeFile } from './file-texts.ts'
 
 const MAX_LINES = 20_000
 
@@ -68,25 +68,51 @@ export interface ReadBlame {
 }
 export async function readBlame({ cwd, path, rev, ignoreWhitespace }: ReadBlame): Promise<GitBlame> {
   const { root } = await requireRepository(cwd)
-  const commit = rev ? [await requireCommit(root, rev)] : []
-  const blame = (range: readonly string[]) =>
-    runGitBytes(
-      root,
-      ['blame', '--porcelain', ...(ignoreWhitespace ? ['-w'] : []), ...range, ...commit, '--', path],
-      { timeoutMs: 120_000 },
-    )
-  const output = await blame([`-L1,${MAX_LINES}`]).catch((error: Error) => {
-    // An empty file has no first line.
-    if (/has only 0 lines/.test(error.message)) return Buffer.alloc(0)
-    throw error
-  })
+  let commit = rev && (await requireCommit(root, rev))
+  const blame = () => {
+    const options = ['--porcelain', `-L1,${MAX_LINES}`, ...(ignoreWhitespace ? ['-w'] : [])]
+    return runGitBytes(root, ['blame', ...options, ...(commit ? [commit] : []), '--', path], {
+      timeoutMs: 120_000,
+    })
+  }
+  const output = await blame()
+    .catch((error: Error) => {
+      const isUnknown = /no such (path|ref)/.test(error.message)
+      if (isUnknown && !commit) return null
+      if (!isUnknown && !/cannot l?stat/i.test(error.message)) throw error
+      // A file that was deleted is told as it was before.
+      commit = commit ? `${commit}^` : 'HEAD'
+      return blame()
+    })
+    .catch((error: Error) => {
+      // An empty file has no first line.
+      if (/has only 0 lines/.test(error.message)) return Buffer.alloc(0)
+      throw error
+    })
+  if (!output) return await blameNewFile(cwd, path)
   const parsed = parseBlame(decodeText(output) ?? '')
   const isCut = parsed.lines.length === MAX_LINES
-  const totalLines = isCut ? await countLines(root, path, commit[0]) : parsed.lines.length
+  const totalLines = isCut ? await countLines(root, path, commit) : parsed.lines.length
   return { path, ...parsed, truncated: totalLines > parsed.lines.length, totalLines }
 }
 
-async function countLines(root: string, path: string, commit: string | undefined): Promise<number> {
+/** Git blames nobody for a file that it doesn't know: all of it is still to be committed. */
+async function blameNewFile(cwd: string, path: string): Promise<GitBlame> {
+  const { newText } = await readWorktreeFile({ cwd, path, staged: false })
+  const texts = newText ? newText.replace(/\n$/, '').split('\n') : []
+  const sha = '0'.repeat(40)
+  const lines = texts.slice(0, MAX_LINES).map((text, i) => ({ lineNumber: i + 1, sha, text }))
+  return {
+    path,
+    lines,
+    hunks: lines.length ? [{ startLine: 1 }] : [],
+    commits: {},
+    truncated: texts.length > MAX_LINES,
+    totalLines: texts.length,
+  }
+}
+
+async function countLines(root: string, path: string, commit: string | null): Promise<number> {
   const empty = (await runGit(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
   const sides = [empty, ...(commit ? [commit] : [])]
   const output = await runGit(root, ['--literal-pathspecs', 'diff', '--numstat', ...sides, '--', path])

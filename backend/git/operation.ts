@@ -14,6 +14,15 @@ const exists = (...path: string[]) =>
   )
 
 const shortName = (ref: string | null) => ref?.replace(/^refs\/(heads|remotes)\//, '')
+/** Git keeps only the commit, and tells the name of its branch where it notes what `HEAD` was. */
+async function readOnto(gitDir: string, folder: string): Promise<string | undefined> {
+  const commit = await read(gitDir, folder, 'onto')
+  if (!commit) return undefined
+  const notes = (await read(gitDir, 'logs', 'HEAD'))?.split('\n') ?? []
+  const start = notes.findLast(note => note.includes(` ${commit} `) && note.includes('(start): checkout '))
+  const name = shortName(start?.split('(start): checkout ')[1] ?? commit)!
+  return name === commit ? commit.slice(0, 8) : name
+}
 const count = (text: string | null) => (text && Number(text) ? Number(text) : undefined)
 
 /** What was begun in a checkout and waits for the person. */
@@ -21,13 +30,14 @@ export async function readOperation(gitDir: string, conflictedPaths: string[]): 
   for (const folder of ['rebase-merge', 'rebase-apply']) {
     if (!(await exists(gitDir, folder))) continue
     const [step, total] = folder === 'rebase-merge' ? ['msgnum', 'end'] : ['next', 'last']
-    const [onto, head, done, all] = await Promise.all(
-      ['onto', 'head-name', step!, total!].map(name => read(gitDir, folder, name)),
+    const onto = await readOnto(gitDir, folder)
+    const [head, done, all] = await Promise.all(
+      ['head-name', step!, total!].map(name => read(gitDir, folder, name)),
     )
     return {
       kind: 'rebase',
       conflictedPaths,
-      ...(onto && { onto: onto.slice(0, 8) }),
+      ...(onto && { onto }),
       ...(head && { headName: shortName(head) }),
       ...(count(done!) && { step: count(done!) }),
       ...(count(all!) && { total: count(all!) }),

@@ -8,6 +8,7 @@ import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readWorktreeFile } from './file-texts.ts'
 import { listStashes, listTags } from './refs.ts'
 import { readRepoSnapshot } from './repo-snapshot.ts'
+import { rebaseBranch } from './run-operation.ts'
 import { TestRepository } from './test-repository.ts'
 import { readWorktree } from './worktree-changes.ts'
 
@@ -48,6 +49,11 @@ test('files with awkward names are told, and their texts are read, wherever they
       oldText: null,
       newText: 'one\ntwo\n',
     })
+  const unknown = await readBlame({ cwd, path: AWKWARD[0]!, rev: null, ignoreWhitespace: false })
+  expect(unknown.lines.map(({ text, sha }) => [text, Number(sha)])).toEqual([
+    ['one', 0],
+    ['two', 0],
+  ])
   const first = repo.commit('first')
   for (const path of AWKWARD) repo.write(path, 'one\nzwei')
   const changed = { oldText: 'one\ntwo\n', newText: 'one\nzwei' }
@@ -66,6 +72,12 @@ test('files with awkward names are told, and their texts are read, wherever they
     expect(blame.lines.map(({ sha }) => sha)).toEqual([first, second])
     expect(blame.commits[second]?.previousPath).toBe(path)
   }
+  const [path] = AWKWARD as [string]
+  const readFirstSha = async (rev: string | null) =>
+    (await readBlame({ cwd, path, rev, ignoreWhitespace: false })).lines[0]?.sha
+  repo.git('rm', '-q', '--', path)
+  expect(await readFirstSha(null)).toBe(first)
+  expect(await readFirstSha(repo.commit('deleted'))).toBe(first)
 })
 
 test('tells what is staged from what is not, also when a file is moved or in both', async () => {
@@ -136,6 +148,10 @@ test('reads conflicts, and the operation that waits for them', async () => {
   expect(summary.operation).toEqual({ kind: 'merge', onto: 'other', conflictedPaths: ['file'] })
   const { oldText, newText } = await readWorktreeFile({ cwd, path: 'file', staged: false })
   expect([oldText, newText]).toEqual(['ours\n', expect.stringContaining('=======')])
+  repo.git('merge', '--abort')
+  expect(await rebaseBranch({ cwd, onto: 'other' })).toMatchObject({
+    operation: { kind: 'rebase', headName: 'main', onto: 'other', step: 1, total: 1 },
+  })
 })
 
 test('answers without commits, detached, in a subfolder and outside of a repository', async () => {

@@ -32,7 +32,7 @@ async function runOperation(cwd: string, repository: Repository, args: readonly 
     : { status: 'done', repoSnapshot }
 }
 
-/** The name of a branch, so that the merge is told by it; a commit else. */
+/** The name of a branch, so that what is done with it is told by it; a commit else. */
 async function resolveBranch(root: string, name: string): Promise<string> {
   const short = name.replace(/^refs\/(heads|remotes)\//, '')
   for (const place of ['heads', 'remotes'])
@@ -47,7 +47,7 @@ export async function mergeBranch({ cwd, name, noFf }: InFolder & { name: string
 }
 export async function rebaseBranch({ cwd, onto }: InFolder & { onto: string }): Result {
   const repository = await requireRepository(cwd)
-  return await runOperation(cwd, repository, ['rebase', await requireCommit(repository.root, onto)])
+  return await runOperation(cwd, repository, ['rebase', await resolveBranch(repository.root, onto)])
 }
 
 /** A merge is taken with what it brought into its first parent. */

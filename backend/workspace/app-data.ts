@@ -1,4 +1,6 @@
 import type { AppData, Project } from '@shared/contract/workspace.ts'
+import { currentNodeType } from '@shared/automations/normalize.ts'
+import type { Automation } from '@shared/automations/records.ts'
 import type { Documents } from '../storage/documents.ts'
 
 interface StoredProject extends Project {
@@ -44,15 +46,30 @@ export function putPart<K extends keyof StoredParts>(
   documents.put('app-data', part, value)
 }
 
+/**
+ * An automation as it is at this moment. One whose project is gone rests with the first, until somebody switches it on
+ * there or its own project is back. Steps that only another version knows are named.
+ */
+function toShown(automation: Automation, projects: readonly Project[]): Automation {
+  const { enabled, graph, projectId } = automation
+  const hasProject = projects.some(({ id }) => id === projectId)
+  const types = [...(graph.unavailableNodeTypes ?? []), ...graph.nodes.map(({ type }) => type)]
+  const unavailable = new Set(types.filter(type => !currentNodeType(type)))
+  return {
+    ...automation,
+    projectId: hasProject ? projectId : (projects[0]?.id ?? projectId),
+    enabled: enabled && hasProject,
+    graph: { ...graph, unavailableNodeTypes: unavailable.size ? [...unavailable] : undefined },
+  }
+}
+
 /** What most of the page reads, as it is at this moment. */
 export function readAppData(documents: Documents): AppData {
   const projects = listProjects(documents)
-  const known = new Set(projects.map(({ id }) => id))
   return {
     projects,
     dashboards: readPart(documents, 'dashboards'),
-    // One whose project is gone must not run in another.
-    automations: readPart(documents, 'automations').filter(({ projectId }) => known.has(projectId)),
+    automations: readPart(documents, 'automations').map(automation => toShown(automation, projects)),
     libraryItems: readPart(documents, 'libraryItems'),
     templates: readPart(documents, 'templates'),
     defaultTemplateId: readPart(documents, 'defaultTemplateId'),

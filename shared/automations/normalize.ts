@@ -13,13 +13,16 @@ import type {
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const finite = (value: unknown, fallback: number) =>
   typeof value === 'number' && Number.isFinite(value) ? value : fallback
-/** Nodes were called otherwise once. */
-const FORMER_TYPES: Readonly<Record<string, AutomationNodeType>> = { commandPaletteTrigger: 'manualTrigger' }
+/** The type by which a stored node goes now; null for one that only another version knows. */
+export function currentNodeType(stored: unknown): AutomationNodeType | null {
+  if (stored === 'commandPaletteTrigger') return 'manualTrigger'
+  return isKnownAutomationNodeType(stored) ? stored : null
+}
 
 export function normalizeAutomationNode(raw: unknown): AutomationNode | null {
   if (!isPlainRecord(raw)) return null
-  const type = FORMER_TYPES[String(raw.type)] ?? raw.type
-  if (!isKnownAutomationNodeType(type)) return null
+  const type = currentNodeType(raw.type)
+  if (!type) return null
   const { x, y } = isPlainRecord(raw.position) ? raw.position : {}
   return {
     id: trimmed(raw.id) || createPrefixedId('node'),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { findReusableGitPane, findTabFolder, nextWorkspaceName } from './tab-answers.ts'
+import { findReusableGitPane, findTabFolder, findWorkingFolder, nextWorkspaceName } from './tab-answers.ts'
 
 const leaf = (id: string, binding: PaneBinding | null): LayoutLeaf => ({
   kind: 'terminal',
@@ -54,6 +54,13 @@ test('takes the folder of most panes, of several the first', () => {
   expect(findTabFolder(beside(shell('/x'), shell('/y')), projects)).toBe('/x')
   expect(findTabFolder(leaf('p', null), projects)).toBe('/a')
   expect(findTabFolder(null, [])).toBe('')
+})
+
+test('work goes on in the folder of the first pane in which something runs', () => {
+  const git = leaf('git', commit('a', '/a'))
+  const panes = beside(git, beside(shell('/x'), beside(shell('/y'), shell('/y'))))
+  expect(findWorkingFolder(panes, projects)).toBe('/x')
+  expect(findWorkingFolder(git, projects)).toBe(undefined)
 })
 
 test('finds a git pane of the same project, first in the active tab and there the focused one', () => {

@@ -32,6 +32,13 @@ function findFolder(binding: PaneBinding | null, projects: Project[]): string | 
   }
 }
 
+/** The folder of the first pane in which something runs. */
+export function findWorkingFolder(root: LayoutNode | null, projects: Project[]): string | undefined {
+  const kinds = ['script', 'shell', 'customScript', 'ai']
+  const first = listLayoutPanes(root).find(({ binding }) => binding && kinds.includes(binding.kind))
+  return findFolder(first?.binding ?? null, projects)
+}
+
 /** The folder of most panes; of several the first. */
 export function findTabFolder(root: LayoutNode | null, projects: Project[]): string {
   const counts = new Map<string, number>()

@@ -36,7 +36,7 @@ export async function waitForSession(context: NodeContext, key: string, start: (
   try {
     const sessionId = await start()
     if (!sessionId) throw new Error('It could not be started.')
-    context.step.runtimeTarget = { kind: 'terminalSession', key }
+    context.step.runtimeTarget ??= { kind: 'terminalSession', key }
     context.onKill(() => void context.invoke('stop_session', { sessionId }))
     return await exits.exitOf(sessionId)
   } finally {

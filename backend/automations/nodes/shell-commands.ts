@@ -1,4 +1,3 @@
-import { readVariableEnvironment } from '../../settings/settings-service.ts'
 import {
   fieldText,
   filledCommand,
@@ -19,8 +18,7 @@ const DIFFS: Readonly<Record<string, string>> = {
 }
 
 function run(context: NodeContext, command: string, timeoutMs: number | null): Promise<ShellResult> {
-  const { backend, onKill, runShell, signal } = context
-  const env = readVariableEnvironment(backend.database.documents)
+  const { environment: env, onKill, runShell, signal } = context
   return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
 }
 function requireSuccess({ exitCode, stderr }: ShellResult): void {
@@ -38,7 +36,7 @@ const runCommand: RunNode = async context => {
     return { output }
   }
   const { label } = context.node.data
-  const request = { name: label, command, cwd: projectOf(context).path, focus: false }
+  const request = { name: label, command, cwd: projectOf(context).path, focus: context.focus === true }
   const opened: { key?: string } = {}
   const exitCode = await waitForSession(context, '', async () => {
     const pane = (await context.askPage('openShellPane', request)) as { key: string; sessionId: string }

@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-export const AI_PANE_COMMANDS = [
+export const aiPaneShortcutActions = [
   'acceptAiNextStep',
   'clearAiConversation',
   'closeAiThreadTab',
@@ -25,5 +25,5 @@ export const AI_PANE_COMMANDS = [
 ] as const
 
 /** What the thread in a pane does for a command. Each answers whether there was anything to do. */
-export type AiPaneHandle = Record<(typeof AI_PANE_COMMANDS)[number], () => boolean>
-export const aiPaneHandles = createKeyedRegistry<AiPaneHandle>()
+export type AiPaneHandle = Record<(typeof aiPaneShortcutActions)[number], () => boolean>
+export const useAiPaneRegistry = createKeyedRegistry<AiPaneHandle>()

@@ -16,4 +16,4 @@ export interface AutomationPaneHandle {
   rename: () => boolean
   openDiagnostics: () => boolean
 }
-export const automationPaneHandles = createKeyedRegistry<AutomationPaneHandle>()
+export const useAutomationPaneHandles = createKeyedRegistry<AutomationPaneHandle>()

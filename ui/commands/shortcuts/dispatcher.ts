@@ -3,21 +3,26 @@ import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { createAiPaneShortcutHandlers } from './handlers/ai.ts'
+import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
 import { createAutomationPaneShortcutHandlers } from './handlers/automations.ts'
 import { createEmptyPaneShortcutHandlers } from './handlers/empty-pane.ts'
 import { createEnvironmentShortcutHandlers } from './handlers/environments.ts'
 import { createExplorerTreeShortcutHandlers } from './handlers/explorer.ts'
 import { createGitPaneShortcutHandlers } from './handlers/git.ts'
+import {
+  createDiffPaneShortcutHandlers,
+  createGitChangeListShortcutHandlers,
+  createGitHistoryShortcutHandlers,
+} from './handlers/git-views.ts'
 import { createGlobalShortcutHandlers } from './handlers/global.ts'
 import { createOverviewMapShortcutHandlers } from './handlers/overview-map.ts'
-import { createPaneLayoutShortcutHandlers } from './handlers/panes.ts'
+import { createExecutionShortcutHandlers, createPaneLayoutShortcutHandlers } from './handlers/panes.ts'
 import { createSpacesShortcutHandlers } from './handlers/spaces.ts'
 import { createWorkspaceTabShortcutHandlers } from './handlers/tabs.ts'
 import { createTaskShortcutHandlers } from './handlers/tasks.ts'
 import { createTerminalShortcutHandlers } from './handlers/terminals.ts'
 import type { ShortcutHandlerMap } from './handlers/types.ts'
-import { createWindowShortcutHandlers } from './handlers/window.ts'
+import { createInterfaceZoomShortcutHandlers } from './handlers/window.ts'
 import {
   conflictsWithShellCtrlKeys,
   findShortcutActionsForEvent,
@@ -25,7 +30,7 @@ import {
 } from './key-events.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
-import { isCapturingShortcut, keyboardFocusPulse, paneExtraShortcutScopes } from './registries.ts'
+import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
 import { isPageLevelTarget, resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
@@ -33,7 +38,8 @@ import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 /** A feature adds its group. */
 const GROUPS = [
   createGlobalShortcutHandlers,
-  createWindowShortcutHandlers,
+  createInterfaceZoomShortcutHandlers,
+  createExecutionShortcutHandlers,
   createPaneLayoutShortcutHandlers,
   createTerminalShortcutHandlers,
   createWorkspaceTabShortcutHandlers,
@@ -41,6 +47,10 @@ const GROUPS = [
   createEnvironmentShortcutHandlers,
   createSpacesShortcutHandlers,
   createGitPaneShortcutHandlers,
+  createGitChangeListShortcutHandlers,
+  createGitHistoryShortcutHandlers,
+  createDiffPaneShortcutHandlers,
+  createAiRailShortcutHandlers,
   createAiPaneShortcutHandlers,
   createTaskShortcutHandlers,
   createAutomationPaneShortcutHandlers,
@@ -91,7 +101,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   const bindings = useShortcutBindings().value
   const scopes = resolveShortcutScopes(event.target, {
     treatAsNonEditable: inTerminal,
-    extraScopes: isPageLevelTarget(event.target) ? (paneExtraShortcutScopes.get(before) ?? []) : [],
+    extraScopes: isPageLevelTarget(event.target) ? (usePaneExtraShortcutScopes().get(before) ?? []) : [],
   })
   for (const id of findShortcutActionsForEvent(event, bindings, scopes, getShortcutFeatureGates(settings))) {
     const isStep = id === 'undo' || id === 'redo'

@@ -14,7 +14,7 @@ export interface GitDiffPaneHandle {
   openActiveFileHistory: () => boolean
   blameActiveFile: () => boolean
 }
-export const diffPaneHandles = createKeyedRegistry<GitDiffPaneHandle>()
+export const useDiffPaneHandles = createKeyedRegistry<GitDiffPaneHandle>()
 
 /** The list of changes of a pane, and the row in it that has the keyboard. */
 export interface GitChangeListHandle {
@@ -25,7 +25,7 @@ export interface GitChangeListHandle {
   unstageAll: () => boolean
   discardAll: () => boolean
 }
-export const gitChangeListHandles = createKeyedRegistry<GitChangeListHandle>()
+export const useGitChangeListHandles = createKeyedRegistry<GitChangeListHandle>()
 
 /** A pane that shows commits or one of them. */
 export interface GitHistoryPaneHandle {
@@ -35,4 +35,4 @@ export interface GitHistoryPaneHandle {
   filterBranches?: () => boolean
   toggleBlameIgnoreWhitespace?: () => boolean
 }
-export const gitHistoryPaneHandles = createKeyedRegistry<GitHistoryPaneHandle>()
+export const useGitHistoryPaneHandles = createKeyedRegistry<GitHistoryPaneHandle>()

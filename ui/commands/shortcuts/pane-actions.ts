@@ -4,7 +4,7 @@ import type { PaneAction } from '@/model/workspace/pane-action.ts'
 import type { PaneHost } from '@/model/workspace/pane-host.ts'
 import { findTab } from '@/model/workspace/tab-lookup.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { paneRenameHandles } from './registries.ts'
+import { usePaneRenameHandles } from './registries.ts'
 
 /** Lets the person choose what fills the pane, or what it shows instead. */
 export function openPanePalette(store: Velmora, tabId: string, paneId: string): void {
@@ -36,7 +36,7 @@ export async function executePaneAction(
   const stacked = stack?.panes.map(({ id }) => id) ?? []
   switch (action.type) {
     case 'rename':
-      paneRenameHandles.get(paneId)?.rename()
+      usePaneRenameHandles().get(paneId)?.rename()
       return
     case 'promoteGlance':
       if (host.kind === 'detached') await host.promote()

@@ -1,4 +1,4 @@
 import { createKeyedRegistry } from './registries.ts'
 
 /** The choice of a pane's environment, by pane; `open` answers whether there was anything to choose. */
-export const paneEnvPickers = createKeyedRegistry<{ open: () => boolean }>()
+export const usePaneEnvPickerHandles = createKeyedRegistry<{ open: () => boolean }>()

@@ -10,9 +10,9 @@ export interface KeyedRegistry<T> {
 }
 
 /** What panes and other parts of the page offer to commands while they are there. */
-export function createKeyedRegistry<T extends object>(): KeyedRegistry<T> {
+export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> {
   const handles = new Map<string, T[]>()
-  return {
+  const registry: KeyedRegistry<T> = {
     get: key => (key && handles.get(key)?.at(-1)) || null,
     register(key, handle) {
       handles.set(key, [...(handles.get(key) ?? []), handle])
@@ -23,6 +23,7 @@ export function createKeyedRegistry<T extends object>(): KeyedRegistry<T> {
       })
     },
   }
+  return () => registry
 }
 
 /** Each answers whether there was anything to do. */
@@ -36,11 +37,11 @@ export interface TerminalPaneHandle {
   copySelection: () => boolean
   paste: () => boolean
 }
-export const terminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
-export const paneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
+export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
+export const usePaneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
 /** Scopes that a pane lends to keys pressed with the keyboard nowhere, while it is the active one. */
-export const paneExtraShortcutScopes = createKeyedRegistry<readonly ShortcutScopeName[]>()
+export const usePaneExtraShortcutScopes = createKeyedRegistry<readonly ShortcutScopeName[]>()
 
 /** True while the editor of shortcuts listens for keys itself. */
 export const isCapturingShortcut = ref(false)
@@ -52,7 +53,7 @@ export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 export const windowFullscreenRequested = ref(false)
 
 /** The list of tabs, which lets a tab's name be written where there is room for it. */
-export const tabRenameHandles = createKeyedRegistry<{ rename: (tabId: string) => boolean }>()
+export const useTabRenameHandles = createKeyedRegistry<{ rename: (tabId: string) => boolean }>()
 
 export interface ExplorerTree {
   focus: () => void
@@ -70,4 +71,4 @@ export interface ExplorerTree {
   showsActiveRow: () => boolean
 }
 /** The panels of the explorer, by their id. */
-export const explorerTrees = createKeyedRegistry<ExplorerTree>()
+export const useExplorerTreeRegistry = createKeyedRegistry<ExplorerTree>()

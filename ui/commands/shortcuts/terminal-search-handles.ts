@@ -9,4 +9,4 @@ export interface TerminalSearchHandle {
   toggleWholeWord: () => boolean
 }
 /** By pane. A second search in the same pane, such as that of its blocks, goes first. */
-export const terminalSearchHandles = createKeyedRegistry<TerminalSearchHandle>()
+export const useTerminalSearchPanes = createKeyedRegistry<TerminalSearchHandle>()

@@ -1,4 +1,4 @@
-import { type AiPaneHandle, aiPaneHandles } from '@/commands/shortcuts/ai-pane-handles.ts'
+import { type AiPaneHandle, useAiPaneRegistry } from '@/commands/shortcuts/ai-pane-handles.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { lastCopyableAssistantMessage, lastRevertableChangeMessage } from '@/model/ai/message-pickers.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
@@ -119,7 +119,7 @@ export function useThreadCommands(options: {
       return true
     },
   }
-  if (paneId) aiPaneHandles.register(paneId, handle)
+  if (paneId) useAiPaneRegistry().register(paneId, handle)
   const hearKey = useLocalShortcuts('aiPane', handle)
   return event => {
     if (!paneId) hearKey(event)

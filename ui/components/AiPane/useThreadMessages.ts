@@ -37,8 +37,16 @@ export function useThreadMessages(
   )
   watch(
     () => {
-      const { dispatchingPrompts, mode, optimisticSubmittedTurn, queuedPrompts, status, threadId, turns } =
-        session() ?? {}
+      const {
+        agentRuns,
+        dispatchingPrompts,
+        mode,
+        optimisticSubmittedTurn,
+        queuedPrompts,
+        status,
+        threadId,
+        turns,
+      } = session() ?? {}
       return [
         threadId,
         status,
@@ -48,6 +56,7 @@ export function useThreadMessages(
         mode,
         dispatchingPrompts,
         optimisticSubmittedTurn,
+        agentRuns,
       ]
     },
     (now, before) => {

@@ -12,7 +12,7 @@ export function useTranscriptLinks(): {
   /** In the first pane beside this one that shows files, or else in the person's editor. */
   openFile: (place: FilePlace & { text?: string }) => Promise<void>
   /** A thread opens where the one is shown that names it. */
-  openAddress: (url: string, event: Event) => Promise<void>
+  openAddress: (url: string, event?: Event) => Promise<void>
 } {
   const { state } = useVelmora()
   const scope = usePaneScope()

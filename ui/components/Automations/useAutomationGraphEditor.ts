@@ -3,7 +3,7 @@ import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import { normalizeAutomationGraph } from '@shared/automations/normalize.ts'
 import type { AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, toRaw } from 'vue'
 import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
 import { nextFreeSlot, tidyAutomationGraph } from '@/model/automations/tidy-graph.ts'
 
@@ -29,7 +29,21 @@ const structureOf = ({ edges, nodes }: AutomationGraph) =>
     nodes.toSorted(byId).map(({ id, position, type }) => [id, type, position]),
     edges.toSorted(byId).map(({ id, source, target }) => [id, source, target]),
   ])
-const contentOf = ({ edges, nodes }: AutomationGraph) => JSON.stringify([nodes, edges])
+/** What hasn't changed stays the same object, and needn't be drawn again. */
+function reuse<T extends { id: string }>(before: T[], next: T[]): T[] {
+  const known = new Map(before.map(item => [item.id, item]))
+  const items = next.map(item => {
+    const old = known.get(item.id)
+    return old && JSON.stringify(old) === JSON.stringify(item) ? old : item
+  })
+  const isSame = items.length === before.length && items.every((item, at) => item === before[at])
+  return isSame ? before : items
+}
+function takeOver(before: AutomationGraph, next: AutomationGraph): AutomationGraph {
+  return { ...next, nodes: reuse(before.nodes, next.nodes), edges: reuse(before.edges, next.edges) }
+}
+const isSameContent = (one: AutomationGraph, other: AutomationGraph) =>
+  one.nodes === other.nodes && one.edges === other.edges
 
 /** The graph of a pane as it is edited, with steps back and forth. Graphs are replaced, never changed in place. */
 export function useAutomationGraphEditor({
@@ -69,13 +83,16 @@ export function useAutomationGraphEditor({
     if (readOnly()) return
     if (!nudge && waiting.value === 'nudge') record()
     const before = draftGraph.value
-    const next = normalizeAutomationGraph(graph)
+    const next = takeOver(before, normalizeAutomationGraph(graph))
+    const isSame = isSameContent(before, next)
+    // The canvas also tells of a view that it was given.
+    if (isSame && JSON.stringify(next.viewport) === JSON.stringify(before.viewport)) return
     draftGraph.value = next
     persist(next)
-    if (structureOf(next) !== structureOf(before)) {
-      if (nudge) recordSoon('nudge')
-      else record()
-    } else if (contentOf(next) !== contentOf(before)) recordSoon(waiting.value ?? 'content')
+    if (isSame) return
+    if (structureOf(next) === structureOf(before)) recordSoon(waiting.value ?? 'content')
+    else if (nudge) recordSoon('nudge')
+    else record()
   }
   function step(from: typeof undoList, to: typeof undoList): void {
     if (waiting.value) record()
@@ -145,15 +162,16 @@ export function useAutomationGraphEditor({
     loadGraph(graph: AutomationGraph | null): void {
       clearTimeout(timer)
       waiting.value = null
-      draftGraph.value = current = graph ?? EMPTY
+      draftGraph.value = current = toRaw(graph) ?? EMPTY
       undoList.value = redoList.value = []
       selectNode(current.nodes[0]?.id ?? null)
     },
     /** Takes over what was changed elsewhere, as one more step. */
     acceptGraph(graph: AutomationGraph): void {
-      if (contentOf(graph) === contentOf(draftGraph.value)) return
+      const next = takeOver(draftGraph.value, toRaw(graph))
+      if (isSameContent(next, draftGraph.value)) return
       if (waiting.value) record()
-      draftGraph.value = { ...graph, viewport: draftGraph.value.viewport }
+      draftGraph.value = { ...next, viewport: draftGraph.value.viewport }
       if (!findNode(selectedNodeId.value)) selectedNodeId.value = null
       if (!graph.edges.some(({ id }) => id === selectedEdgeId.value)) selectedEdgeId.value = null
       record()

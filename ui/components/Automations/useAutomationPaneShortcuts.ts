@@ -1,8 +1,11 @@
 import type { Automation } from '@shared/automations/records.ts'
 import { useEventListener } from '@vueuse/core'
-import { type AutomationPaneHandle, automationPaneHandles } from '@/commands/shortcuts/automation-handles.ts'
+import {
+  type AutomationPaneHandle,
+  useAutomationPaneHandles,
+} from '@/commands/shortcuts/automation-handles.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
-import { paneExtraShortcutScopes } from '@/commands/shortcuts/registries.ts'
+import { usePaneExtraShortcutScopes } from '@/commands/shortcuts/registries.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import type { PaneScope } from '@/components/Workspace/pane-scope.ts'
 import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
@@ -84,8 +87,8 @@ export function useAutomationPaneShortcuts(options: {
     name,
     () => !isEditableElement(document.activeElement) && act(),
   ])
-  automationPaneHandles.register(scope.paneId, Object.fromEntries(guarded) as AutomationPaneHandle)
-  paneExtraShortcutScopes.register(scope.paneId, ['automationPane'])
+  useAutomationPaneHandles().register(scope.paneId, Object.fromEntries(guarded) as AutomationPaneHandle)
+  usePaneExtraShortcutScopes().register(scope.paneId, ['automationPane'])
 
   const handleKeydown = useLocalShortcuts('automationPane', {
     undoAutomationGraph: did(editor.performUndo),

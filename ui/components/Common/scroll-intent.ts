@@ -1,3 +1,5 @@
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
+
 export interface ScrollIntentHandlers {
   /** A person scrolls or is about to; `unpins` when it leads upwards. */
   onIntent: (unpins?: boolean) => void
@@ -13,6 +15,8 @@ const KEYS = new Map([
   ['PageDown', false],
   ['PageUp', true],
   [' ', false],
+  // The page scrolls to what it reaches.
+  ['Tab', false],
 ])
 
 /** Tells a person's scrolling from what grows by itself; the answer ends it. */
@@ -36,9 +40,10 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
   listen(['touchstart'], () => (onTouchActive(true), onIntent()), passive)
   listen(['touchmove'], () => onIntent(), passive)
   listen(['touchend', 'touchcancel'], () => onTouchActive(false))
-  listen(['keydown'], ({ key }) => {
+  listen(['keydown'], ({ key, target }) => {
     const unpins = KEYS.get(key)
-    if (unpins !== undefined) onIntent(unpins)
+    // In a text they move the caret.
+    if (unpins !== undefined && !isEditableElement(target)) onIntent(unpins)
   })
   return () => controller.abort()
 }

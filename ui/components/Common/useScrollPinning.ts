@@ -24,6 +24,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
 
   let [hasIntent, wantsUnpin, hasPointer, hasTouch] = [false, false, false, false]
   let [intentFrame, followFrame] = [0, 0]
+  let isGliding = false
 
   const isUserActive = () => hasIntent || hasPointer || hasTouch
   const maximumOf = ({ clientHeight, scrollHeight }: HTMLElement) => Math.max(0, scrollHeight - clientHeight)
@@ -38,6 +39,11 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     const scroller = scrollRef.value
     if (scroller && isPinned.value && !isUserActive()) scroller.scrollTop = maximumOf(scroller)
     updateFar()
+  }
+  /** A smooth way down ends where the end was when it began. What else scrolls, such as a Tab key, goes where it wants. */
+  function onScrollEnd(): void {
+    if (isGliding) keepAtBottom()
+    isGliding = false
   }
   function stopFollow(): void {
     cancelAnimationFrame(followFrame)
@@ -90,7 +96,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   )
   watch([scrollRef, contentRef], ([scroller, content], [before]) => {
     unbind?.()
-    before?.removeEventListener('scrollend', keepAtBottom)
+    before?.removeEventListener('scrollend', onScrollEnd)
     sizes?.disconnect()
     changes.disconnect()
     if (!scroller) return
@@ -100,8 +106,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       onPointerActive: active => (hasPointer = active),
       onTouchActive: active => (hasTouch = active),
     })
-    // A smooth way down ends where the end was when it began.
-    scroller.addEventListener('scrollend', keepAtBottom)
+    scroller.addEventListener('scrollend', onScrollEnd)
     sizes?.observe(scroller)
     if (!content) return
     sizes?.observe(content)
@@ -127,6 +132,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
       endIntent()
       const scroller = scrollRef.value
       scroller?.scrollTo({ top: maximumOf(scroller), behavior: smooth ? 'smooth' : 'instant' })
+      isGliding = smooth
       if (smooth) return
       updateFar()
       notifyContentChanged()

@@ -3,7 +3,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import {
   buildCommitActionMenu,
-  COMMIT_COMMANDS,
+  gitCommitShortcutActions,
   type CommitAction,
   type CommitActionContext,
   type CommitActionSurface,
@@ -19,7 +19,7 @@ import { useGitFileActions } from './useGitFileActions.ts'
 export type MenuCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject' | 'head'>
 
 /** What keys do to the row of a commit that has the keyboard. */
-export const ROW_VERBS = Object.keys(COMMIT_COMMANDS) as CommitVerb[]
+export const ROW_VERBS = Object.keys(gitCommitShortcutActions) as CommitVerb[]
 
 export interface CommitMenu {
   itemsOf: (commit: MenuCommit, details?: { canBlameParent?: boolean }) => DropdownMenuItem[][]
@@ -77,7 +77,7 @@ export function useCommitMenu(options: {
   }
   const keysOf = (type: CommitAction['type']) => {
     const verb = options.shownKeys?.find(shown => shown === type)
-    return verb ? kbdsOf(COMMIT_COMMANDS[verb]) : []
+    return verb ? kbdsOf(gitCommitShortcutActions[verb]) : []
   }
   return {
     itemsOf(commit, details) {

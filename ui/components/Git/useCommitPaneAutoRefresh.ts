@@ -11,6 +11,8 @@ export function useCommitPaneAutoRefresh(
   isBusy: () => boolean,
   /** Null in the project's own folder. */
   worktreePath: () => string | null,
+  /** There is no folder to read; it may come back. */
+  isGone: () => boolean,
 ): void {
   const store = useVelmora()
   const isVisible = usePaneDataVisibility()
@@ -21,19 +23,22 @@ export function useCommitPaneAutoRefresh(
     const id = projectId()
     return id && isVisible.value ? (worktreePath() ?? store.getProjectById(id)?.path ?? null) : null
   })
+  async function read(id: string, linked: string | null): Promise<unknown> {
+    if (!linked) return await Promise.all([store.refreshGitWorktree(id), store.refreshGitProjectSummary(id)])
+    return isGone()
+      ? await store.refreshGitLinkedWorktrees(id)
+      : await store.refreshGitLinkedWorktree(id, linked)
+  }
   async function refresh(): Promise<void> {
     const id = projectId()
     if (!id) return
     running.value++
-    const linked = worktreePath()
-    await (linked
-      ? store.refreshGitLinkedWorktree(id, linked)
-      : Promise.all([store.refreshGitWorktree(id), store.refreshGitProjectSummary(id)]))
+    await read(id, worktreePath())
     running.value--
   }
   const markStale = () => void (isStale.value = true)
 
-  watch(path, markStale)
+  watch([path, isGone], markStale)
   watchEffect(() => {
     if (!isStale.value || !path.value || isBusy() || running.value) return
     isStale.value = false

@@ -1,6 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { computed, type ComputedRef } from 'vue'
-import { diffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
+import { useDiffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useDiffViewMode } from './useDiffViewMode.ts'
 
@@ -23,7 +23,7 @@ export function useDiffPaneMenuItems(paneId: string): ComputedRef<DropdownMenuIt
         label,
         icon: `i-lucide-${icon}`,
         kbds: kbdsOf(command),
-        onSelect: () => void diffPaneHandles.get(paneId)?.[verb](),
+        onSelect: () => void useDiffPaneHandles().get(paneId)?.[verb](),
       })),
       {
         label: isSplit ? 'Unified diff' : 'Side-by-side diff',

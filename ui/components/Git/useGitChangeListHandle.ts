@@ -1,5 +1,5 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
-import { gitChangeListHandles } from '@/commands/shortcuts/git-handles.ts'
+import { useGitChangeListHandles } from '@/commands/shortcuts/git-handles.ts'
 import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { type GitChangeSectionId, isConflictedChange } from '@/model/git/change-sections.ts'
 import { openPathInEditor } from '@/store/app/open-local.ts'
@@ -52,7 +52,7 @@ export function useGitChangeListHandle(list: {
       act()
       return true
     }
-  gitChangeListHandles.register(paneId, {
+  useGitChangeListHandles().register(paneId, {
     toggleStaged: onTarget(({ section, path }) => {
       if (section === 'conflicts') return false
       if (list.toggleHunk()) return true

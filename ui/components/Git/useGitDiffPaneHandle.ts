@@ -1,5 +1,5 @@
 import { type Ref, ref } from 'vue'
-import { diffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
+import { useDiffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
 import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import type { GitFileContext } from './git-repository.ts'
@@ -49,7 +49,7 @@ export function useGitDiffPaneHandle(source: {
   }
   const paneId = usePaneScope()?.paneId
   if (paneId)
-    diffPaneHandles.register(paneId, {
+    useDiffPaneHandles().register(paneId, {
       kind: 'git',
       nextFile: go(1),
       previousFile: go(-1),

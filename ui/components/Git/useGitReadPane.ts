@@ -1,6 +1,6 @@
 import type { BindingOf } from '@shared/workspace/pane-binding-types.ts'
 import { computed, type ComputedRef } from 'vue'
-import { type GitHistoryPaneHandle, gitHistoryPaneHandles } from '@/commands/shortcuts/git-handles.ts'
+import { type GitHistoryPaneHandle, useGitHistoryPaneHandles } from '@/commands/shortcuts/git-handles.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useGitPaneAutoRefresh } from './useGitPaneAutoRefresh.ts'
 
@@ -48,6 +48,6 @@ export function useGitReadPane<K extends GitKind>(options: {
     return true
   }
   const handle: GitHistoryPaneHandle = { refresh }
-  gitHistoryPaneHandles.register(paneId, handle)
+  useGitHistoryPaneHandles().register(paneId, handle)
   return { binding, isReading, refresh, offer: more => void Object.assign(handle, more) }
 }

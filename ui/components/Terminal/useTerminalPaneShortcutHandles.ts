@@ -1,6 +1,6 @@
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
-import { terminalPaneHandles } from '@/commands/shortcuts/registries.ts'
+import { useTerminalPaneHandles } from '@/commands/shortcuts/registries.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { TerminalEmulator } from './useTerminalEmulator.ts'
 
@@ -34,7 +34,7 @@ export function useTerminalPaneShortcutHandles({
     move(widget)
     return true
   }
-  terminalPaneHandles.register(paneId, {
+  useTerminalPaneHandles().register(paneId, {
     clear() {
       void clear().catch(onError)
       return true

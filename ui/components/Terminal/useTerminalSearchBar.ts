@@ -1,5 +1,5 @@
 import { type Ref, ref, watch } from 'vue'
-import { terminalSearchHandles } from '@/commands/shortcuts/terminal-search-handles.ts'
+import { useTerminalSearchPanes } from '@/commands/shortcuts/terminal-search-handles.ts'
 import type { TerminalSearch } from './useTerminalSearch.ts'
 
 interface SearchBarOptions extends Pick<
@@ -50,7 +50,7 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     toggleCaseSensitive: toggle(searchCaseSensitive),
     toggleWholeWord: toggle(searchWholeWord),
   }
-  terminalSearchHandles.register(paneId, handle)
+  useTerminalSearchPanes().register(paneId, handle)
 
   watch([searchOpen, searchTerm, searchCaseSensitive, searchWholeWord], () => {
     if (!searchOpen.value) return
@@ -63,7 +63,7 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     searchTerm,
     searchCaseSensitive,
     searchWholeWord,
-    openSearch: () => void terminalSearchHandles.get(paneId)?.open(),
+    openSearch: () => void useTerminalSearchPanes().get(paneId)?.open(),
     closeSearch,
   }
 }

@@ -7,4 +7,4 @@ export interface PaneNaming {
   /** Null lets the pane keep the name itself, over that of what it shows. */
   commit: () => ((name: string) => unknown) | null
 }
-export const paneNamings = createKeyedRegistry<PaneNaming>()
+export const usePaneNamings = createKeyedRegistry<PaneNaming>()

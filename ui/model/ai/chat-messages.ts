@@ -1,4 +1,5 @@
 import type { AiSession, AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import type { AgentRun } from '@shared/ai/thread-work.ts'
 import { type OptimisticSubmittedTurn, submittedTurnArrived } from './optimistic-turn.ts'
 import { pendingPromptMessage, pendingPromptsOf } from './pending-prompts.ts'
 import { turnRenderKey } from './turn-render-key.ts'
@@ -14,7 +15,7 @@ import {
 export type MessageCache = Map<string, { turn: AiTurn; context: string; key?: string; message: UiMessage }>
 
 type Shown = Pick<AiSession, 'turns' | 'queuedPrompts' | 'status' | 'mode' | 'threadId'> &
-  Partial<Pick<AiSessionView, 'dispatchingPrompts'>> & {
+  Partial<Pick<AiSessionView, 'agentRuns' | 'dispatchingPrompts'>> & {
     optimisticSubmittedTurn?: OptimisticSubmittedTurn | null
   }
 
@@ -49,6 +50,51 @@ function optimisticMessages(sent: OptimisticSubmittedTurn): UiMessage[] {
   ]
 }
 
+const runOf = ({ author }: Pick<AiTurn, 'author'>) => (author?.kind === 'agent' ? author.runId : undefined)
+const said = (text: string): AiTurn['items'] => [
+  { kind: 'text', segment: { id: 'report', text, streaming: false } },
+]
+function reportTurn({ agent, report, runId }: AgentRun): AiTurn {
+  const { id: agentId, ...named } = agent
+  const author = { kind: 'agent' as const, agentId, ...named, runId }
+  return {
+    id: `agent-report:${runId}`,
+    role: 'assistant',
+    streaming: false,
+    author,
+    items: said(report ?? ''),
+  }
+}
+/**
+ * The turns with what custom agents reported, in their own words. An agent that called one gets its report as a prompt;
+ * what the person asked of one stands where it came.
+ */
+function turnsWithReports({ agentRuns = [], queuedPrompts, turns }: Shown): readonly AiTurn[] {
+  if (!agentRuns.length) return turns
+  const handedOn = new Set([...turns, ...queuedPrompts].map(runOf))
+  const timeOf = ({ finishedAtMs }: AgentRun) => finishedAtMs ?? 0
+  const waiting = agentRuns
+    .filter(({ outcome, report, runId }) => outcome === 'done' && report && !handedOn.has(runId))
+    .toSorted((a, b) => timeOf(a) - timeOf(b))
+  const takeUntil = (time: number) => {
+    const { length: due } = waiting.filter(run => timeOf(run) < time)
+    return waiting.splice(0, due).map(reportTurn)
+  }
+  const shown = turns.flatMap((turn): AiTurn[] => {
+    if (turn.role !== 'user') return [turn]
+    const before = takeUntil(turn.submittedAtMs ?? 0)
+    const runId = runOf(turn)
+    if (!runId) return [...before, turn]
+    const report = agentRuns.find(run => run.runId === runId)?.report
+    const others = turn.items.filter(({ kind }) => kind !== 'text')
+    return [
+      ...before,
+      { ...turn, role: 'assistant', items: report ? [...said(report), ...others] : turn.items },
+    ]
+  })
+  return turns.at(-1)?.streaming ? shown : [...shown, ...takeUntil(Infinity)]
+}
+
 const isAnswer = (turn: AiTurn) =>
   turn.role === 'assistant' && turn.items.some(item => item.kind === 'text' && item.segment.text)
 
@@ -61,7 +107,7 @@ export function threadToChatMessages(
   cache?: MessageCache,
   variant: MessageVariant = 'parent',
 ): UiMessage[] {
-  const { turns } = session
+  const turns = turnsWithReports(session)
   const lastAnswer = turns.findLastIndex(isAnswer)
   const messages: UiMessage[] = []
   const kept = new Set<string>()
@@ -103,7 +149,7 @@ export function threadToChatMessages(
   if (cache) for (const id of cache.keys()) if (!kept.has(id)) cache.delete(id)
 
   const sent = session.optimisticSubmittedTurn
-  if (sent && !submittedTurnArrived(sent, turns)) messages.push(...optimisticMessages(sent))
+  if (sent && !submittedTurnArrived(sent, session.turns)) messages.push(...optimisticMessages(sent))
   if (variant === 'parent')
     messages.push(...pendingPromptsOf(session).map(waiting => pendingPromptMessage(session, waiting)))
   return messages

@@ -127,3 +127,36 @@ test('shows what was just sent and what steers, once each', () => {
   })
   expect(threadToChatMessages(arrived)).toHaveLength(1)
 })
+
+test("a custom agent's report stands in its own words where it came", () => {
+  const agent = { id: 'r', name: 'Reviewer', handle: 'reviewer', avatar: { icon: 'eye', color: 'blue' } }
+  const run = (runId: string, finishedAtMs: number) => ({
+    runId,
+    agent,
+    finishedAtMs,
+    outcome: 'done',
+    report: `Found ${runId}`,
+  })
+  const author = { kind: 'agent' as const, agentId: 'r', ...agent, runId: 'called' }
+  const turns = [
+    turn('user', [text('Ask them')], { submittedAtMs: 1 }),
+    turn('assistant', [text('I do')]),
+    turn('user', [text('Reviewer reported back:\n\nFound called')], { author, submittedAtMs: 5 }),
+    turn('assistant', [text('Thanks')]),
+  ]
+  const more = { agentRuns: [run('late', 9), run('called', 4), run('early', 3)] }
+  const shown = (last: object = {}) =>
+    threadToChatMessages(session([...turns.slice(0, 3), { ...turns[3]!, ...last }], more)).map(
+      ({ metadata, role }) => `${role}: ${metadata.copyText}`,
+    )
+  const always = [
+    'user: Ask them',
+    'assistant: I do',
+    'assistant: Found early',
+    'assistant: Found called',
+    'assistant: Thanks',
+  ]
+  expect(shown()).toEqual([...always, 'assistant: Found late'])
+  // The answer that is being written stays the last one.
+  expect(shown({ streaming: true })).toEqual(always)
+})

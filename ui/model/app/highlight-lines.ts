@@ -4,6 +4,8 @@ import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 /** Longer texts would keep everybody else waiting for seconds. */
 const MAX_TEXT = 1_500_000
 const MAX_LINE = 2000
+/** For one line. A language's first one takes long on a busy machine, and would keep half its colours. */
+const MAX_LINE_MS = 10_000
 
 const languages: Record<string, () => Promise<unknown>> = {
   bash: () => import('shiki/langs/bash.mjs'),
@@ -87,7 +89,12 @@ export async function highlightLines(text: string, lang: string | null): Promise
   if (!lang || !Object.hasOwn(languages, lang) || text.length > MAX_TEXT) return null
   const core = await prepare(lang)
   try {
-    const lines = core.codeToTokensBase(text, { lang, theme: 'roles', tokenizeMaxLineLength: MAX_LINE })
+    const lines = core.codeToTokensBase(text, {
+      lang,
+      theme: 'roles',
+      tokenizeMaxLineLength: MAX_LINE,
+      tokenizeTimeLimit: MAX_LINE_MS,
+    })
     return lines.map(tokens => {
       let html = ''
       let open = ''

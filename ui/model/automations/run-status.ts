@@ -25,9 +25,18 @@ export function findRunStep(run: AutomationDebugRun, nodeId: string): Automation
   const running = run.status === 'running' && steps.findLast(({ status }) => status === 'running')
   return running || steps.at(-1)
 }
-export function nodeRunStatus(run: AutomationDebugRun, nodeId: string): NodeRunStatus {
-  const status = findRunStep(run, nodeId)?.status
-  if (status) return status === 'running' && run.status === 'canceled' ? 'canceled' : status
+/** The same for all nodes at once, as a long run has thousands of steps. */
+export function mapRunSteps(run: AutomationDebugRun): Map<string, AutomationDebugStep> {
+  const last = run.steps.map(step => [step.nodeId, step] as const)
+  const running = run.status === 'running' ? last.filter(([, { status }]) => status === 'running') : []
+  return new Map([...last, ...running])
+}
+export function nodeRunStatus(
+  run: AutomationDebugRun,
+  nodeId: string,
+  step: AutomationDebugStep | null = findRunStep(run, nodeId) ?? null,
+): NodeRunStatus {
+  if (step) return step.status === 'running' && run.status === 'canceled' ? 'canceled' : step.status
   if (run.triggerNodeId === nodeId) return 'succeeded'
   return run.status === 'running' ? 'pending' : 'skipped'
 }
@@ -52,11 +61,11 @@ export function findRunningEdges(
   run: AutomationDebugRun,
   edges: readonly { id: string; source: string; sourceHandle: string | null; target: string }[],
 ): Set<string> {
-  const isRunning = (nodeId: string) =>
-    run.status === 'running' && run.steps.some(step => step.nodeId === nodeId && step.status === 'running')
+  if (run.status !== 'running') return new Set()
+  const steps = mapRunSteps(run)
   const running = edges.filter(({ source, sourceHandle, target }) => {
-    if (!isRunning(target)) return false
-    const step = findRunStep(run, source)
+    if (steps.get(target)?.status !== 'running') return false
+    const step = steps.get(source)
     const hasLeft = step?.status === 'succeeded' || source === run.triggerNodeId
     return hasLeft && (!sourceHandle || sourceHandle === step?.outHandle)
   })

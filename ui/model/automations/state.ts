@@ -7,6 +7,8 @@ export interface AutomationsAreaState {
     byAutomation: Record<string, AutomationDebugRunSummary[]>
     /** Those that were looked at, or have run since the page began. */
     whole: Record<string, AutomationDebugRun>
+    /** Those that go on, each with its automation. */
+    runningAutomationIdByExecutionId: Record<string, string>
     /** Automations whose runs are being read. */
     loading: Set<string>
     /** Steps whose process is being ended, each as `execution:step`. */
@@ -18,6 +20,13 @@ export interface AutomationsAreaState {
 
 export function defaultAutomationsAreaState(): AutomationsAreaState {
   return {
-    automationRuns: { byAutomation: {}, whole: {}, loading: new Set(), killing: new Set(), error: null },
+    automationRuns: {
+      byAutomation: {},
+      whole: {},
+      runningAutomationIdByExecutionId: {},
+      loading: new Set(),
+      killing: new Set(),
+      error: null,
+    },
   }
 }

@@ -4,13 +4,15 @@ const LEFT = 80
 const TOP = 120
 const COLUMN = 240
 const ROW = 140
+/** What a node covers at least. */
+const NODE = { width: 176, height: 60 }
 
 /** Where the next node goes when nobody has chosen a place. */
 export function nextFreeSlot({ nodes }: AutomationGraph): { x: number; y: number } {
   for (let slot = nodes.length; ; slot++) {
     const [x, y] = [LEFT + (slot % 3) * COLUMN, TOP + Math.floor(slot / 3) * ROW]
     const isTaken = nodes.some(
-      ({ position }) => Math.abs(position.x - x) < COLUMN && Math.abs(position.y - y) < ROW,
+      ({ position }) => Math.abs(position.x - x) < NODE.width && Math.abs(position.y - y) < NODE.height,
     )
     if (!isTaken) return { x, y }
   }

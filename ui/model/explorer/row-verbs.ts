@@ -1,5 +1,5 @@
 /** What a key can do with the row that has the keyboard, and the command whose key it is. */
-export const explorerRowVerbCommands = {
+export const explorerTreeShortcutActions = {
   rename: 'renameExplorerRow',
   newItem: 'newExplorerProjectItem',
   stop: 'stopExplorerRow',
@@ -23,7 +23,7 @@ export const explorerRowVerbCommands = {
   openInBrowser: 'openExplorerRowInBrowser',
 } as const
 
-export type ExplorerRowVerb = keyof typeof explorerRowVerbCommands
+export type ExplorerRowVerb = keyof typeof explorerTreeShortcutActions
 /** What of it a row knows. */
 export type ExplorerRowVerbs = Partial<Record<ExplorerRowVerb, () => unknown>>
 

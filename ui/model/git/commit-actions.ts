@@ -40,7 +40,7 @@ export interface CommitMenuItem {
 }
 
 /** The commands of what a key can do to the commit that has the keyboard. */
-export const COMMIT_COMMANDS = {
+export const gitCommitShortcutActions = {
   copyHash: 'copyGitCommitHash',
   cherryPick: 'cherryPickGitCommit',
   checkout: 'checkoutGitCommit',
@@ -49,7 +49,7 @@ export const COMMIT_COMMANDS = {
   createBranch: 'createGitBranchAtCommit',
   createTag: 'createGitTagAtCommit',
 } as const satisfies Partial<Record<CommitActionType, string>>
-export type CommitVerb = keyof typeof COMMIT_COMMANDS
+export type CommitVerb = keyof typeof gitCommitShortcutActions
 
 export function isCommitActionAvailable(
   { commit, isLocal, resetBranch }: Omit<CommitActionContext, 'surface'>,

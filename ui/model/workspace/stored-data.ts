@@ -5,6 +5,7 @@ import type {
   SavedDashboard,
   WorkspaceTab,
 } from '@shared/contract/workspace.ts'
+import { normalizeAutomationList } from '@shared/automations/normalize.ts'
 import { isPlainRecord, mapRecord, trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
 import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
 import { hasBoundPane } from '@shared/workspace/layout-tree.ts'
@@ -35,7 +36,7 @@ export function normalizeAppData(raw: Partial<AppData>): AppData {
     ...raw,
     projects,
     dashboards: list(raw.dashboards).map(dashboard => normalizeSavedDashboard(dashboard, projectIds)),
-    automations: list(raw.automations),
+    automations: normalizeAutomationList(raw.automations, [...projectIds]),
     libraryItems: list(raw.libraryItems),
     templates: list(raw.templates),
     defaultTemplateId: typeof raw.defaultTemplateId === 'string' ? raw.defaultTemplateId : null,

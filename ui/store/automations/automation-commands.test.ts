@@ -1,6 +1,6 @@
 import { newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation } from '@shared/automations/records.ts'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -27,4 +27,66 @@ it('shows a change at once, and takes it back when it couldn’t be kept', async
   await ended
   expect(shown()).toEqual([['Nightly', true]])
   expect(store.state.error).toBe('The disk is full.')
+})
+
+it('keeps what is changed while the backend is away, and has it stored when that is back', async () => {
+  Object.assign(backend.answers, {
+    rename_automation: ({ name }: { name: string }) => {
+      backend.stored.data.automations = [{ ...stored, name }]
+      return backend.stored.data
+    },
+    set_automation_enabled: ({ enabled }: { enabled: boolean }) => {
+      backend.stored.data.automations = backend.stored.data.automations.map(one => ({ ...one, enabled }))
+      return backend.stored.data
+    },
+  })
+  backend.report('restarting')
+  await store.renameAutomation(stored.id, ' Hourly ')
+  await store.setAutomationEnabled(stored.id, false)
+  expect(shown()).toEqual([['Hourly', false]])
+  backend.report('ready', 2)
+  await vi.waitFor(() =>
+    expect(backend.stored.data.automations).toMatchObject([{ name: 'Hourly', enabled: false }]),
+  )
+  expect(shown()).toEqual([['Hourly', false]])
+  expect(store.state.error).toBe('')
+})
+
+it('lets no answer take back a change that waits behind it', async () => {
+  backend.answers.rename_automation = () => backend.stored.data
+  backend.answers.set_automation_enabled = () => backend.stored.data
+  const release = backend.hold('set_automation_enabled')
+  const renamed = store.renameAutomation(stored.id, 'Nightly')
+  const disabled = store.setAutomationEnabled(stored.id, false)
+  await renamed
+  expect(shown()).toEqual([['Nightly', false]])
+  release()
+  await disabled
+  expect(shown()).toEqual([['Nightly', true]])
+})
+
+it('opens no pane for an automation that couldn’t be kept', async () => {
+  const before = store.state.tabs.length
+  backend.answers.add_automation = () => {
+    throw new Error('The disk is full.')
+  }
+  expect(await store.createAutomation('id:/shop')).toBe(null)
+  expect([store.state.tabs.length, store.state.error]).toEqual([before, 'The disk is full.'])
+  expect(shown()).toEqual([['Nightly', true]])
+})
+
+it('counts a run that ended or began while the list of runs was on its way', async () => {
+  backend.answers.get_automation_debug_run = () => null
+  backend.answers.list_running_automation_executions = () => [
+    { executionId: 'old', automationId: stored.id },
+    { executionId: 'going', automationId: stored.id },
+  ]
+  const release = backend.hold('list_running_automation_executions')
+  backend.report('restarting')
+  backend.report('ready', 2)
+  await vi.waitFor(() => expect(backend.countCalls('list_running_automation_executions')).toBe(2))
+  backend.emit('automation:execution:started', { executionId: 'new', automationId: stored.id })
+  backend.emit('automation:execution:finished', { executionId: 'old' })
+  release()
+  await vi.waitFor(() => expect(store.countRunningAutomationRuns(stored.id)).toBe(2))
 })

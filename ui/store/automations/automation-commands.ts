@@ -1,20 +1,23 @@
 import { copyAutomationRecord, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppData, Project } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { findWorkingFolder } from '@shared/workspace/tab-answers.ts'
 import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
 import type { Velmora } from '../store-slices.ts'
-import { changeAppData } from '../workspace/app-data.ts'
 import type { PaneTarget } from '../workspace/open-pane.ts'
+import type { AutomationChanges } from './automation-changes.ts'
 
 export interface AutomationCommands {
   /** Null for a project that is gone, and when it couldn't be kept. */
   createAutomation: (projectId: string, name?: string) => Promise<Automation | null>
+  /** The project in which the person works; null without projects. */
+  findProjectForNewAutomation: () => Project | null
   /** In the project in which the person works; null without projects. */
   createAutomationForActiveProject: (openIn?: 'dedicatedTab' | 'activeTab') => Promise<Automation | null>
   /** Fills the pane with it. */
@@ -34,6 +37,7 @@ type Needed = Pick<
   | 'addBindingToPaneTarget'
   | 'closeTabPane'
   | 'getProjectById'
+  | 'getProjectForCwd'
   | 'openAutomationPaneInDedicatedTab'
   | 'openPane'
   | 'resolveWorkspaceOpenContext'
@@ -45,16 +49,10 @@ const bindingOf = ({ id, name, projectId }: Automation) => createAutomationBindi
 export function createAutomationCommands(
   state: AppState,
   store: Needed,
+  changes: AutomationChanges,
   showUndoToast: ShowUndoToast,
 ): AutomationCommands {
   const find = (id: string) => state.data.automations.find(automation => automation.id === id)
-  /** One after the other, so that the last answer is the newest. */
-  let queue: Promise<unknown> = Promise.resolve()
-  function change(command: () => Promise<AppData>): Promise<AppData> {
-    const result = queue.then(() => changeAppData(state, command()))
-    queue = result.catch(() => {})
-    return result
-  }
   async function attempt(work: () => Promise<unknown>): Promise<boolean> {
     try {
       await work()
@@ -64,39 +62,20 @@ export function createAutomationCommands(
       return false
     }
   }
-  function list(automation: Automation): void {
-    const others = state.data.automations
-    state.data.automations = others.some(({ id }) => id === automation.id)
-      ? others.map(known => (known.id === automation.id ? automation : known))
-      : [...others, automation]
-  }
-  /** Shows a change at once; one that couldn't be kept is taken back. */
-  async function changeNow(automation: Automation, command: () => Promise<AppData>): Promise<void> {
-    const before = find(automation.id)
-    list(automation)
-    try {
-      await change(command)
-    } catch (error) {
-      const stored = changeAppData(
-        state,
-        invokeBackend('get_app_state', null).then(({ data }) => data),
-      )
-      await stored.catch(() => {
-        if (before) list(before)
-        else state.data.automations = state.data.automations.filter(({ id }) => id !== automation.id)
-      })
-      throw error
-    }
-  }
-  async function edit(automationId: string, patch: Partial<Automation>, command: () => Promise<AppData>) {
-    const automation = find(automationId)
-    await (automation ? changeNow({ ...automation, ...patch }, command) : change(command))
-  }
+  const edit = (id: string, patch: Partial<Automation>, command: () => Promise<AppData>) =>
+    changes.change({ id, edit: before => before && { ...before, ...patch }, command })
+  const keep = (automation: Automation) =>
+    changes.change({
+      id: automation.id,
+      edit: () => automation,
+      command: () => invokeBackend('add_automation', { automation }),
+    })
   const openInOwnTab: Open = ({ id }) => store.openAutomationPaneInDedicatedTab(id)
+  /** A pane of one that couldn't be kept would stay empty. */
   async function add(automation: Automation, open = openInOwnTab): Promise<Automation | null> {
-    const added = attempt(() => changeNow(automation, () => invokeBackend('add_automation', { automation })))
-    void open(automation)
-    return (await added) ? (find(automation.id) ?? automation) : null
+    if (!(await attempt(() => keep(automation)))) return null
+    await open(automation)
+    return find(automation.id) ?? automation
   }
   function panesOf(automationId: string): { tabId: string; paneId: string }[] {
     return state.tabs.flatMap(({ id: tabId, root }) =>
@@ -122,11 +101,19 @@ export function createAutomationCommands(
     }
   }
 
+  /** That of the first pane in which something runs; a tab may show several. */
+  function findProjectForNewAutomation(): Project | null {
+    const tab = store.activeTab.value
+    const folder = findWorkingFolder(tab?.root ?? null, state.data.projects)
+    return (folder && store.getProjectForCwd(folder)) || store.resolveWorkspaceOpenContext(tab).project
+  }
+
   return {
     createAutomation: async (projectId, name) =>
       store.getProjectById(projectId) ? await add(newAutomation(projectId, name)) : null,
+    findProjectForNewAutomation,
     async createAutomationForActiveProject(openIn = 'dedicatedTab') {
-      const { project } = store.resolveWorkspaceOpenContext(store.activeTab.value)
+      const project = findProjectForNewAutomation()
       if (!project) return null
       const inActiveTab: Open = automation =>
         store.openPane({ binding: bindingOf(automation), placement: { mode: 'activeTab' } })
@@ -143,6 +130,8 @@ export function createAutomationCommands(
       return source ? await add(copyAutomationRecord(source)) : null
     },
     async updateAutomationGraph(automationId, graph) {
+      // What was typed just before it was deleted comes too late.
+      if (!find(automationId)) return
       if (!hasBackend()) throw new Error('The backend isn’t running. Your changes stay here until it does.')
       await edit(automationId, { graph }, () =>
         invokeBackend('update_automation_graph', { automationId, graph }),
@@ -161,18 +150,18 @@ export function createAutomationCommands(
     },
     async deleteAutomation(automationId) {
       const automation = find(automationId)
-      const isDeleted =
-        automation &&
-        (await attempt(() => change(() => invokeBackend('delete_automation', { automationId }))))
-      if (!isDeleted) return
-      const panes = panesOf(automationId)
+      if (!automation) return
+      const command = () => invokeBackend('delete_automation', { automationId })
+      const remove = () => changes.change({ id: automationId, edit: () => undefined, command })
+      if (!(await attempt(remove))) return
       showUndoToast({
         title: 'Automation deleted',
         description: `"${automation.name}" was deleted.`,
         icon: 'lucide:trash-2',
-        undo: () => change(() => invokeBackend('add_automation', { automation })),
+        undo: () => keep(automation),
         finalize() {
-          for (const { tabId, paneId } of panes) store.closeTabPane(tabId, paneId, { undoToast: false })
+          for (const { tabId, paneId } of panesOf(automationId))
+            store.closeTabPane(tabId, paneId, { undoToast: false })
         },
       })
     },

@@ -1,8 +1,9 @@
 import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isStaleRun } from '@/model/automations/run-status.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
 
 const MAX_RUNS = 50
 
@@ -21,10 +22,16 @@ function summaryOf(run: AutomationDebugRun | undefined): AutomationDebugRunSumma
   const { steps, ...summary } = run
   return { ...summary, stepCount: steps.length + (run.omittedSteps ?? 0) }
 }
+function reasonOf(error: unknown): string {
+  const isTold = error instanceof Error || typeof error === 'string'
+  return (isTold && toErrorMessage(error)) || 'Failed to load automation debug runs.'
+}
 export function createAutomationRuns(state: AppState): {
   operations: AutomationRuns
   /** Takes over what is newer than what is known. */
   accept: (run: AutomationDebugRun) => void
+  noteStarted: (execution: { executionId: string; automationId: string }) => void
+  noteFinished: (execution: { executionId: string }) => void
   /** Reads what went on before the page was there, and how that ended which it still takes for running. */
   refreshRunning: () => Promise<void>
 } {
@@ -35,24 +42,43 @@ export function createAutomationRuns(state: AppState): {
     const others = (byAutomation[run.automationId] ?? []).filter(
       known => known.executionId !== run.executionId,
     )
-    byAutomation[run.automationId] = [summaryOf(run)!, ...others]
-      .toSorted((a, b) => b.startedAtMs - a.startedAtMs)
-      .slice(0, MAX_RUNS)
+    const runs = [summaryOf(run)!, ...others].toSorted((a, b) => b.startedAtMs - a.startedAtMs)
+    byAutomation[run.automationId] = runs.slice(0, MAX_RUNS)
+    // What fell off the list is read again when somebody looks at it.
+    for (const { executionId, status } of runs.slice(MAX_RUNS))
+      if (status !== 'running' && executionId !== run.executionId) delete whole[executionId]
   }
   async function attempt(work: () => Promise<unknown>): Promise<void> {
-    state.automationRuns.error = null
     try {
-      await work()
+      if (hasBackend()) await work()
     } catch (error) {
-      state.automationRuns.error = toErrorMessage(error)
+      state.automationRuns.error = reasonOf(error)
     }
   }
-  const countRunning = (automationId: string) =>
-    state.automationRuns.byAutomation[automationId]?.filter(({ status }) => status === 'running').length ?? 0
+
+  /** What is heard while the backend lists what runs: null for an execution that has ended. */
+  let heard: Map<string, string | null> | null = null
+  function noteStarted({ automationId, executionId }: { executionId: string; automationId: string }): void {
+    state.automationRuns.runningAutomationIdByExecutionId[executionId] = automationId
+    heard?.set(executionId, automationId)
+  }
+  function noteFinished({ executionId }: { executionId: string }): void {
+    delete state.automationRuns.runningAutomationIdByExecutionId[executionId]
+    heard?.set(executionId, null)
+  }
+  /** Steps of tasks without an automation of their own are only known by their runs. */
+  function countRunning(automationId: string): number {
+    const { byAutomation, runningAutomationIdByExecutionId: running } = state.automationRuns
+    const ids = Object.keys(running).filter(id => running[id] === automationId)
+    const shown = (byAutomation[automationId] ?? []).filter(({ status }) => status === 'running')
+    return new Set([...ids, ...shown.map(({ executionId }) => executionId)]).size
+  }
+
   const operations: AutomationRuns = {
     refreshAutomationDebugRuns: automationId =>
       attempt(async () => {
         const { byAutomation, loading, whole } = state.automationRuns
+        state.automationRuns.error = null
         loading.add(automationId)
         try {
           const runs = await invokeBackend('list_automation_debug_runs', { automationId, limit: MAX_RUNS })
@@ -65,11 +91,7 @@ export function createAutomationRuns(state: AppState): {
           loading.delete(automationId)
         }
       }),
-    loadAutomationDebugRun: executionId =>
-      attempt(async () => {
-        const run = await invokeBackend('get_automation_debug_run', { executionId })
-        if (run) accept(run)
-      }),
+    loadAutomationDebugRun: executionId => attempt(() => load(executionId)),
     cancelAutomationExecution: async executionId => {
       await invokeBackend('cancel_automation_execution', { executionId })
     },
@@ -78,9 +100,11 @@ export function createAutomationRuns(state: AppState): {
         const { killing } = state.automationRuns
         const key = `${executionId}:${stepId}`
         if (killing.has(key)) return
+        state.automationRuns.error = null
         killing.add(key)
         try {
           await invokeBackend('kill_automation_debug_step_process', { executionId, stepId })
+          await load(executionId)
         } finally {
           killing.delete(key)
         }
@@ -88,14 +112,30 @@ export function createAutomationRuns(state: AppState): {
     isAutomationRunning: automationId => countRunning(automationId) > 0,
     countRunningAutomationRuns: countRunning,
   }
+  async function load(executionId: string): Promise<void> {
+    const run = await invokeBackend('get_automation_debug_run', { executionId })
+    if (run) accept(run)
+  }
   async function refreshRunning(): Promise<void> {
-    const listed = await invokeBackend('list_running_automation_executions', null)
+    const isCurrent = createStaleResultGuard(state)
+    const own = (heard = new Map<string, string | null>())
+    const listed = await invokeBackend('list_running_automation_executions', null).finally(() => {
+      if (heard === own) heard = null
+    })
+    if (!isCurrent()) return
+    const running = new Map<string, string | null>([
+      ...listed.map(({ automationId, executionId }) => [executionId, automationId] as const),
+      ...own,
+    ])
+    state.automationRuns.runningAutomationIdByExecutionId = Object.fromEntries(
+      [...running].filter((entry): entry is [string, string] => entry[1] !== null),
+    )
     const known = Object.values(state.automationRuns.whole).filter(({ status }) => status === 'running')
-    const ids = new Set([...listed, ...known].map(({ executionId }) => executionId))
+    const ids = new Set([...running.keys(), ...known.map(({ executionId }) => executionId)])
     const runs = await Promise.all(
       [...ids].map(executionId => invokeBackend('get_automation_debug_run', { executionId })),
     )
-    for (const run of runs) if (run) accept(run)
+    if (isCurrent()) for (const run of runs) if (run) accept(run)
   }
-  return { operations, accept, refreshRunning }
+  return { operations, accept, noteStarted, noteFinished, refreshRunning }
 }

@@ -4,6 +4,7 @@ import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import { showSystemNotification } from '../inbox/system-notifications.ts'
 import type { Velmora } from '../store-slices.ts'
+import { createAutomationChanges } from './automation-changes.ts'
 import { type AutomationCommands, createAutomationCommands } from './automation-commands.ts'
 import { type AutomationRuns, createAutomationRuns } from './automation-runs.ts'
 import { answerAutomationAction } from './page-actions.ts'
@@ -13,10 +14,13 @@ export interface AutomationsOperations extends AutomationCommands, AutomationRun
 
 export function createAutomationsArea(state: AppState, store: Velmora): StoreArea<AutomationsOperations> {
   const runs = createAutomationRuns(state)
+  const changes = createAutomationChanges(state)
   const showUndoToast = createUndoToastManager(state, useToastQueue)
   return {
-    operations: { ...createAutomationCommands(state, store, showUndoToast), ...runs.operations },
+    operations: { ...createAutomationCommands(state, store, changes, showUndoToast), ...runs.operations },
     events: {
+      'automation:execution:started': runs.noteStarted,
+      'automation:execution:finished': runs.noteFinished,
       'automation:debug:run-updated': ({ run }) => runs.accept(run),
       'automation:action:request': request => answerAutomationAction(request, store),
       'automation:notification': ({ title, body, urgency }) =>
@@ -24,6 +28,7 @@ export function createAutomationsArea(state: AppState, store: Velmora): StoreAre
     },
     // Nothing starts by itself before there is a window that could show it.
     loads: {
+      load: [changes.storeUnsent],
       refresh: [
         () => invokeBackend('notify_automation_frontend_ready', null).catch(() => {}),
         () => runs.refreshRunning().catch(() => {}),

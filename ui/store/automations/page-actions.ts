@@ -36,9 +36,12 @@ export async function answerAutomationAction(
   store: Pick<Velmora, 'openAutomationShellPane'>,
 ): Promise<void> {
   const { actionId } = request
-  const answer = await act(request, store).then(
-    result => ({ result }),
-    (error: unknown) => ({ error: toErrorMessage(error) }),
-  )
-  await invokeBackend('complete_automation_action', { actionId, ...answer })
+  try {
+    const result = await act(request, store)
+    await invokeBackend('complete_automation_action', { actionId, result })
+  } catch (error) {
+    // The run must not wait for an answer that couldn't be sent.
+    const answer = { actionId, error: toErrorMessage(error) }
+    await invokeBackend('complete_automation_action', answer).catch(() => {})
+  }
 }

@@ -66,11 +66,12 @@ export function createLinkedWorktrees(
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
         forgetMergePreviews(git, projectId, worktreePath)
         publishWorktrees(projectId, reply.worktrees)
+        const kept = reply.worktrees.some(({ path }) => path === worktreePath)
+        // At once: what is still shown of it would be read from a folder that is gone.
+        if (!kept) closeDeletedGitWorktreeTabs(worktreePath)
         const { repoSnapshot } = reply
         await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
-        const kept = reply.worktrees.some(({ path }) => path === worktreePath)
         if (kept) await reads.refreshGitLinkedWorktree(projectId, worktreePath)
-        else closeDeletedGitWorktreeTabs(worktreePath)
         return { kept }
       } catch (error) {
         fail(error, { silent: true })

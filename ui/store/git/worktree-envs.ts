@@ -2,11 +2,13 @@ import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
 import type { Velmora } from '../store-slices.ts'
+import { forgetMergePreviews } from './linked-worktrees.ts'
 
 export interface WorktreeEnvsSlice {
   /** Reads a project's worktrees and where its own checkout stands. */
@@ -150,6 +152,9 @@ export function createWorktreeEnvsSlice(
         // A program that still writes into the folder would keep it from going.
         await invokeBackend('release_env_terminal_runtimes', { envId })
         const { worktrees } = await invokeBackend('delete_git_worktree', request)
+        // Another one may be made at the same place.
+        delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
+        forgetMergePreviews(git, projectId, worktreePath)
         publishChange(projectId, worktrees)
         store.closeDeletedGitWorktreeTabs(worktreePath)
         return true

@@ -7,9 +7,9 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 /** The panel, a new automation, what can be started by hand, and copies of those there are. */
 export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
-  const { activeTab, isProjectFolderMissing, resolveWorkspaceOpenContext, state } = store
+  const { findProjectForNewAutomation, isProjectFolderMissing, state } = store
   const projects = new Map(orderedProjects(store).map(project => [project.id, project]))
-  const { project: active } = resolveWorkspaceOpenContext(activeTab.value)
+  const active = findProjectForNewAutomation()
   const automations = state.data.automations.filter(({ projectId }) => !isProjectFolderMissing(projectId))
   const belonging = (projectId: string, context: string) => {
     const name = projects.get(projectId)?.name

@@ -34,12 +34,13 @@ function buildItem({ key, icon, fields, ...shown }: GitItem, project?: Project):
   }
 }
 
-/** Reads the last commits anew where they are no longer the last ones. */
-export function refreshPaletteCommits(store: Velmora): void {
+/** Reads the last commits anew where they are no longer the last ones, and worktrees that nothing has listed yet. */
+export function refreshPaletteGit(store: Velmora): void {
   for (const { id } of orderedProjects(store)) {
     const snapshot = store.getGitRepoSnapshot(id)
     if (snapshot && (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha)
       void store.refreshGitProject(id, { includeWorktrees: false, silent: true })
+    if (snapshot && !store.state.git.linkedWorktrees[id]) void store.refreshProjectEnvs(id)
   }
 }
 

@@ -3,7 +3,7 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
-import { AI_PANE_COMMANDS, aiPaneHandles } from '../ai-pane-handles.ts'
+import { aiPaneShortcutActions, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -16,34 +16,10 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       return !!context
     })
   return {
-    openAppAiPrompt() {
-      if (areShortcutsBlockedByModal()) return false
-      store.toggleRailView('ai')
-      store.railComposerFocusPending.value = store.isRailViewShown('ai')
-      return true
-    },
-    aiRailNewThread() {
-      if (areShortcutsBlockedByModal()) return false
-      store.startRailThread()
-      return true
-    },
-    aiRailThreadList() {
-      const isListShown = store.isRailViewShown('ai') && store.state.aiRail.view === 'list'
-      const isInSight = !!store.pinnedRailShown.value || !useExplorerPaneLayout().explorerCollapsed.value
-      if (areShortcutsBlockedByModal() || (isListShown && isInSight)) return false
-      store.showRailList()
-      return true
-    },
-    aiRailOpenInPane() {
-      if (areShortcutsBlockedByModal()) return false
-      const { threadId, view } = store.state.aiRail
-      if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
-      return handledAction(store, () => store.openRailThreadInPane(threadId))()
-    },
     ...Object.fromEntries(
-      AI_PANE_COMMANDS.map(command => [
+      aiPaneShortcutActions.map(command => [
         command,
-        () => target.withActivePane(paneId => aiPaneHandles.get(paneId)?.[command]() ?? false),
+        () => target.withActivePane(paneId => useAiPaneRegistry().get(paneId)?.[command]() ?? false),
       ]),
     ),
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),
@@ -64,3 +40,31 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     openSelectionSinkPicker: withSelection(context => useContextRouting().openSinkPicker(context)),
   }
 }
+
+/** The assistant beside the explorer. */
+export const createAiRailShortcutHandlers: ShortcutHandlerGroup = store => ({
+  openAppAiPrompt() {
+    if (areShortcutsBlockedByModal()) return false
+    store.toggleRailView('ai')
+    store.railComposerFocusPending.value = store.isRailViewShown('ai')
+    return true
+  },
+  aiRailNewThread() {
+    if (areShortcutsBlockedByModal()) return false
+    store.startRailThread()
+    return true
+  },
+  aiRailThreadList() {
+    const isListShown = store.isRailViewShown('ai') && store.state.aiRail.view === 'list'
+    const isInSight = !!store.pinnedRailShown.value || !useExplorerPaneLayout().explorerCollapsed.value
+    if (areShortcutsBlockedByModal() || (isListShown && isInSight)) return false
+    store.showRailList()
+    return true
+  },
+  aiRailOpenInPane() {
+    if (areShortcutsBlockedByModal()) return false
+    const { threadId, view } = store.state.aiRail
+    if (view !== 'thread' || !threadId || !store.getAiThreadSummary(threadId)) return false
+    return handledAction(store, () => store.openRailThreadInPane(threadId))()
+  },
+})

@@ -1,6 +1,6 @@
 import { envsShowInSidePane } from '@shared/project-envs.ts'
 import { isGlanceTabId } from '@/model/workspace/tab-lookup.ts'
-import { paneEnvPickers } from '../pane-env-pickers.ts'
+import { usePaneEnvPickerHandles } from '../pane-env-pickers.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 export const createEnvironmentShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -11,7 +11,8 @@ export const createEnvironmentShortcutHandlers: ShortcutHandlerGroup = (store, t
       state.envSidePane = { ...state.envSidePane, collapsed: !state.envSidePane.collapsed }
       return true
     },
-    openPaneEnvPicker: () => target.withActivePane(paneId => paneEnvPickers.get(paneId)?.open() ?? false),
+    openPaneEnvPicker: () =>
+      target.withActivePane(paneId => usePaneEnvPickerHandles().get(paneId)?.open() ?? false),
     /** Makes a worktree of the project in the active pane, in which the tab then works. */
     createWorktreeEnv() {
       const tab = target.getShortcutTargetTab()

@@ -4,8 +4,8 @@ import { nextExplorerTree } from '@/model/explorer/explorer-trees.ts'
 import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
-import { type ExplorerRowVerb, explorerRowVerbCommands } from '@/model/explorer/row-verbs.ts'
-import { type ExplorerTree, explorerTrees } from '../registries.ts'
+import { type ExplorerRowVerb, explorerTreeShortcutActions } from '@/model/explorer/row-verbs.ts'
+import { type ExplorerTree, useExplorerTreeRegistry } from '../registries.ts'
 import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
@@ -29,7 +29,7 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
     explorer.revealFloatingExplorer()
     await nextTick()
     for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
-      const tree = explorerTrees.get(panel)
+      const tree = useExplorerTreeRegistry().get(panel)
       if (tree) return tree[how]()
       await new Promise(requestAnimationFrame)
     }
@@ -49,12 +49,12 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
 
   const focusedTree = (): ExplorerTree | null => {
     const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
-    return explorerTrees.get(panel?.dataset.explorerPanel)
+    return useExplorerTreeRegistry().get(panel?.dataset.explorerPanel)
   }
   const onRow = (verb: ExplorerRowVerb) => () => focusedTree()?.actOnRow(verb) ?? false
 
   const rowHandlers = Object.fromEntries(
-    Object.entries(explorerRowVerbCommands).map(([verb, command]) => [
+    Object.entries(explorerTreeShortcutActions).map(([verb, command]) => [
       command,
       onRow(verb as ExplorerRowVerb),
     ]),

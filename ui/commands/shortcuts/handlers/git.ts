@@ -1,20 +1,11 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { COMMIT_COMMANDS, type CommitVerb } from '@/model/git/commit-actions.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
-import {
-  diffPaneHandles,
-  type GitChangeListHandle,
-  gitChangeListHandles,
-  type GitDiffPaneHandle,
-  type GitHistoryPaneHandle,
-  gitHistoryPaneHandles,
-} from '../git-handles.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId } from '../git-target.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** What can be done to the repository of the active pane, and to what the pane shows of it. */
+/** What can be done to the repository of the active pane. */
 export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const { git } = store.state
   const actions = useGitActions()
@@ -49,25 +40,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     return true
   }
 
-  const onDiff = (act: (handle: GitDiffPaneHandle) => boolean) => () =>
-    target.withActivePane(paneId => {
-      const handle = diffPaneHandles.get(paneId)
-      return !!handle && act(handle)
-    })
-  const onChanges = (verb: keyof GitChangeListHandle) => () =>
-    target.withActivePane(paneId => gitChangeListHandles.get(paneId)?.[verb]() ?? false)
-  const onHistory = (verb: Exclude<keyof GitHistoryPaneHandle, 'runCommitVerb'>) => () =>
-    target.withActivePane(paneId => gitHistoryPaneHandles.get(paneId)?.[verb]?.() ?? false)
-
-  const onCommit = (verb: CommitVerb) => () =>
-    target.withActivePane(paneId => gitHistoryPaneHandles.get(paneId)?.runCommitVerb?.(verb) ?? false)
-  const commitVerbs = Object.entries(COMMIT_COMMANDS).map(([verb, command]) => [
-    command,
-    onCommit(verb as CommitVerb),
-  ])
-
   return {
-    ...Object.fromEntries(commitVerbs),
     openGitCommitPane: onRepository(({ id, path, name }) =>
       store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
     ),
@@ -84,32 +57,5 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     popLatestGitStash: inProject(stashes.popLatestStash),
     continueGitOperation: onOperation('continueOperation'),
     abortGitOperation: onOperation('abortOperation'),
-
-    toggleGitChangeStaged: onChanges('toggleStaged'),
-    discardGitChange: onChanges('discard'),
-    openGitChangeInEditor: onChanges('openInEditor'),
-    stageAllGitChanges: onChanges('stageAll'),
-    unstageAllGitChanges: onChanges('unstageAll'),
-    discardAllGitChanges: onChanges('discardAll'),
-
-    refreshGitPane: onHistory('refresh'),
-    gitCommitGraphFilterBranches: onHistory('filterBranches'),
-    toggleGitBlameIgnoreWhitespace: onHistory('toggleBlameIgnoreWhitespace'),
-
-    gitDiffNextFile: onDiff(handle => handle.nextFile()),
-    gitDiffPreviousFile: onDiff(handle => handle.previousFile()),
-    gitDiffJumpToFile: onDiff(handle => handle.openFilePicker()),
-    gitDiffNextHunk: onDiff(handle => handle.nextHunk()),
-    gitDiffPreviousHunk: onDiff(handle => handle.previousHunk()),
-    gitDiffToggleFileCollapsed: onDiff(handle => handle.toggleActiveFileCollapsed()),
-    gitDiffExpandAllFiles: onDiff(handle => handle.setAllFilesCollapsed(false)),
-    gitDiffCollapseAllFiles: onDiff(handle => handle.setAllFilesCollapsed(true)),
-    gitDiffOpenFileHistory: onDiff(handle => handle.openActiveFileHistory()),
-    gitDiffBlameFile: onDiff(handle => handle.blameActiveFile()),
-    toggleGitDiffViewMode: onDiff(() => {
-      const { settingsDraft } = store.state
-      settingsDraft.gitDiffViewMode = settingsDraft.gitDiffViewMode === 'split' ? 'unified' : 'split'
-      return true
-    }),
   }
 }

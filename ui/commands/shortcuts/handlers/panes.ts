@@ -1,5 +1,5 @@
 import { movePaneOutOfStack } from '../pane-actions.ts'
-import { paneRenameHandles, terminalPaneHandles } from '../registries.ts'
+import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the pane in which the person is. */
@@ -8,21 +8,12 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     const pane = target.getWorkspacePane()
     return !!pane && handledAction(store, () => act(pane.tab.id, pane.paneId))()
   }
-  const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>
-    target.withPaneScriptAction(action, paneId => handledAction(store, () => act(paneId))())
   const outOfStack = (zone: 'right' | 'bottom') => () => {
     const pane = target.getWorkspacePane()
     return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
   }
 
   return {
-    runCurrentPane: onScript('run', store.runScript),
-    restartCurrentPane: onScript('restart', store.restartScript),
-    stopCurrentPane: onScript('stop', store.stopScript),
-    runAllInActiveTab: handledAction(store, store.runAllInActiveTab),
-    restartAllInActiveTab: handledAction(store, store.restartAllInActiveTab),
-    stopAllInActiveTab: handledAction(store, store.stopAllInActiveTab),
-
     splitPaneRight: onPane((tabId, paneId) => store.splitTabPane(tabId, paneId, 'horizontal')),
     splitPaneDown: onPane((tabId, paneId) => store.splitTabPane(tabId, paneId, 'vertical')),
     togglePaneFullscreen: onPane(store.togglePaneFullscreen),
@@ -35,7 +26,8 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     },
     renameCurrentPane: () =>
       target.withActivePane(
-        paneId => paneRenameHandles.get(paneId)?.rename() || !!terminalPaneHandles.get(paneId)?.edit(),
+        paneId =>
+          usePaneRenameHandles().get(paneId)?.rename() || !!useTerminalPaneHandles().get(paneId)?.edit(),
       ),
     focusPaneLeft: () => store.focusPaneInDirection('left'),
     focusPaneRight: () => store.focusPaneInDirection('right'),
@@ -43,5 +35,19 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     focusPaneDown: () => store.focusPaneInDirection('down'),
     switchStackTabLeft: () => store.switchStackTab('left'),
     switchStackTabRight: () => store.switchStackTab('right'),
+  }
+}
+
+/** What runs or stops the scripts of the active pane and tab. */
+export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
+  const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>
+    target.withPaneScriptAction(action, paneId => handledAction(store, () => act(paneId))())
+  return {
+    runCurrentPane: onScript('run', store.runScript),
+    restartCurrentPane: onScript('restart', store.restartScript),
+    stopCurrentPane: onScript('stop', store.stopScript),
+    runAllInActiveTab: handledAction(store, store.runAllInActiveTab),
+    restartAllInActiveTab: handledAction(store, store.restartAllInActiveTab),
+    stopAllInActiveTab: handledAction(store, store.stopAllInActiveTab),
   }
 }

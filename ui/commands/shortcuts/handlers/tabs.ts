@@ -1,7 +1,7 @@
 import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import { tabRenameHandles } from '../registries.ts'
+import { useTabRenameHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup, type ShortcutHandlerMap } from './types.ts'
 
 export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store => {
@@ -45,7 +45,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
       state.data.projects.length > 0 && handledAction(store, store.newAiPaneInActiveTab)(),
     newAiPaneInDedicatedTab: () =>
       state.data.projects.length > 0 && handledAction(store, store.newAiPaneInDedicatedTab)(),
-    renameWorkspaceTab: () => tabRenameHandles.get('workspace')?.rename(state.activeTabId) ?? false,
+    renameWorkspaceTab: () => useTabRenameHandles().get('workspace')?.rename(state.activeTabId) ?? false,
     duplicateWorkspaceTab: () =>
       !!tabs.value[activeIndex()]?.root &&
       handledAction(store, () => store.duplicateTab(state.activeTabId))(),

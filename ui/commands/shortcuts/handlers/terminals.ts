@@ -1,26 +1,26 @@
-import { type TerminalPaneHandle, terminalPaneHandles } from '../registries.ts'
-import { type TerminalSearchHandle, terminalSearchHandles } from '../terminal-search-handles.ts'
-import type { ShortcutHandlerGroup } from './types.ts'
+import { useTerminalPaneHandles } from '../registries.ts'
+import { useTerminalSearchPanes } from '../terminal-search-handles.ts'
+import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
+
+const terminalPaneShortcutActions = {
+  clear: 'clearTerminal',
+  openLinks: 'openTerminalLinks',
+  scrollToTop: 'scrollTerminalToTop',
+  scrollToBottom: 'scrollTerminalToBottom',
+  selectAll: 'selectAllTerminal',
+  copySelection: 'copyTerminalSelection',
+  paste: 'pasteIntoTerminal',
+} as const
+const TERMINAL_SEARCH_ACTIONS = {
+  open: 'openTerminalSearch',
+  findNext: 'findNextTerminalMatch',
+  findPrevious: 'findPreviousTerminalMatch',
+  toggleCaseSensitive: 'toggleTerminalSearchCase',
+  toggleWholeWord: 'toggleTerminalSearchWholeWord',
+} as const
 
 /** What the terminal in the active pane can do. */
-export const createTerminalShortcutHandlers: ShortcutHandlerGroup = (_store, target) => {
-  const onTerminal = (verb: keyof TerminalPaneHandle) => () =>
-    target.withActivePane(paneId => terminalPaneHandles.get(paneId)?.[verb]() ?? false)
-  const onSearch = (verb: keyof TerminalSearchHandle) => () =>
-    target.withActivePane(paneId => terminalSearchHandles.get(paneId)?.[verb]() ?? false)
-
-  return {
-    openTerminalSearch: onSearch('open'),
-    clearTerminal: onTerminal('clear'),
-    openTerminalLinks: onTerminal('openLinks'),
-    scrollTerminalToTop: onTerminal('scrollToTop'),
-    scrollTerminalToBottom: onTerminal('scrollToBottom'),
-    selectAllTerminal: onTerminal('selectAll'),
-    findNextTerminalMatch: onSearch('findNext'),
-    findPreviousTerminalMatch: onSearch('findPrevious'),
-    toggleTerminalSearchCase: onSearch('toggleCaseSensitive'),
-    toggleTerminalSearchWholeWord: onSearch('toggleWholeWord'),
-    copyTerminalSelection: onTerminal('copySelection'),
-    pasteIntoTerminal: onTerminal('paste'),
-  }
-}
+export const createTerminalShortcutHandlers: ShortcutHandlerGroup = (_store, target) => ({
+  ...forwardVerbs(target, useTerminalPaneHandles(), terminalPaneShortcutActions),
+  ...forwardVerbs(target, useTerminalSearchPanes(), TERMINAL_SEARCH_ACTIONS),
+})

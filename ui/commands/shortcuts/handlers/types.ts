@@ -1,5 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import type { KeyedRegistry } from '../registries.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 
 /** Answers whether it acted; else the next command on the same key has its turn. */
@@ -17,4 +18,22 @@ export function handledAction(store: Velmora, act: () => unknown): ShortcutHandl
       })
     return true
   }
+}
+
+/** Commands that the active pane carries out itself, by the verb of its handle; one without the verb declines. */
+export function forwardVerbs<T extends object>(
+  target: ShortcutTarget,
+  registry: KeyedRegistry<T>,
+  commands: { [verb in keyof T]?: string },
+): ShortcutHandlerMap {
+  return Object.fromEntries(
+    Object.entries<string>(commands as Record<string, string>).map(([verb, command]) => [
+      command,
+      () =>
+        target.withActivePane(paneId => {
+          const handle = registry.get(paneId) as Record<string, (() => boolean) | undefined> | null
+          return handle?.[verb]?.() ?? false
+        }),
+    ]),
+  )
 }

@@ -10,7 +10,7 @@ import { windowFullscreenRequested } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the window as a whole. */
-export const createWindowShortcutHandlers: ShortcutHandlerGroup = store => {
+export const createInterfaceZoomShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
   const scheme = useColorScheme()
 

@@ -102,6 +102,10 @@ export function useComposerEditor(options: {
         'aria-multiline': 'true',
       },
       handleKeyDown: (_, event) => options.handleKeyDown(event),
+      handleDOMEvents: {
+        // The editor would keep it for itself, and a dialog around it couldn't be closed.
+        keydown: (_, event) => event.key === 'Escape' && !suggestions.some(({ menu }) => menu.open),
+      },
       // With its empty lines, which the editor's own way would drop.
       clipboardTextParser: (text, _place, _plain, { state }) =>
         Slice.maxOpen(state.schema.nodeFromJSON(plainTextDocument(text)).content),

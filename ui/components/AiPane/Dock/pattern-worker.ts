@@ -8,3 +8,4 @@ onmessage = ({
   } catch {}
   postMessage({ id, fits })
 }
+postMessage('ready')

@@ -74,6 +74,9 @@ export function useAskUserForm(
   const touched = reactive(new Set<string>())
 
   const rows = computed(() => listAskUserRows(requests()))
+  // The first check takes a while; by the time that something is written, it is done.
+  for (const { questions } of requests())
+    for (const { pattern } of questions) if (pattern) fitsPattern(pattern, '')
   const step = computed(() => Math.max(0, Math.min(wanted.value, rows.value.length - 1)))
   const row = computed(() => rows.value[step.value] ?? null)
   const errors = computed(() => askUserErrors(rows.value, fitsPattern))

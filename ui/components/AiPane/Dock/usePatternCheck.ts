@@ -8,17 +8,24 @@ const TIME_LIMIT_MS = 500
  */
 export function usePatternCheck(): (pattern: string, text: string) => boolean {
   const known = reactive(new Map<string, boolean>())
-  let worker: Worker | null = null
+  let checker: Promise<Worker> | null = null
   let next = 0
 
+  /** Answers once the worker runs: its start can take longer than any check may. */
+  const start = () =>
+    new Promise<Worker>(resolve => {
+      const worker = new Worker(new URL('./pattern-worker.ts', import.meta.url), { type: 'module' })
+      worker.addEventListener('message', () => resolve(worker), { once: true })
+    })
   function stop(): void {
-    worker?.terminate()
-    worker = null
+    void checker?.then(worker => worker.terminate())
+    checker = null
   }
-  function check(key: string, pattern: string, text: string): void {
-    worker ??= new Worker(new URL('./pattern-worker.ts', import.meta.url), { type: 'module' })
+  async function check(key: string, pattern: string, text: string): Promise<void> {
+    const own = (checker ??= start())
+    const worker = await own
     const id = next++
-    const timer = setTimeout(stop, TIME_LIMIT_MS)
+    const timer = setTimeout(() => own === checker && stop(), TIME_LIMIT_MS)
     worker.addEventListener('message', ({ data }: MessageEvent<{ id: number; fits: boolean }>) => {
       if (data.id !== id) return
       clearTimeout(timer)
@@ -34,7 +41,7 @@ export function usePatternCheck(): (pattern: string, text: string) => boolean {
       queueMicrotask(() => {
         if (known.has(key)) return
         known.set(key, true)
-        check(key, pattern, text)
+        void check(key, pattern, text)
       })
     }
     return fits ?? true

@@ -1,5 +1,5 @@
 import { nextTick } from 'vue'
-import { aiPaneHandles } from '@/commands/shortcuts/ai-pane-handles.ts'
+import { useAiPaneRegistry } from '@/commands/shortcuts/ai-pane-handles.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 
 const ATTEMPTS = 20
@@ -29,7 +29,7 @@ export async function focusOpenedRequest(
   if (isInRail) store.railComposerFocusPending.value = false
   await nextTick()
   for (let attempt = 0; attempt < ATTEMPTS && isThere(); attempt++) {
-    if (isInRail ? focusInRail() : paneId && aiPaneHandles.get(paneId)?.focusAiPendingInput()) return
+    if (isInRail ? focusInRail() : paneId && useAiPaneRegistry().get(paneId)?.focusAiPendingInput()) return
     await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
   }
 }

@@ -44,14 +44,21 @@ export const actionFields: InspectorFields = {
       key: 'urgency',
       label: 'Urgency',
       kind: 'select',
+      few: true,
       options: options({ low: 'Low', normal: 'Normal', high: 'High' }),
     },
   ],
   openAction: [
-    { key: 'targetKind', label: 'Target', kind: 'select', options: options({ url: 'URL', file: 'File' }) },
+    {
+      key: 'targetKind',
+      label: 'Target',
+      kind: 'select',
+      few: true,
+      options: options({ url: 'URL', file: 'File' }),
+    },
     text('url', 'URL', {
       shown: is('targetKind', 'url'),
-      placeholder: 'https://example.com',
+      placeholder: 'https://example.com or vscode://file/home/me/notes.md',
       help: 'Supports {{ var }} templates and any OS-handled URL scheme.',
     }),
     { ...project, shown: isNot('targetKind', 'url') },

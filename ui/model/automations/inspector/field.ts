@@ -37,6 +37,8 @@ export type InspectorField =
       options: readonly FieldOption[]
       /** All of them are seen. */
       tabs?: boolean
+      /** Too few to search among. */
+      few?: boolean
       empty?: null
       /** Something else can be typed, such as a template. */
       creatable?: boolean

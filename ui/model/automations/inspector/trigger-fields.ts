@@ -19,6 +19,7 @@ export const triggerFields: InspectorFields = {
       key: 'event',
       label: 'Event',
       kind: 'select',
+      few: true,
       options: options({
         turnFinished: 'Turn finished',
         turnFailed: 'Turn failed or stopped',
@@ -29,6 +30,7 @@ export const triggerFields: InspectorFields = {
       key: 'pending',
       label: 'Waiting for',
       kind: 'select',
+      few: true,
       shown: is('event', 'needsInput'),
       options: options({
         any: 'Any input',

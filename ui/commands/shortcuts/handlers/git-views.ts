@@ -1,0 +1,80 @@
+import { type CommitVerb, gitCommitShortcutActions } from '@/model/git/commit-actions.ts'
+import {
+  type GitDiffPaneHandle,
+  useDiffPaneHandles,
+  useGitChangeListHandles,
+  useGitHistoryPaneHandles,
+} from '../git-handles.ts'
+import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
+
+/** The list of changes in the active pane. */
+export const createGitChangeListShortcutHandlers: ShortcutHandlerGroup = (_store, target) =>
+  forwardVerbs(target, useGitChangeListHandles(), {
+    toggleStaged: 'toggleGitChangeStaged',
+    discard: 'discardGitChange',
+    openInEditor: 'openGitChangeInEditor',
+    stageAll: 'stageAllGitChanges',
+    unstageAll: 'unstageAllGitChanges',
+    discardAll: 'discardAllGitChanges',
+  })
+
+/** A pane that shows commits, and the one in it that has the keyboard. */
+export const createGitHistoryShortcutHandlers: ShortcutHandlerGroup = (_store, target) => {
+  const onCommit = (verb: CommitVerb) => () =>
+    target.withActivePane(paneId => useGitHistoryPaneHandles().get(paneId)?.runCommitVerb?.(verb) ?? false)
+  return {
+    ...forwardVerbs(target, useGitHistoryPaneHandles(), {
+      refresh: 'refreshGitPane',
+      filterBranches: 'gitCommitGraphFilterBranches',
+      toggleBlameIgnoreWhitespace: 'toggleGitBlameIgnoreWhitespace',
+    }),
+    ...Object.fromEntries(
+      Object.entries(gitCommitShortcutActions).map(([verb, command]) => [
+        command,
+        onCommit(verb as CommitVerb),
+      ]),
+    ),
+  }
+}
+
+const gitDiffShortcutActions = {
+  nextFile: 'gitDiffNextFile',
+  previousFile: 'gitDiffPreviousFile',
+  openFilePicker: 'gitDiffJumpToFile',
+  nextHunk: 'gitDiffNextHunk',
+  previousHunk: 'gitDiffPreviousHunk',
+  toggleActiveFileCollapsed: 'gitDiffToggleFileCollapsed',
+  expandAllFiles: 'gitDiffExpandAllFiles',
+  collapseAllFiles: 'gitDiffCollapseAllFiles',
+} as const
+type GitDiffShortcutVerb = keyof typeof gitDiffShortcutActions
+
+function runDiffShortcutVerb(handle: GitDiffPaneHandle, verb: GitDiffShortcutVerb): boolean {
+  if (verb === 'expandAllFiles') return handle.setAllFilesCollapsed(false)
+  if (verb === 'collapseAllFiles') return handle.setAllFilesCollapsed(true)
+  return handle[verb]()
+}
+
+/** The diff in the active pane. */
+export const createDiffPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
+  const onDiff = (act: (handle: GitDiffPaneHandle) => boolean) => () =>
+    target.withActivePane(paneId => {
+      const handle = useDiffPaneHandles().get(paneId)
+      return !!handle && act(handle)
+    })
+  return {
+    ...Object.fromEntries(
+      Object.entries(gitDiffShortcutActions).map(([verb, command]) => [
+        command,
+        onDiff(handle => runDiffShortcutVerb(handle, verb as GitDiffShortcutVerb)),
+      ]),
+    ),
+    gitDiffOpenFileHistory: onDiff(handle => handle.openActiveFileHistory()),
+    gitDiffBlameFile: onDiff(handle => handle.blameActiveFile()),
+    toggleGitDiffViewMode: onDiff(() => {
+      const { settingsDraft } = store.state
+      settingsDraft.gitDiffViewMode = settingsDraft.gitDiffViewMode === 'split' ? 'unified' : 'split'
+      return true
+    }),
+  }
+}
