@@ -87,7 +87,6 @@ async function main(): Promise<void> {
     sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
   )
   sidecar.onHealth(health => sendRendererEvent('backend:health', health))
-  sidecar.start()
   if (isDev) watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
 
   const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
@@ -103,6 +102,8 @@ async function main(): Promise<void> {
       'orvo-ext': () => new Response('Not found', { status: 404 }),
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
+    // The window takes longest.
+    whileStarting: () => sidecar.start(),
     preload: (_, { guestPages, cornerButtons }) => {
       // Under Wayland no page may move its window.
       const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY
@@ -142,6 +143,8 @@ async function main(): Promise<void> {
   answer('app-links:take', () => links.takePending())
 
   mainWindow = await openMainWindow(runtime, profile)
+  // The page may have asked before, and nobody could tell it what has changed since.
+  sendRendererEvent('backend:health', sidecar.getHealth())
   mainWindow.on('navigated', () => links.reset())
   mainWindow.on('resize', () => sendRendererEvent('window:resized'))
   for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])

@@ -10,3 +10,5 @@ const bridge = buildPageBridge(transport, bridgeSettings)
 for (const group of Object.values(bridge)) Object.freeze(group)
 Object.defineProperty(window, 'sidecar', { value: Object.freeze(bridge) })
 reportPlacement(transport)
+// The browser gets what the page has stored when it is first asked for: now, while the page's scripts are on their way.
+setTimeout(() => localStorage.length)

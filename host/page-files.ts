@@ -113,7 +113,15 @@ export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
   const files = await Promise.all(
     named.map(async path => ready(path, typeOf(path), await readFile(join(folder, path)))),
   )
-  return [ready('/', TYPES['.html']!, page), ...files]
+  const first = ready('/', TYPES['.html']!, page)
+  // The browser fetches and compiles them while the document itself is still held back.
+  first.headers.link = named
+    .map(
+      path =>
+        `<${path}>; ${path.endsWith('.css') ? 'rel=preload; as=style' : 'rel=modulepreload'}; crossorigin`,
+    )
+    .join(', ')
+  return [first, ...files]
 }
 
 /** Any file of this machine, for our own windows alone. */

@@ -74,6 +74,7 @@ async function start(
     throw error
   })
   void pipe.exited.then(() => server.close())
+  options.whileStarting?.()
   if (options.readFirstFiles) server.prepare(options.readFirstFiles)
   const { root } = pipe
   let markPainted = () => {}
@@ -122,7 +123,13 @@ async function start(
     const release = target ? releaseFirst : server.holdPages()
     try {
       const opened = target ?? (await nextWindow(path))
-      const window = await windows.adopt(opened, name, options.preload(name, features), memory.scheme)
+      const window = await windows.adopt(
+        opened,
+        name,
+        options.preload(name, features),
+        memory.scheme,
+        release,
+      )
       window.events.once('painted', () => markPainted())
       window.events.on('scheme', scheme => memory.setScheme(scheme as 'light' | 'dark' | null))
       // In the plain form the page was asked for before anybody could answer.

@@ -105,8 +105,10 @@ export class ShellServer {
     const before = this.gate
     this.gate = before.then(() => held)
     this.holds++
+    let isHeld = true
     return () => {
-      this.holds--
+      if (isHeld) this.holds--
+      isHeld = false
       release()
     }
   }
@@ -166,7 +168,7 @@ export class ShellServer {
     }
     const answer = () => this.app(toWebRequest(request, response, `app://bundle${path}`), from)
     const isWhole = request.method === 'GET' && !request.headers.range && from.kind === 'window'
-    const giveReady = () => isWhole && this.first.give(response, path, extra, this.gate)
+    const giveReady = (gate = this.gate) => isWhole && this.first.give(response, path, extra, gate)
     if (this.beginsEarly && this.holdsPages && path === '/' && !this.development) {
       if (await giveReady()) return
       const early = await answer()
@@ -176,6 +178,8 @@ export class ShellServer {
       response.end(await early.text())
       return
     }
+    // What the document names runs no sooner than the document.
+    if (path.startsWith('/assets/') && !this.development && (await giveReady(Promise.resolve()))) return
     // The browser wants the icon before it opens the window.
     if (path !== ICON) {
       await this.gate

@@ -49,6 +49,8 @@ export interface RuntimeOptions {
   schemes: Record<Scheme, SchemeHandler>
   /** What `app` would answer to the first questions of a page. */
   readFirstFiles?: () => Promise<ReadyFile[]>
+  /** Called once the browser is on its way, and again should it have to be started anew. */
+  whileStarting?: () => void
   /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
   preload(window: string, features: RuntimeFeatures): string
 }

@@ -89,12 +89,13 @@ export class Windows {
     return coming
   }
 
-  /** Puts the bridge into a window whose page is still held back. */
+  /** Puts the bridge into a window whose page is still held back until `release`. */
   async adopt(
     target: Target,
     name: string,
     preload: string,
     scheme: 'light' | 'dark' | null,
+    release: () => void,
   ): Promise<BrowserWindow> {
     const { targetId } = target
     const session = await this.pipe.attach(targetId)
@@ -118,15 +119,16 @@ export class Windows {
     })()`
     await Promise.all([
       session.send('Page.enable'),
-      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
-      session.send('Inspector.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
-      // The document may have begun; what comes twice finds nothing left to do.
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }),
-      guardKeys(this.pipe, session, { topFrame: false }),
       // Its first frame is in the right colours already.
       window.emulate({ scheme }),
+      // The document may have begun; what comes twice finds nothing left to do. All before it has been done by then, and
+      // the rest is, before the page has a frame of its own or something to show.
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }).then(release),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Inspector.enable'),
+      guardKeys(this.pipe, session, { topFrame: false }),
     ])
     return window
   }

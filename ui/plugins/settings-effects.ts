@@ -8,6 +8,7 @@ import { installSettingsEffects, type KitColors } from '@/store/settings/setting
 
 /** The browser keeps a narrow edge around the page, by which the window is resized, and paints it in this colour. */
 async function colorWindowEdge(): Promise<void> {
+  if (!state.ready) return
   // The first frame doesn't wait for it.
   await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
   const probe = document.createElement('canvas').getContext('2d')
@@ -26,7 +27,7 @@ export function installColors(): void {
   style.id = 'velmora-light-color-steps'
   watch(colors, now => (style.textContent = lightColorStepsCss(now)), { immediate: true })
   installSettingsEffects(state, colors)
-  pushTerminalColors()
+  requestIdleCallback(pushTerminalColors, { timeout: 1000 })
   const { isDark } = useColorScheme()
   watch([isDark, () => state.settings.neutralTone, () => state.ready], colorWindowEdge, {
     immediate: true,

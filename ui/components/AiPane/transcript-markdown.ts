@@ -39,7 +39,12 @@ const FILE_TARGET = 'data-file-target'
 /** Agents link files as they link pages. */
 function keepFileTarget(anchor: HTMLAnchorElement): boolean {
   const target = anchor.getAttribute('href') ?? ''
-  if (!target || target.startsWith('#') || parseAppLink(target)) return false
+  if (target.startsWith('#')) {
+    // Leads to a part of a document that isn't one here.
+    anchor.replaceWith(...anchor.childNodes)
+    return true
+  }
+  if (!target || parseAppLink(target)) return false
   if (/^(?:[a-z][a-z\d+.-]+:|\/\/)/i.test(target)) return false
   anchor.removeAttribute('href')
   try {

@@ -1,6 +1,10 @@
 import { useOverlay } from '@nuxt/ui/composables'
-import TaskCompleteModal from '@/components/Tasks/Common/TaskCompleteModal.vue'
+import { defineAsyncComponent } from 'vue'
 import { setTaskCompletionPresenter } from '@/store/tasks/task-move-flow.ts'
+
+const TaskCompleteModal = defineAsyncComponent(
+  () => import('@/components/Tasks/Common/TaskCompleteModal.vue'),
+)
 
 /** Gives the store its way to ask before a task is completed. */
 export function useTaskCompletionDialog(): void {

@@ -5,19 +5,33 @@ import { type FunctionalComponent, h, type VNode } from 'vue'
 
 type IconProps = InstanceType<typeof KitIcon>['$props']
 type Attributes = Record<string, string>
-type Shape = string | [tag: string, attributes: Attributes, shapes: Shape[]]
+type Shape = [tag: string, attributes: Attributes, shapes: Shape[]]
 
 /** The screen holds hundreds of icons, but only of some kinds: reading the markup of each would take longest of all. */
 const drawings = new Map<string, { attributes: Attributes; shapes: Shape[] }>()
 
-const readShapes = (parent: Element): Shape[] =>
-  [...parent.childNodes].map(node => {
-    if (!(node instanceof Element)) return node.textContent ?? ''
-    const attributes = Object.fromEntries([...node.attributes].map(({ name, value }) => [name, value]))
-    return [node.tagName, attributes, readShapes(node)]
-  })
-const draw = (shapes: Shape[]): (VNode | string)[] =>
-  shapes.map(shape => (typeof shape === 'string' ? shape : h(shape[0], shape[1], draw(shape[2]))))
+const TAG = /<(?:\/(\w+)|(\w+)((?:\s+[\w:-]+="[^"&]*")*)\s*(\/?))>/y
+
+/** Null for markup that has more than plain shapes in it. */
+function readShapes(body: string): Shape[] | null {
+  const top: Shape[] = []
+  const open: Shape[] = []
+  for (TAG.lastIndex = 0; TAG.lastIndex < body.length;) {
+    const [, ended, tag, attributes, isEmpty] = TAG.exec(body) ?? []
+    if (ended) {
+      if (open.pop()?.[0] !== ended) return null
+      continue
+    }
+    if (!tag) return null
+    const pairs = [...attributes!.matchAll(/([\w:-]+)="([^"]*)"/g)].map(([, name, value]) => [name!, value!])
+    const shape: Shape = [tag, Object.fromEntries(pairs), []]
+    ;(open.at(-1)?.[2] ?? top).push(shape)
+    if (!isEmpty) open.push(shape)
+  }
+  return open.length ? null : top
+}
+const draw = (shapes: Shape[]): VNode[] =>
+  shapes.map(([tag, attributes, inner]) => h(tag, attributes, draw(inner)))
 
 function findDrawing(name: string) {
   const known = drawings.get(name)
@@ -26,12 +40,9 @@ function findDrawing(name: string) {
   // Names within a drawing must differ each time.
   if (!icon || icon.body.includes(' id="')) return undefined
   const { attributes, body } = buildIcon(icon)
-  const sheet = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
-  sheet.innerHTML = body
-  const drawing = {
-    attributes: { ...attributes, 'aria-hidden': 'true', role: 'img' },
-    shapes: readShapes(sheet),
-  }
+  const shapes = readShapes(body)
+  if (!shapes) return undefined
+  const drawing = { attributes: { ...attributes, 'aria-hidden': 'true', role: 'img' }, shapes }
   drawings.set(name, drawing)
   return drawing
 }

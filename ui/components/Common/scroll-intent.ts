@@ -15,6 +15,8 @@ const KEYS = new Map([
   ['PageDown', false],
   ['PageUp', true],
   [' ', false],
+  // The page scrolls to what it reaches.
+  ['Tab', false],
 ])
 
 /** Tells a person's scrolling from what grows by itself; the answer ends it. */

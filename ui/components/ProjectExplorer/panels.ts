@@ -1,16 +1,15 @@
 import { type Component, defineAsyncComponent } from 'vue'
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
-import ScriptsPanel from './ScriptsPanel.vue'
 
 const whenShown = (load: () => Promise<{ default: Component }>) => defineAsyncComponent(load)
 
 /**
- * The panels that this version has. One that comes adds its line, and so gets its tab and its keys. Only the first one is
- * there from the start; the code of the others comes when they are built.
+ * The panels that this version has. One that comes adds its line, and so gets its tab and its keys. The
+ * code comes when they are built.
  */
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
   ai: whenShown(() => import('./ProjectExplorerAiTree.vue')),
-  scripts: ScriptsPanel,
+  scripts: whenShown(() => import('./ScriptsPanel.vue')),
   automations: whenShown(() => import('./ProjectExplorerAutomationsTree.vue')),
   git: whenShown(() => import('./ProjectExplorerGitTree.vue')),
   envs: whenShown(() => import('./ProjectExplorerEnvTree.vue')),

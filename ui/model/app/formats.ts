@@ -31,17 +31,20 @@ export function formatCost(usd: number, isEstimate = false): string {
   return `${isEstimate ? 'est. ' : ''}$${usd.toFixed(2)}`
 }
 
-// Made once: finding out how the locale writes takes longer than writing.
-const clockTime = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
-const dateTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+// Made once, and not before a time is shown: finding out how the locale writes takes longer than writing.
+let clockTime: Intl.DateTimeFormat | undefined
+let dateTime: Intl.DateTimeFormat | undefined
 
 export function formatClockTime(ms: number | null | undefined): string {
   if (ms === null || ms === undefined || !Number.isFinite(ms)) return ''
+  clockTime ??= new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
   return clockTime.format(ms)
 }
 export function formatDateTime(text: string | null | undefined): string {
   const date = new Date(text || NaN)
-  return Number.isNaN(date.getTime()) ? '' : dateTime.format(date)
+  if (Number.isNaN(date.getTime())) return ''
+  dateTime ??= new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+  return dateTime.format(date)
 }
 
 /** "planReady" as "plan ready". */

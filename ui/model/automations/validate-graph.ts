@@ -4,6 +4,7 @@ import {
   reachableFrom,
   taskTriggerKinds,
 } from '@shared/automations/graph.ts'
+import { isTaskNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -13,13 +14,12 @@ import {
   checkCronTrigger,
   checkReservedOutputVariables,
   checkStructuredOutputSchema,
-  missingFieldIssue,
 } from './issues.ts'
-import { findMissingFields } from './required-fields.ts'
 import { checkVariables } from './variable-references.ts'
 import {
-  checkForEachBodies,
-  checkTaskContext,
+  checkForEachNodes,
+  checkMissingFields,
+  checkTaskNodes,
   checkTaskSizes,
   checkWorkflowOverlap,
 } from './workflow-checks.ts'
@@ -60,8 +60,7 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
   )
   for (const node of nodes) {
     const { data, id, type } = node
-    for (const { field, message } of findMissingFields(type, data))
-      issues.push(missingFieldIssue(node, field, message))
+    if (type !== 'forEachAction' && !isTaskNodeType(type)) checkMissingFields(node, issues)
     checkReservedOutputVariables(node, issues)
     const { projectId, scriptId } = data
     if (
@@ -77,8 +76,8 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
     checkCronTrigger(node, issues)
     checkStructuredOutputSchema(node, issues)
   }
-  checkForEachBodies(graph, issues)
-  checkTaskContext(graph, issues)
+  checkForEachNodes(graph, issues)
+  checkTaskNodes(graph, issues)
   const { automation, automations = [], sizes } = known
   if (sizes) checkTaskSizes(nodes, sizes, issues)
   if (automation) checkWorkflowOverlap(nodes, automation, automations, sizes ?? [], issues)

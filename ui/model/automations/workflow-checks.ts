@@ -4,16 +4,28 @@ import {
   needsTaskContext,
   taskTriggerKinds,
 } from '@shared/automations/graph.ts'
+import { isTaskNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import type { TaskSize } from '@shared/task-sizes.ts'
-import type { AutomationIssue } from './issues.ts'
+import { type AutomationIssue, missingFieldIssue } from './issues.ts'
+import { findMissingFields } from './required-fields.ts'
 
 const nameOf = ({ data, type }: AutomationNode) => data.label || type
 const listOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : [])
 
-/** Ways into the turns of a loop from outside, and what a turn can't tell the run. */
-export function checkForEachBodies(graph: AutomationGraph, issues: AutomationIssue[]): void {
-  for (const loop of graph.nodes.filter(({ type }) => type === 'forEachAction')) {
+export function checkMissingFields(node: AutomationNode, issues: AutomationIssue[]): void {
+  for (const { field, message } of findMissingFields(node.type, node.data))
+    issues.push(missingFieldIssue(node, field, message))
+}
+
+const listLoops = ({ nodes }: AutomationGraph) => nodes.filter(({ type }) => type === 'forEachAction')
+const placeIn = (node: AutomationNode, loop: AutomationNode) =>
+  `"${nameOf(node)}" is in the body of For each "${nameOf(loop)}"`
+
+/** What a loop goes through, and ways into its turns from outside. */
+export function checkForEachNodes(graph: AutomationGraph, issues: AutomationIssue[]): void {
+  for (const loop of listLoops(graph)) {
+    checkMissingFields(loop, issues)
     const body = forEachBodyNodes(graph, loop.id)
     const entered = new Set(
       graph.edges
@@ -23,39 +35,43 @@ export function checkForEachBodies(graph: AutomationGraph, issues: AutomationIss
         })
         .map(({ target }) => target),
     )
-    for (const node of graph.nodes) {
-      if (!body.has(node.id)) continue
-      const place = `"${nameOf(node)}" is in the body of For each "${nameOf(loop)}"`
-      if (entered.has(node.id))
+    for (const node of graph.nodes)
+      if (body.has(node.id) && entered.has(node.id))
         issues.push({
           nodeId: node.id,
           severity: 'error',
           code: 'forEachBodyEscapes',
-          message: `${place} but is also reachable from outside it.`,
+          message: `${placeIn(node, loop)} but is also reachable from outside it.`,
         })
-      if (node.type === 'completeTaskStepAction')
-        issues.push({
-          nodeId: node.id,
-          severity: 'warning',
-          code: 'taskStepOutcomeInForEach',
-          message: `${place}: an iteration's variables never reach the run, so the step outcome is lost.`,
-        })
-    }
   }
 }
 
-/** Nodes that work on the task of their run where nothing gives it one. */
-export function checkTaskContext(graph: AutomationGraph, issues: AutomationIssue[]): void {
+/** Nodes that work on the task of their run where nothing gives it one, and what a turn of a loop can't tell the run. */
+export function checkTaskNodes(graph: AutomationGraph, issues: AutomationIssue[]): void {
   const hasWorkflow = graph.nodes.some(isTaskWorkflowTrigger)
   const hasTask = taskTriggerKinds(graph).length > 0
-  for (const node of graph.nodes.filter(needsTaskContext))
-    if (node.type === 'completeTaskStepAction' ? !hasWorkflow : !hasTask)
+  for (const node of graph.nodes) {
+    if (isTaskNodeType(node.type)) checkMissingFields(node, issues)
+    if (needsTaskContext(node) && (node.type === 'completeTaskStepAction' ? !hasWorkflow : !hasTask))
       issues.push({
         nodeId: node.id,
         severity: 'error',
         code: 'taskNodeWithoutTaskTrigger',
         message: `"${nameOf(node)}" acts on the workflow's task, but no Task workflow trigger starts this automation.`,
       })
+  }
+  const ends = graph.nodes.filter(({ type }) => type === 'completeTaskStepAction')
+  for (const loop of ends.length ? listLoops(graph) : []) {
+    const body = forEachBodyNodes(graph, loop.id)
+    for (const node of ends)
+      if (body.has(node.id))
+        issues.push({
+          nodeId: node.id,
+          severity: 'warning',
+          code: 'taskStepOutcomeInForEach',
+          message: `${placeIn(node, loop)}: an iteration's variables never reach the run, so the step outcome is lost.`,
+        })
+  }
 }
 
 export function checkTaskSizes(

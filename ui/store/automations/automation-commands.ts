@@ -130,6 +130,8 @@ export function createAutomationCommands(
       return source ? await add(copyAutomationRecord(source)) : null
     },
     async updateAutomationGraph(automationId, graph) {
+      // What was typed just before it was deleted comes too late.
+      if (!find(automationId)) return
       if (!hasBackend()) throw new Error('The backend isn’t running. Your changes stay here until it does.')
       await edit(automationId, { graph }, () =>
         invokeBackend('update_automation_graph', { automationId, graph }),

@@ -16,7 +16,16 @@ export interface ColorSchemeState {
 
 function create(): ColorSchemeState {
   const remote = isRemoteControlClient()
-  const mode = useColorMode({ storageKey: 'velmora:color-scheme' })
+  const mode = useColorMode({
+    storageKey: 'velmora:color-scheme',
+    onChanged(scheme, repaint) {
+      const { classList } = document.documentElement
+      if (classList.contains(scheme)) return
+      // Repainting works out all styles at once, so that nothing fades; at first there is nothing to fade.
+      if (classList.contains('light') || classList.contains('dark')) repaint(scheme)
+      else classList.add(scheme)
+    },
+  })
   // A phone that drives this computer has a scheme of its own.
   const own = remote ? useLocalStorage('velmora-color-scheme', 'system') : null
   const preference = computed<ColorScheme>({

@@ -50,8 +50,9 @@ export function useComposerSessionState(options: {
     const current = session()
     const shown = dock()
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
-    if (current?.status === 'awaiting-input')
-      return (shown && DOCK_PLACEHOLDERS[shown.kind]) ?? 'Answer the question above...'
+    // Beside a call that waits for the person's word the turn goes on.
+    if (shown && DOCK_PLACEHOLDERS[shown.kind]) return DOCK_PLACEHOLDERS[shown.kind]!
+    if (current?.status === 'awaiting-input') return 'Answer the question above...'
     if (isStreaming.value)
       return isMobile.value
         ? 'Tap send to steer — hold to queue...'
