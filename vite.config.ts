@@ -24,6 +24,27 @@ const partsOfTheKit: Plugin = {
   },
 }
 
+/** Each of the first files runs as soon as it is there, while those that build on it are still compiled. */
+const runFilesEarly: Plugin = {
+  name: 'run-files-early',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html) {
+      const entry = /^.*<script type="module".*\n/m.exec(html)?.[0] ?? ''
+      const early = [...html.matchAll(/^.*<link rel="modulepreload".*\n/gm)].map(([line]) => line)
+      const rest = early.reduce((text, line) => text.replace(line, ''), html)
+      const scripts = early.map(line =>
+        line
+          .replace('<link rel="modulepreload"', '<script type="module"')
+          .replace('href=', 'src=')
+          .replace('>', '></script>'),
+      )
+      return rest.replace(entry, [...scripts, entry].join(''))
+    },
+  },
+}
+
 export default defineConfig({
   root: path('./ui'),
   cacheDir: path('./node_modules/.vite'),
@@ -62,6 +83,7 @@ export default defineConfig({
   server: { host: '127.0.0.1', hmr: { protocol: 'ws', host: 'orvo-shell.localhost', clientPort: 80 } },
   plugins: [
     partsOfTheKit,
+    runFilesEarly,
     vue(),
     ui({
       ui: uiTheme,

@@ -76,9 +76,29 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
 
   const listeners = new Set<(event: string, payload: unknown) => void>()
   const tell = (event: string, payload: unknown) => listeners.forEach(listener => listener(event, payload))
-  on('backend:event')(({ event, payload }, data) =>
-    tell(event, data ? { ...(payload as object), data } : payload),
-  )
+  on('backend:event')(({ event, payload }, data) => {
+    firstState = null
+    tell(event, data ? { ...(payload as object), data } : payload)
+  })
+
+  // What the page wants to know first is asked for while its scripts are still on their way, so that the first thing it
+  // shows is the workspace. Whatever happens in the backend meanwhile makes the answer old.
+  let health = ask('backend:get-health')()
+  on('backend:health')(now => (health = Promise.resolve(now)))
+  let firstState: Promise<unknown> | null = null
+  if (location.pathname === '/')
+    firstState = ask('backend:invoke')({ command: 'get_app_state', payload: undefined }).catch(() => null)
+  async function invoke(command: string, payload?: unknown): Promise<unknown> {
+    if (command === 'get_app_state' && firstState) {
+      const known = await firstState
+      const isFresh = firstState !== null
+      firstState = null
+      if (known && isFresh) return known
+    }
+    return ask('backend:invoke')({ command, payload }).catch((failure: unknown) => {
+      throw normalizeBackendError(failure)
+    })
+  }
 
   return {
     updates: {
@@ -89,16 +109,13 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     },
     about: { open: ask('about:open'), getHostInfo: ask('about:getHostInfo') },
     platform: settings.platform,
-    invoke: (command, payload) =>
-      ask('backend:invoke')({ command, payload }).catch((failure: unknown) => {
-        throw normalizeBackendError(failure)
-      }),
+    invoke,
     onEvent(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
     onHealth: on('backend:health'),
-    getHealth: ask('backend:get-health'),
+    getHealth: () => health,
     getVersion: ask('app:getVersion'),
     async showNotification(title, body, target, options) {
       const banner = new Notification(title, { body, requireInteraction: options?.urgency === 'high' })

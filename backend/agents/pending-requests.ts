@@ -114,7 +114,8 @@ export class PendingRequests {
       kind: 'question-request',
       requestId: randomUUID(),
       source: 'elicitation',
-      message: shortenOutput(String(request.message ?? '')),
+      // With a link it is the question itself.
+      message: request.mode === 'url' ? null : shortenOutput(String(request.message ?? '')),
       questions: toQuestions(request),
       createdAtMs: Date.now(),
     } as const

@@ -216,7 +216,6 @@ export class AutomationRun {
       now: new Date().toISOString(),
     })
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
-    const { label: _label, ...inputs } = node.data as Record<string, unknown>
     const { askPage, backend, commentOnTask, environment, invoke, runShell, taskStep, work } =
       this.surroundings
     // One by one: to copy them as a whole would take longer than all else here.
@@ -242,8 +241,9 @@ export class AutomationRun {
       noteInput: (field, value) => {
         // What comes from the environment may be secret.
         if (/\benv\b/.test(String(node.data[field]))) return
-        inputs[field] = value
-        step.inputs = this.show(inputs)
+        const shown = this.show(value)
+        ;(step.inputs.value as Record<string, unknown>)[field] = shown.value
+        step.inputs.truncated ||= shown.truncated
       },
       onKill: kill => void this.kills.set(step.stepId, kill),
     }

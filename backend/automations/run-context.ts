@@ -135,3 +135,6 @@ export const numberField = ({ node }: NodeContext, name: string): number | null 
   const value = node.data[name]
   return typeof value === 'number' ? value : null
 }
+/** Without an exit code somebody ended it. */
+export const describeExit = (what: string, exitCode: number | null): string =>
+  exitCode === null ? `${what} was ended early.` : `${what} ended with exit code ${exitCode}.`

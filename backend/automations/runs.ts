@@ -6,7 +6,7 @@ import type { Surroundings } from './run-context.ts'
 import { RunRecords } from './run-records.ts'
 
 /** A run in steps of milliseconds needn't be told step by step, and a long one less often: all of it is told each time. */
-const TELL_MS = 100
+const TELL_MS = { least: 100, most: 2000 }
 /** So much of a run is lost at most when the program is killed. */
 const KEEP_MS = 2000
 
@@ -97,8 +97,10 @@ export class Runs {
       this.backend.emit('automation:debug:run-updated', { run })
     }
     if (status !== 'running') send()
-    else if (!this.telling.has(executionId))
-      this.telling.set(executionId, setTimeout(send, Math.max(TELL_MS, 2 * steps.length)))
+    else if (!this.telling.has(executionId)) {
+      const wait = Math.min(TELL_MS.most, Math.max(TELL_MS.least, 2 * steps.length))
+      this.telling.set(executionId, setTimeout(send, wait))
+    }
   }
   /** Keeps and shows a run that isn't an automation's own. */
   show(run: AutomationDebugRun, cancel: () => void): void {

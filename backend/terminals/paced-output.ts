@@ -12,7 +12,7 @@ const MAX_CHUNK = 64 * 1024
 const BUSY = 32 * 1024
 /** A view that is further behind than this is spared lines that would only run through it. */
 const FAR_BEHIND = 256 * 1024
-/** A program waits for a view that is so far behind. */
+/** A program waits for a view that is so far behind, not counting what it is spared. */
 const TOO_FAR = 512 * 1024
 /** A view that has drawn nothing for so long is hidden or hangs. */
 const DRAWING_MS = 250
@@ -52,6 +52,8 @@ export class PacedOutput {
   private screen = new ViewScreen()
   /** Before this place of the stream is passed, nothing can be left out. */
   private lookFrom = 0
+  /** What will stand for the next bytes, which are left out. */
+  private spared: { standIn: Buffer; covered: number } | null = null
 
   /** `covered` is how many bytes of the stream the sent ones stand for. */
   constructor(
@@ -65,7 +67,10 @@ export class PacedOutput {
 
   /** Whether the view still draws what came before, so that more would only pile up. */
   get isDrawing(): boolean {
-    return this.isAwake && !this.missed && this.printed - this.sent > TOO_FAR
+    return this.isAwake && !this.missed && this.printed - this.nextOffset > TOO_FAR
+  }
+  private get nextOffset(): number {
+    return this.sent + (this.spared?.covered ?? 0)
   }
   private get isAwake(): boolean {
     return performance.now() - this.lastDrawn < DRAWING_MS
@@ -77,6 +82,7 @@ export class PacedOutput {
     this.screen = new ViewScreen()
     if (content) this.screen.note(content.seed)
     this.lookFrom = 0
+    this.spared = null
     this.epoch = epoch
     this.sent = this.drawn = this.printed = offset
     this.missed = false
@@ -107,22 +113,32 @@ export class PacedOutput {
     if (this.lines !== null) this.screen.note(bytes)
     this.send(this.epoch, offset, bytes, covered)
   }
-  /** Whether lines could be left out of what the view has yet to be sent. */
-  private skip(ring: OutputRing): boolean {
-    const behind = ring.endOffset - this.sent
-    if (this.lines === null || behind < FAR_BEHIND || this.sent < this.lookFrom) return false
-    const bytes = this.screen.scrollsThrough ? ring.read(this.sent, behind) : null
-    if (!bytes) return false
-    const shortened = shortenOutput(bytes, this.lines)
+  /** Leaves lines out of what the view has yet to be sent, also while it can take nothing: the program need not wait then. */
+  private spare(ring: OutputRing): void {
+    const { nextOffset, spared } = this
+    const behind = ring.endOffset - nextOffset
+    if (this.lines === null || behind < FAR_BEHIND || nextOffset < this.lookFrom) return
+    const bytes = this.screen.scrollsThrough ? ring.read(nextOffset, behind) : null
+    if (!bytes) return
+    const before = spared?.standIn ?? Buffer.alloc(0)
+    const { blockedAt, cut, standIn } = shortenOutput(Buffer.concat([before, bytes]), this.lines)
     // To look costs time as well.
-    this.lookFrom = this.sent + Math.max(shortened.blockedAt ?? 0, MAX_CHUNK)
-    if (!shortened.cut) return false
-    this.pass(this.sent, Buffer.from(shortened.standIn), shortened.cut)
-    return true
+    this.lookFrom = nextOffset + Math.max((blockedAt ?? 0) - before.length, MAX_CHUNK)
+    if (cut)
+      this.spared = {
+        standIn: Buffer.from(standIn),
+        covered: (spared?.covered ?? 0) + cut - before.length,
+      }
   }
   private fill({ ring }: Stream): void {
+    if (!this.missed) this.spare(ring)
     while (this.sent < ring.endOffset && this.hasRoom()) {
-      if (this.skip(ring)) continue
+      const { spared } = this
+      if (spared) {
+        this.spared = null
+        this.pass(this.sent, spared.standIn, spared.covered)
+        continue
+      }
       const offset = this.sent
       const bytes = ring.read(offset, MAX_CHUNK)
       if (bytes) this.pass(offset, bytes)

@@ -5,6 +5,9 @@ import { tv as build } from '@nuxt/ui/utils/tv'
 type Styles = (options?: object) => unknown
 const putTogether = build as unknown as (config: object) => Styles
 
+// What it works with is made for the first classes: so now, while the page's other files are still on their way.
+putTogether({ base: 'p-0 p-1' })()
+
 /** More than the kit has kinds of looks; only classes made up at run time could fill it. */
 const MOST = 1000
 

@@ -2,7 +2,14 @@ import { stripVTControlCharacters } from 'node:util'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createCustomScriptBinding, createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { keep, type NodeContext, type NodeResult, numberField, type RunNode } from '../run-context.ts'
+import {
+  describeExit,
+  keep,
+  type NodeContext,
+  type NodeResult,
+  numberField,
+  type RunNode,
+} from '../run-context.ts'
 
 const MAX_LOG = 100_000
 const REWRITTEN = new RegExp(`[^\\n]*(?:\\r(?=[^\\n])|\\u001b\\[(?:1?G|2K))`, 'g')
@@ -61,7 +68,7 @@ async function runInTerminal(
     })
     const output = { exitCode, terminalLog: await readLog(context, key), scriptId: node.data.scriptId }
     context.step.output = { value: output, truncated: false }
-    if (exitCode !== 0) throw new Error(`The script ended with exit code ${exitCode ?? 'unknown'}.`)
+    if (exitCode !== 0) throw new Error(describeExit('The script', exitCode))
     return { output }
   } finally {
     await invoke('drop_terminal_pane', { paneId })

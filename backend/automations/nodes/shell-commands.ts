@@ -1,4 +1,5 @@
 import {
+  describeExit,
   fieldText,
   filledCommand,
   filledText,
@@ -22,8 +23,7 @@ function run(context: NodeContext, command: string, timeoutMs: number | null): P
   return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
 }
 function requireSuccess({ exitCode, stderr }: ShellResult): void {
-  if (exitCode !== 0)
-    throw new Error(stderr.trim() || `The command ended with exit code ${exitCode ?? 'unknown'}.`)
+  if (exitCode !== 0) throw new Error(stderr.trim() || describeExit('The command', exitCode))
 }
 
 const runCommand: RunNode = async context => {
@@ -45,7 +45,7 @@ const runCommand: RunNode = async context => {
     return pane.sessionId
   })
   const output = { ...opened, exitCode }
-  if (exitCode !== 0) throw new Error(`The command ended with exit code ${exitCode ?? 'unknown'}.`)
+  if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
   return { output }
 }
 const readShellOutput: RunNode = async context =>

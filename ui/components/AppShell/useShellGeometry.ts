@@ -1,5 +1,5 @@
-import { useResizeObserver } from '@vueuse/core'
-import { computed, type ComputedRef, type CSSProperties, ref, type Ref, watchEffect } from 'vue'
+import { computed, type ComputedRef, type CSSProperties, type Ref, watchEffect } from 'vue'
+import { useObservedSize } from '@/components/Common/useObservedSize.ts'
 import { fitPinnedRail } from '@/model/explorer/pinned-rail-fit.ts'
 import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
 import { resolvePinnedRailSide } from '@/settings/setting-options.ts'
@@ -21,9 +21,8 @@ export interface ShellGeometry {
 export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): ShellGeometry {
   const { state, pinnedRailShown } = useVelmora()
   const { railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
-  // It fills the window. Measured before the first picture, the whole page would be laid out twice.
-  const shellPx = ref(window.innerWidth)
-  useResizeObserver(shell, ([entry]) => (shellPx.value = entry!.contentRect.width))
+  // It fills the window.
+  const { width: shellPx } = useObservedSize(shell, { width: window.innerWidth, height: window.innerHeight })
   /** What the rail takes from the row. */
   const railPx = computed(() => (railInFloatingExplorer.value ? 0 : RAIL_PX))
 

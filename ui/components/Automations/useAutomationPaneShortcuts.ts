@@ -104,7 +104,9 @@ export function useAutomationPaneShortcuts(options: {
     event => {
       const { target } = event
       if (!scope.active || isEditableElement(target)) return
-      const isHere = target instanceof Element && target.closest('[data-shortcut-scope="automationPane"]')
+      // Not in a pane that lies over this one.
+      const pane = target instanceof Element ? target.closest<HTMLElement>('[data-shortcut-pane]') : null
+      const isHere = pane?.dataset.paneId === scope.paneId
       if (isHere || isPageLevelTarget(target)) handleKeydown(event)
     },
     { capture: true },

@@ -32,7 +32,10 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
   function updateFar(): void {
     const scroller = scrollRef.value
-    if (scroller) isFarFromBottom.value = distance(scroller) > Math.max(96, scroller.clientHeight / 4)
+    if (!scroller) return
+    // What grows while it is followed is caught up with in the same frame.
+    const isFollowing = isPinned.value && !isUserActive()
+    isFarFromBottom.value = !isFollowing && distance(scroller) > Math.max(96, scroller.clientHeight / 4)
   }
 
   function keepAtBottom(): void {

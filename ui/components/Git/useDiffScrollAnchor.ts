@@ -94,7 +94,9 @@ export function useDiffScrollAnchor(options: {
   /** Where the row that was at the top stands now, or the one that was jumped to while its surroundings are loaded. */
   function findPlace(before: DiffRowList): number {
     const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
-    const target = isLoadingAround(before, y) ? findLanded() : null
+    // The same rows are only higher or lower, as when their lines break elsewhere.
+    const isSettling = before.length === rows.value.length || isLoadingAround(before, y)
+    const target = isSettling ? findLanded() : null
     if (target !== null) return rows.value.offsets[target]!
     const index = before.indexAtOffset(y)
     const { rowId, fileKey } = before.rowAt(index)!

@@ -12,10 +12,12 @@ export function useRailSelectionReflection(
     const tile = section.value?.querySelector('[aria-current="page"]')?.getBoundingClientRect()
     const visible = section.value?.getBoundingClientRect()
     const isShown = tile?.height && visible && tile.bottom > visible.top && tile.top < visible.bottom
-    middle.value = isShown ? tile.top + tile.height / 2 - rail.value!.getBoundingClientRect().top : null
+    const top = rail.value?.getBoundingClientRect().top ?? 0
+    middle.value = isShown ? tile.top + tile.height / 2 - top : null
   }
   useResizeObserver([rail, section], measure)
-  useMutationObserver(section, measure, {
+  // With the next frame: in the midst of changes, all of them so far would be laid out.
+  useMutationObserver(section, () => requestAnimationFrame(measure), {
     subtree: true,
     childList: true,
     attributes: true,

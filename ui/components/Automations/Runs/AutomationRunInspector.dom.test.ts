@@ -1,0 +1,33 @@
+import type { AutomationDebugRun } from '@shared/automations/records.ts'
+import { mount } from '@vue/test-utils'
+import { expect, test, vi } from 'vitest'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+
+// A terminal needs a browser.
+vi.mock('./AutomationDebugTerminalLogBlock.vue', () => ({ default: {} }))
+
+test('what the person looks at stays while a run goes on, until another one begins', async () => {
+  await new FakeBackend().openPage()
+  const { default: AutomationRunInspector } = await import('./AutomationRunInspector.vue')
+  const run = (executionId: string): AutomationDebugRun => ({
+    executionId,
+    automationId: 'a',
+    triggerNodeId: 'start',
+    startedAtMs: 1,
+    status: 'running',
+    steps: [],
+  })
+  const inspector = mount(AutomationRunInspector, {
+    props: { run: run('one'), runLabel: 'Run 9:00', nodeId: null, editMode: false, visible: true },
+    slots: { default: () => 'fields' },
+  })
+  const details = () => inspector.find('[aria-label="Run details"]').exists()
+  expect(details()).toBe(true)
+  await inspector.findAll('[role=radio]')[0]!.trigger('click')
+  expect(details()).toBe(false)
+  // The same run, with what it has done since.
+  await inspector.setProps({ run: run('one') })
+  expect(details()).toBe(false)
+  await inspector.setProps({ run: run('two') })
+  expect(details()).toBe(true)
+}, 90_000)
