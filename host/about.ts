@@ -25,18 +25,17 @@ export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
 /** One small window, over the main one; asked for again it comes to the front. */
 export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
   let opened: Promise<AppWindow> | null = null
-  answer('about:getHostInfo', () => getAboutHostInfo(runtime))
-  answer('about:open', async from => {
+  async function openAboutWindow(over: AppWindow): Promise<void> {
     if (!opened) {
-      const over = await from.bounds()
+      const bounds = await over.bounds()
       opened = runtime.openWindow({
         name: 'about',
         path: '/about',
         isFixed: true,
         size: {
           ...ABOUT_SIZE,
-          x: Math.round(over.x + (over.width - ABOUT_SIZE.width) / 2),
-          y: Math.round(over.y + (over.height - ABOUT_SIZE.height) / 2),
+          x: Math.round(bounds.x + (bounds.width - ABOUT_SIZE.width) / 2),
+          y: Math.round(bounds.y + (bounds.height - ABOUT_SIZE.height) / 2),
         },
       })
       opened.then(
@@ -45,5 +44,7 @@ export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
       )
     }
     await (await opened).focus()
-  })
+  }
+  answer('about:getHostInfo', () => getAboutHostInfo(runtime))
+  answer('about:open', openAboutWindow)
 }

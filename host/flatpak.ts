@@ -5,17 +5,17 @@ import { dirname, isAbsolute, join } from 'node:path'
 
 // In a Flatpak the window runs in a sandbox, but the person's scripts have to run outside: so does the backend.
 
-export const FLATPAK_ID = 'app.orvo.Orvo'
+export const flatpakAppId = 'app.orvo.Orvo'
 export const FLATPAK_SPAWN = '/usr/bin/flatpak-spawn'
 /** Handed on to the backend outside, which sees nothing else of our environment. */
 const PASSED_ON = ['VELMORA_WEB_URL', 'ORVO_DATA']
 
 export function isFlatpak(): boolean {
-  return process.platform === 'linux' && process.env.FLATPAK_ID === FLATPAK_ID
+  return process.platform === 'linux' && process.env.FLATPAK_ID === flatpakAppId
 }
 
 function stagingArea(): string {
-  return process.env.XDG_CACHE_HOME || join(homedir(), '.var', 'app', FLATPAK_ID, 'cache')
+  return process.env.XDG_CACHE_HOME || join(homedir(), '.var', 'app', flatpakAppId, 'cache')
 }
 
 /** Puts the backend where the system outside sees it too, under the digest of what it holds. */
@@ -50,8 +50,8 @@ export function flatpakSidecarArgs(staged: string, args: string[], env: NodeJS.P
     '--watch-bus',
     '--directory=/',
     '--env=VELMORA_HOST_EXECUTABLE=/usr/bin/flatpak',
-    `--env=VELMORA_LINUX_APP_ID=${FLATPAK_ID}`,
-    `--env=VELMORA_HOST_ARGS=${JSON.stringify(['run', '--user', FLATPAK_ID])}`,
+    `--env=VELMORA_LINUX_APP_ID=${flatpakAppId}`,
+    `--env=VELMORA_HOST_ARGS=${JSON.stringify(['run', '--user', flatpakAppId])}`,
     ...PASSED_ON.flatMap(name => (env[name] === undefined ? [] : [`--env=${name}=${env[name]}`])),
     staged,
     ...args,

@@ -23,7 +23,7 @@ import {
   WINDOW_CLASS,
 } from './runtime/index.ts'
 import {
-  isDevelopment,
+  isDev,
   resolveSidecarBinaryPath,
   spawnSidecarProcess,
   watchSidecarBinary,
@@ -33,6 +33,8 @@ import { startHostUpdateService } from './updates/index.ts'
 import { openMainWindow } from './window-placement.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
+/** The built page. */
+const PUBLIC_DIR = join(here, '.output', 'public')
 
 /** Where this person's settings and records lie; a variable names another folder, so that several run side by side. */
 function profileFolder(): string {
@@ -52,56 +54,54 @@ async function main(): Promise<void> {
   const profile = profileFolder()
   mkdirSync(profile, { recursive: true, mode: 0o700 })
 
-  let window: AppWindow | null = null
-  const send = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
-    window?.send(channel, ...args) ?? false
-  const links = new AppLinkRelay(link => send('app:link', link))
+  let mainWindow: AppWindow | null = null
+  const sendRendererEvent = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
+    mainWindow?.send(channel, ...args) ?? false
+  const links = new AppLinkRelay(link => sendRendererEvent('app:link', link))
   let startedMeanwhile: string[] | null = null
   function receive(argv: string[]): void {
     if (quitting) {
       startedMeanwhile = argv
       return
     }
-    window?.focus().catch(error => console.error('[window]', error.message))
+    mainWindow?.focus().catch(error => console.error('[window]', error.message))
     const link = findAppLinkInArgv(argv)
     if (link) links.push(link)
   }
   const argv = process.argv.slice(2)
-  if (!isDevelopment && !(await lockInstance(profile, argv, receive))) return
+  if (!isDev && !(await lockInstance(profile, argv, receive))) return
   // Another profile is a start beside the person's own, which keeps the links.
-  if (!isDevelopment && !process.env.ORVO_PROFILE)
+  if (!isDev && !process.env.ORVO_PROFILE)
     registerLinkHandler([process.execPath, join(here, 'main.js')], {
-      icon: join(here, '.output', 'public', 'orvo-icon.png'),
+      icon: join(PUBLIC_DIR, 'orvo-icon.png'),
       windowClass: WINDOW_CLASS,
     })
   const ownLink = findAppLinkInArgv(argv)
   if (ownLink) links.push(ownLink)
 
   const sidecar = new Sidecar({
-    spawnProcess: path => spawnSidecarProcess(path, isDevelopment ? ['--dev'] : [], join(profile, 'data')),
-    requiredVersion: isDevelopment ? undefined : APP_VERSION,
+    spawnProcess: path => spawnSidecarProcess(path, isDev ? ['--dev'] : [], join(profile, 'data')),
+    requiredVersion: isDev ? undefined : APP_VERSION,
   })
   sidecar.onEvent((event, payload, data) =>
-    send('backend:event', { event, payload }, ...(data ? [data] : [])),
+    sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
   )
-  sidecar.onHealth(health => send('backend:health', health))
-  if (isDevelopment)
-    watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
+  sidecar.onHealth(health => sendRendererEvent('backend:health', health))
+  if (isDev) watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
 
   const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
   const headless = process.env.ORVO_HEADLESS === '1'
-  const pageFolder = join(here, '.output', 'public')
   const runtime = await startRuntime({
     userDataDir: join(profile, 'browser'),
     headless,
     devUrl: process.env.ORVO_DEV_SERVER || undefined,
     schemes: {
-      app: serveApp(pageFolder),
+      app: serveApp(PUBLIC_DIR),
       asset: serveAsset,
       'orvo-artifact': () => new Response('Not found', { status: 404 }),
       'orvo-ext': () => new Response('Not found', { status: 404 }),
     },
-    readFirstFiles: () => readFirstFiles(pageFolder),
+    readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
     // The window takes longest.
     whileStarting: () => sidecar.start(),
     preload: (_, { guestPages, cornerButtons }) => {
@@ -119,8 +119,8 @@ async function main(): Promise<void> {
   const quit = () =>
     (quitting ??= (async () => {
       // The page saves what is still unsaved while its backend is there.
-      const closed = window?.close().then(
-        () => window?.closed,
+      const closed = mainWindow?.close().then(
+        () => mainWindow?.closed,
         () => {},
       )
       // A browser that hangs answers nothing at all.
@@ -139,25 +139,25 @@ async function main(): Promise<void> {
   registerIpcHandlers(answer, sidecar, () => void quit())
   registerAboutHandlers(answer, runtime)
   runtime.handle('window:raise', from => from.focus())
-  startHostUpdateService(answer, sidecar, status => send('updates:status', status))
+  startHostUpdateService(answer, sidecar, status => sendRendererEvent('updates:status', status))
   answer('app-links:take', () => links.takePending())
 
-  window = await openMainWindow(runtime, profile)
+  mainWindow = await openMainWindow(runtime, profile)
   // The page may have asked before, and nobody could tell it what has changed since.
-  send('backend:health', sidecar.getHealth())
-  window.on('navigated', () => links.reset())
-  window.on('resize', () => send('window:resized'))
+  sendRendererEvent('backend:health', sidecar.getHealth())
+  mainWindow.on('navigated', () => links.reset())
+  mainWindow.on('resize', () => sendRendererEvent('window:resized'))
   for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])
-    window.on(event, () => {
-      send('window:focusChanged', focused)
+    mainWindow.on(event, () => {
+      sendRendererEvent('window:focusChanged', focused)
       sidecar.send({ kind: 'focus', focused })
     })
-  window.on('openUrl', url => {
+  mainWindow.on('openUrl', url => {
     if (isOpenableExternalUrl(url)) openExternal(url).catch(error => console.error('[opener]', error.message))
   })
-  void window.closed.then(quit)
+  void mainWindow.closed.then(quit)
 
-  if (isDevelopment && !headless) await window.toggleDevTools()
+  if (isDev && !headless) await mainWindow.toggleDevTools()
   const endpoint = process.env.ORVO_TEST_ENDPOINT
   if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
 }

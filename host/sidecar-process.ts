@@ -6,12 +6,12 @@ import { fileURLToPath } from 'node:url'
 import { FLATPAK_SPAWN, flatpakSidecarArgs, isFlatpak, stageFlatpakSidecar } from './flatpak.ts'
 
 const applicationFolder = dirname(fileURLToPath(import.meta.url))
-export const isDevelopment = Boolean(process.env.ORVO_DEV_SERVER)
+export const isDev = Boolean(process.env.ORVO_DEV_SERVER)
 
 /** The backend to start; when there is none yet, the place where it will be. */
 export function resolveSidecarBinaryPath(): string {
   const name = 'velmora-sidecar'
-  const builds = isDevelopment ? ['debug', 'release'] : ['release', 'debug']
+  const builds = isDev ? ['debug', 'release'] : ['release', 'debug']
   const candidates = [
     process.env.SIDECAR_PATH,
     // A release has it beside the host.

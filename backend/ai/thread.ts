@@ -24,7 +24,7 @@ import { type AgentSource, ThreadAgent } from './thread-agent.ts'
 import { ThreadFiles } from './thread-files.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
-import { beginTurn, finishTurn, recordHistory, type TurnStart } from './turns.ts'
+import { beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
@@ -226,7 +226,7 @@ export class Thread {
     const isStopped = reason === 'cancelled' && this.cut !== 'steer' && !failure
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isStopped)
-    finishTurn(this.record, event, { usage, fileChanges, isStopped })
+    finishTurnItems(this.record, event, { usage, fileChanges, isStopped })
     const { costUsd } = this.view.turns.find(({ id }) => id === turnId)?.completionStats ?? { costUsd: 0 }
     this.host.noteCost(this.view.provider, costUsd)
     if (failure && this.view.queuedPrompts.length)

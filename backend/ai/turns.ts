@@ -83,7 +83,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
 }
 
 /** Closes the running turn with how it ended, what it cost and which files it changed. */
-export function finishTurn(
+export function finishTurnItems(
   record: ThreadRecord,
   event: Extract<AiSessionEvent, { kind: 'done' | 'error' }>,
   {

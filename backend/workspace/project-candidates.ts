@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
-import type { ProjectCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
 import { detectLogo } from './logo-files.ts'
@@ -42,7 +42,7 @@ async function findRepositories(root: string): Promise<string[]> {
   return found
 }
 
-async function describe(path: string, added: ReadonlySet<string>): Promise<ProjectCandidate> {
+async function describe(path: string, added: ReadonlySet<string>): Promise<OnboardingCandidate> {
   const read = (name: string) => readFile(join(path, '.git', name), 'utf8').catch(() => '')
   const [head, log] = await Promise.all([read('HEAD'), read('logs/HEAD')])
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
@@ -66,7 +66,7 @@ async function countScripts(path: string): Promise<ProjectCandidateTooling[]> {
 /** Finds what the person works on, so that many projects can be added at once. */
 export function createProjectCandidates(backend: Backend): Handlers {
   /** What takes longer follows, one repository after another. */
-  async function tellDetails(scanId: string, candidates: readonly ProjectCandidate[]): Promise<void> {
+  async function tellDetails(scanId: string, candidates: readonly OnboardingCandidate[]): Promise<void> {
     for (const { path } of candidates) {
       const tooling = await countScripts(path).catch(() => [])
       backend.emit('onboarding:candidate-tooling', { scanId, path, tooling })

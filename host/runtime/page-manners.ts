@@ -23,10 +23,15 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     const element = target instanceof Text ? target.parentElement : target
     return element instanceof Element && element.closest('input, textarea, [contenteditable="true"]') !== null
   }
+  const isSelected = ({ clientX: x, clientY: y }: MouseEvent) => {
+    const selection = getSelection()
+    const isAt = ({ bottom, left, right, top }: DOMRect) => x >= left && x <= right && y >= top && y <= bottom
+    return !!selection?.toString() && [...selection.getRangeAt(0).getClientRects()].some(isAt)
+  }
   // The browser's own menu helps where text is edited or selected; elsewhere it offers what isn't ours.
   addEventListener('contextmenu', event => {
     // One that the page made itself opens nothing of the browser's, and only its own menu waits for it.
-    if (event.isTrusted && !isEdited(event) && !getSelection()?.toString()) event.preventDefault()
+    if (event.isTrusted && !isEdited(event) && !isSelected(event)) event.preventDefault()
   })
   // A file or link dropped beside every target would replace the page.
   for (const type of ['dragover', 'drop'] as const)

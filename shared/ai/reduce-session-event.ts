@@ -43,7 +43,7 @@ function finishItem(item: AiTurnItem): AiTurnItem {
     return { ...item, call: { ...item.call, streaming: false } }
   return item
 }
-export function finishTurn(turn: AiTurn): AiTurn {
+export function finishTurnItems(turn: AiTurn): AiTurn {
   return { ...turn, streaming: false, items: turn.items.map(finishItem) }
 }
 /** A turn that ended early: what its tools had begun stands as cancelled. */
@@ -53,7 +53,7 @@ export function cutTurn(turn: AiTurn): AiTurn {
       ? { ...item, call: { ...item.call, outcome: 'cancelled' } }
       : item,
   )
-  return finishTurn({ ...turn, items })
+  return finishTurnItems({ ...turn, items })
 }
 export function clearStreamingFields(session: AiSession): void {
   session.currentStreamingText = session.currentReasoningText = ''
@@ -91,7 +91,7 @@ function appendCompactionTurn(session: AiSession, eventId: string, source: 'agen
   if (session.turns.some(({ id }) => id === eventId)) return
   const duringAnswer = source === 'agent' && session.turns.at(-1)?.role === 'assistant'
   if (duringAnswer) {
-    withLastAssistantTurn(session, finishTurn)
+    withLastAssistantTurn(session, finishTurnItems)
     clearStreamingFields(session)
   }
   session.turns.push(newTurn('system', { id: eventId }))
@@ -160,7 +160,7 @@ function putItem(items: readonly AiTurnItem[], index: number, item: AiTurnItem):
 
 /** Where each call of the running turn stands: a turn may hold many thousands, and nearly every event names one. */
 const callPlaces = new WeakMap<AiSession, { turnId: string; read: number; places: Map<string, number> }>()
-function findCall(session: AiSession, { id, items }: AiTurn, callId: string): number {
+function findToolItem(session: AiSession, { id, items }: AiTurn, callId: string): number {
   let known = callPlaces.get(session)
   if (known?.turnId !== id || known.read > items.length) {
     known = { turnId: id, read: 0, places: new Map() }
@@ -180,7 +180,7 @@ function startTool(
   turn: AiTurn,
   event: Extract<AiSessionEvent, { kind: 'tool-start' }>,
 ): AiTurn {
-  const index = findCall(session, turn, event.toolId)
+  const index = findToolItem(session, turn, event.toolId)
   const known = turn.items[index]
   const before: AiToolCall =
     known?.kind === 'tool'
@@ -209,7 +209,7 @@ function startTool(
 }
 function completeTool(session: AiSession, event: Extract<AiSessionEvent, { kind: 'tool-complete' }>): void {
   withLastAssistantTurn(session, turn => {
-    const index = findCall(session, turn, event.toolId)
+    const index = findToolItem(session, turn, event.toolId)
     const known = turn.items[index]
     if (known?.kind !== 'tool') return turn
     const call: AiToolCall = {
@@ -418,17 +418,17 @@ export function reduceSessionEvent(session: AiSession, event: AiSessionEvent, jo
       session.totalInputTokens += event.inputTokens
       session.totalOutputTokens += event.outputTokens
       session.totalCostUsd += event.costUsd
-      withLastAssistantTurn(session, finishTurn)
+      withLastAssistantTurn(session, finishTurnItems)
       return snapshotCompletedPlan(session)
     case 'error':
       session.status = 'error'
       session.error = event.message
       session.turnStartedAtMs = null
-      return withLastAssistantTurn(session, finishTurn)
+      return withLastAssistantTurn(session, finishTurnItems)
     case 'done':
       session.status = pendingInputStatus(session)
       session.totalCostUsd = event.costUsd || session.totalCostUsd
-      withLastAssistantTurn(session, finishTurn)
+      withLastAssistantTurn(session, finishTurnItems)
       snapshotCompletedPlan(session)
       if (
         event.reason !== 'cancelled' &&

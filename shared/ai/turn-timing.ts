@@ -9,33 +9,33 @@ type Durations = Required<
 /** When a turn's agent used tools, thought and wrote. Several tools may run at once. */
 export interface TurnTiming {
   startedAtMs: number
-  tools: Interval[]
-  thinking: Interval[]
-  messages: Interval[]
-  runningTools: Map<string, number>
-  thinkingSince: number | null
-  messageSince: number | null
+  toolIntervals: Interval[]
+  thinkingIntervals: Interval[]
+  messageIntervals: Interval[]
+  activeToolStarts: Map<string, number>
+  thinkingStartMs: number | null
+  messageStartMs: number | null
   finishedDurations: Durations | null
 }
 
 export const createTurnTiming = (startedAtMs: number): TurnTiming => ({
   startedAtMs,
-  tools: [],
-  thinking: [],
-  messages: [],
-  runningTools: new Map(),
-  thinkingSince: null,
-  messageSince: null,
+  toolIntervals: [],
+  thinkingIntervals: [],
+  messageIntervals: [],
+  activeToolStarts: new Map(),
+  thinkingStartMs: null,
+  messageStartMs: null,
   finishedDurations: null,
 })
 
 function closeThinking(timing: TurnTiming, at: number): void {
-  if (timing.thinkingSince !== null) timing.thinking.push([timing.thinkingSince, at])
-  timing.thinkingSince = null
+  if (timing.thinkingStartMs !== null) timing.thinkingIntervals.push([timing.thinkingStartMs, at])
+  timing.thinkingStartMs = null
 }
 function closeMessage(timing: TurnTiming, at: number): void {
-  if (timing.messageSince !== null) timing.messages.push([timing.messageSince, at])
-  timing.messageSince = null
+  if (timing.messageStartMs !== null) timing.messageIntervals.push([timing.messageStartMs, at])
+  timing.messageStartMs = null
 }
 
 export function accumulateTurnTiming(timing: TurnTiming, event: AiSessionEvent, now: number): void {
@@ -45,23 +45,23 @@ export function accumulateTurnTiming(timing: TurnTiming, event: AiSessionEvent, 
     case 'tool-start':
       closeThinking(timing, at)
       closeMessage(timing, at)
-      if (!timing.runningTools.has(event.toolId)) timing.runningTools.set(event.toolId, at)
+      if (!timing.activeToolStarts.has(event.toolId)) timing.activeToolStarts.set(event.toolId, at)
       return
     case 'tool-complete': {
       closeThinking(timing, at)
       closeMessage(timing, at)
-      const start = timing.runningTools.get(event.toolId)
-      if (start !== undefined && at > start) timing.tools.push([start, at])
-      timing.runningTools.delete(event.toolId)
+      const start = timing.activeToolStarts.get(event.toolId)
+      if (start !== undefined && at > start) timing.toolIntervals.push([start, at])
+      timing.activeToolStarts.delete(event.toolId)
       return
     }
     case 'reasoning-delta':
       closeMessage(timing, at)
-      timing.thinkingSince ??= at
+      timing.thinkingStartMs ??= at
       return
     case 'text-delta':
       closeThinking(timing, at)
-      timing.messageSince ??= at
+      timing.messageStartMs ??= at
       return
     case 'reasoning-complete':
     case 'text-complete':
@@ -85,12 +85,12 @@ export function turnTimingBreakdown(timing: TurnTiming, now: number): Durations 
   const at = Math.max(timing.startedAtMs, now)
   closeThinking(timing, at)
   closeMessage(timing, at)
-  for (const start of timing.runningTools.values()) timing.tools.push([start, at])
-  timing.runningTools.clear()
+  for (const start of timing.activeToolStarts.values()) timing.toolIntervals.push([start, at])
+  timing.activeToolStarts.clear()
   return (timing.finishedDurations = {
-    toolCallsDurationMs: intervalUnionLength(timing.tools),
-    thinkingDurationMs: intervalUnionLength(timing.thinking),
-    messageGenerationDurationMs: intervalUnionLength(timing.messages),
+    toolCallsDurationMs: intervalUnionLength(timing.toolIntervals),
+    thinkingDurationMs: intervalUnionLength(timing.thinkingIntervals),
+    messageGenerationDurationMs: intervalUnionLength(timing.messageIntervals),
   })
 }
 

@@ -226,6 +226,12 @@ interface HistoryCommands {
   set_ai_event_interest: Command<{ sessionIds: string[] }, null>
 }
 
+/** An agent asks for another thread to be shown. */
+export interface AiThreadOpenRequest {
+  threadId: string
+  placement: 'beside' | 'newTab'
+}
+
 /** Commands and events of this area. */
 export interface AiCommands
   extends ThreadCommands, PendingInputCommands, PageSessionCommands, OneShotCommands, HistoryCommands {}
@@ -238,5 +244,5 @@ export interface AiEvents {
   'ai-session:prompt-state-changed': AiPromptState
   'ai-thread-summary:changed': { summary: AiThreadSummary }
   'ai-thread-summary:removed': { threadId: string }
-  'ai-thread:open-requested': { threadId: string; placement: 'beside' | 'newTab' }
+  'ai-thread:open-requested': AiThreadOpenRequest
 }

@@ -59,7 +59,7 @@ export interface TaskFixFinding {
   note?: string
   [more: string]: unknown
 }
-export interface TaskSliceEdit {
+export interface SliceEdit {
   key: string
   title: string
   size: string
@@ -124,7 +124,7 @@ export interface TasksCommands {
   commit_task_changes: ChangesTask
   /** Changes nothing. */
   preview_task_completion: Command<OfTask, TaskCompletionPreview>
-  accept_task_slice_proposal: Command<{ proposalId: string; edits: TaskSliceEdit[] }, Task>
+  accept_task_slice_proposal: Command<{ proposalId: string; edits: SliceEdit[] }, Task>
   reject_task_slice_proposal: Command<{ proposalId: string; comment: string }, Task>
 
   list_task_workflow_automations: Command<{ projectId: string }, TaskWorkflowHandler[]>

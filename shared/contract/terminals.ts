@@ -95,7 +95,7 @@ export interface TerminalSize {
   cols: number
   rows: number
 }
-export interface TerminalAttachment {
+export interface TerminalAttachResult {
   epoch: number
   sessionId: string | null
   /** The end of the stream; it joins the next chunk's offset without a gap. */
@@ -104,7 +104,7 @@ export interface TerminalAttachment {
   blocks: BlockStreamSnapshot | null
   state: TerminalPaneState
 }
-export interface TerminalInputReply {
+export interface TerminalInputResult {
   accepted: boolean
   reason?: 'notAttached' | 'notRunning' | 'notWritable' | 'startFailed' | 'queueFull'
 }
@@ -135,9 +135,9 @@ export interface TerminalsCommands {
    */
   terminal_attach: Command<
     TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number; wantsAll?: boolean },
-    TerminalAttachment
+    TerminalAttachResult
   >
-  write_terminal_input: Command<TerminalView & { data: string }, TerminalInputReply>
+  write_terminal_input: Command<TerminalView & { data: string }, TerminalInputResult>
   /** Whether the shell waits at its prompt and has really run this line: printed text can pretend to be a command. */
   can_rerun_shell_command: Command<{ paneId: string; command: string }, boolean>
   resize_terminal_view: Command<TerminalView & TerminalSize, null>
@@ -162,7 +162,7 @@ export interface TerminalsCommands {
     { startOffset: number; dataBase64: string }
   >
   /** What a terminal shows, for whoever has no view of it; an unknown one shows nothing. */
-  read_terminal_log: Command<{ key: string }, Omit<TerminalAttachment, 'state'>>
+  read_terminal_log: Command<{ key: string }, Omit<TerminalAttachResult, 'state'>>
   search_terminal_pane: Command<
     { key: string; term: string; options: { caseSensitive: boolean; wholeWord: boolean } },
     { matches: { start: number }[] }

@@ -140,7 +140,7 @@ export interface ProjectCandidateTooling {
   count: number
 }
 /** A repository on this machine that can become a project. What takes longer to find comes in events. */
-export interface ProjectCandidate {
+export interface OnboardingCandidate {
   path: string
   name: string
   alreadyAdded: boolean
@@ -162,7 +162,7 @@ export interface WorkspaceCommands {
   /** Looks for repositories below some folders, or where the person's own usually lie. */
   discover_project_candidates: Command<
     { roots?: string[] },
-    { scanId: string; roots: string[]; candidates: ProjectCandidate[] }
+    { scanId: string; roots: string[]; candidates: OnboardingCandidate[] }
   >
   scan_project: Command<{ projectId: string }, AppData>
   remove_project: Command<{ projectId: string }, AppData>
@@ -245,6 +245,6 @@ export interface WorkspaceEvents {
   'onboarding:candidate-logo': {
     scanId: string
     path: string
-    logo: NonNullable<ProjectCandidate['logo']> | null
+    logo: NonNullable<OnboardingCandidate['logo']> | null
   }
 }

@@ -1,6 +1,6 @@
 import type {
-  TerminalAttachment,
-  TerminalInputReply,
+  TerminalAttachResult,
+  TerminalInputResult,
   TerminalPaneState,
   TerminalsEvents,
   TerminalSize,
@@ -18,8 +18,8 @@ export interface TerminalObserver {
 }
 export interface TerminalConnection {
   /** `lines` is what the view can hold; one that `wantsAll` is sent every byte. */
-  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachment>
-  write: (data: string) => Promise<TerminalInputReply | undefined>
+  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachResult>
+  write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
   /** Says that the output has been drawn up to an offset, so that more may come. */
   confirm: (epoch: number, offset: number) => void

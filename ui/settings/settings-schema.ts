@@ -67,7 +67,7 @@ const checkAgentAccounts: Step = (values, context) => ({
     isKeptProject(id, context, false),
   ),
 })
-const migrateBrand: Step = (values, _, raw) => {
+const migrateBrandColors: Step = (values, _, raw) => {
   if (raw.brandMigration === 1) return values
   const statusColors = { ...values.statusColors }
   for (const status of ['idle', 'running'] as const)
@@ -109,7 +109,7 @@ export const settingsSchema: SettingsSchema = {
     orderDiskThresholds,
     dropIdleModels,
     checkAgentAccounts,
-    migrateBrand,
+    migrateBrandColors,
     buildNotifications,
     keepAgentInUse,
   ],

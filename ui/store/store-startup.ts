@@ -61,7 +61,7 @@ export function createStart(
       )
       if (!(await store.refreshFromBackend()) || !context.isCurrent()) return
       state.ready = true
-      follower.markRecovered()
+      follower.markCurrentGenerationRecovered()
       await runBackendLoads([loadsOf('load'), loadsOf('refresh')], context)
     } catch (error) {
       if (isWanted()) recordError(state, 'backend', error)

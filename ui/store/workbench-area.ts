@@ -9,7 +9,7 @@ import { createProjectSpacesSlice, type ProjectSpacesSlice } from './explorer/pr
 import { createScriptsTreeSlice, type ScriptsTreeSlice } from './explorer/scripts-tree-slice.ts'
 import { createSidebarViewsSlice, type SidebarViewsSlice } from './explorer/sidebar-views-slice.ts'
 import { type AddProjectSlice, createAddProjectSlice } from './onboarding/add-project-slice.ts'
-import { type ChecklistSlice, createChecklistSlice } from './onboarding/checklist-slice.ts'
+import { type ChecklistSlice, createOnboardingChecklistSlice } from './onboarding/checklist-slice.ts'
 import {
   createProjectSettingsPanelsSlice,
   type ProjectSettingsPanelsSlice,
@@ -62,7 +62,7 @@ export function createWorkbenchArea(state: AppState, store: Velmora): StoreArea<
       ...createSidebarViewsSlice(state),
       ...projects,
       ...createAddProjectSlice(state),
-      ...createChecklistSlice(state),
+      ...createOnboardingChecklistSlice(state),
       ...workspace,
       ...createProjectSpacesSlice(state, workspace),
       ...createExplorerPanelsSlice(state, settings, workspace),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ProposedSlice, Task, TaskSliceProposal } from '@shared/contract/task-records.ts'
-import type { TaskSliceEdit } from '@shared/contract/tasks.ts'
+import type { SliceEdit } from '@shared/contract/tasks.ts'
 import { isDoneStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { putInStatus } from '../move-task.ts'
 import { newTask, requireTitle } from '../new-task.ts'
@@ -24,7 +24,7 @@ export class SlicePlans {
   }
 
   /** Makes the slices sub-tasks. Those of an earlier plan that nobody has begun give way to them. */
-  accept(proposalId: string, edits: readonly TaskSliceEdit[]): Task {
+  accept(proposalId: string, edits: readonly SliceEdit[]): Task {
     const { task, proposal } = this.find(proposalId)
     const slices = proposal.slices.map((slice): ProposedSlice => {
       const edit = edits.find(({ key }) => key === slice.key)

@@ -12,11 +12,11 @@ import {
   buildPanePackageItems,
   buildPaneScriptItems,
   buildPaneTaskItems,
-  type PanePaletteSource,
+  type PaneTargetPaletteContext,
 } from './providers/panes.ts'
 
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
-  build: (source: PanePaletteSource) => CommandPaletteItem[]
+  build: (source: PaneTargetPaletteContext) => CommandPaletteItem[]
 }
 /** Everything that a pane can show. A feature adds its line. */
 const panePaletteGroups: readonly PanePaletteGroupRow[] = [
@@ -111,7 +111,7 @@ export function getTabProjectId(store: Velmora, tabId: string): string | null {
 }
 
 /** What can be put there: of one project or of all, and of one kind or of every one. */
-export function listPaneGroups(
+export function buildEmptyPaneActionGroups(
   store: Velmora,
   target: PaneTarget,
   { projectId, type }: { projectId: string | null; type: QuickPaneType | null },
@@ -129,7 +129,7 @@ export function listQuickPaneItems(
   type: QuickPaneType,
 ): CommandPaletteItem[] {
   const projectId = getTabProjectId(store, target.tabId)
-  return listPaneGroups(store, target, { projectId, type }).flatMap(({ items }) => items)
+  return buildEmptyPaneActionGroups(store, target, { projectId, type }).flatMap(({ items }) => items)
 }
 
 /** Takes the only choice, or lets the person choose; false when there is none. */

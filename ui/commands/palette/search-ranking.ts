@@ -157,13 +157,13 @@ interface PaletteMatch {
   isLoose: boolean
   index: number
 }
-interface SearchField {
+interface PaletteSearchField {
   key: PaletteFieldKey
   text: NormalizedPaletteText
 }
 /** What counts most goes first: the others then seldom have to be looked at. */
-const itemFields = new WeakMap<CommandPaletteItem, SearchField[]>()
-function getItemSearchFields(item: CommandPaletteItem): SearchField[] {
+const itemFields = new WeakMap<CommandPaletteItem, PaletteSearchField[]>()
+function getItemSearchFields(item: CommandPaletteItem): PaletteSearchField[] {
   let known = itemFields.get(item)
   if (!known) {
     const { label, description, suffix, search } = item
@@ -264,10 +264,10 @@ function keepBest(
   best: PaletteMatch[],
   next: PaletteMatch,
   limit: number,
-  compare: (a: PaletteMatch, b: PaletteMatch) => number,
+  comparePaletteMatches: (a: PaletteMatch, b: PaletteMatch) => number,
 ): void {
   let at = best.length
-  while (at > 0 && compare(next, best[at - 1]!) < 0) at--
+  while (at > 0 && comparePaletteMatches(next, best[at - 1]!) < 0) at--
   if (at === limit) return
   best.splice(at, 0, next)
   best.length = Math.min(best.length, limit)
@@ -280,15 +280,16 @@ export function searchPaletteItems(
   { limit = DEFAULT_LIMIT, projectId = null as string | null } = {},
 ): RankedItem[] {
   const text = cachedSearchText(query)
-  const isHome = ({ item }: PaletteMatch) => projectId !== null && item.search?.projectId === projectId
-  const compare = (a: PaletteMatch, b: PaletteMatch) =>
+  const projectPriorityMatch = ({ item }: PaletteMatch) =>
+    projectId !== null && item.search?.projectId === projectId
+  const comparePaletteMatches = (a: PaletteMatch, b: PaletteMatch) =>
     Number(b.isExact) - Number(a.isExact) ||
     Number(a.isLoose) - Number(b.isLoose) ||
     b.score - a.score ||
     // A key's own row is called much like its command.
     Number(a.item.kind === 'setting') - Number(b.item.kind === 'setting') ||
     b.labelMatches - a.labelMatches ||
-    Number(isHome(b)) - Number(isHome(a)) ||
+    Number(projectPriorityMatch(b)) - Number(projectPriorityMatch(a)) ||
     Number(!!b.item.pinned) - Number(!!a.item.pinned) ||
     a.item.label.length - b.item.label.length ||
     a.index - b.index
@@ -297,10 +298,10 @@ export function searchPaletteItems(
   const others: PaletteMatch[] = []
   items.forEach((item, index) => {
     const scored = scorePaletteItem(item, text, index)
-    if (scored && item.kind === 'setting') keepBest(settings, scored, MAX_SETTINGS, compare)
-    else if (scored) keepBest(others, scored, limit, compare)
+    if (scored && item.kind === 'setting') keepBest(settings, scored, MAX_SETTINGS, comparePaletteMatches)
+    else if (scored) keepBest(others, scored, limit, comparePaletteMatches)
   })
-  const ranked = [...others, ...settings].toSorted(compare)
+  const ranked = [...others, ...settings].toSorted(comparePaletteMatches)
   // Scattered letters are a guess, for when there is nothing better.
   const good = ranked.filter(({ isLoose }) => !isLoose)
   return (good.length ? good : ranked).slice(0, limit).map(({ item, marks }) => {

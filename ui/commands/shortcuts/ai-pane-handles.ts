@@ -25,5 +25,5 @@ export const aiPaneShortcutActions = [
 ] as const
 
 /** What the thread in a pane does for a command. Each answers whether there was anything to do. */
-export type AiPaneHandle = Record<(typeof aiPaneShortcutActions)[number], () => boolean>
-export const useAiPaneRegistry = createKeyedRegistry<AiPaneHandle>()
+export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], () => boolean>
+export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()

@@ -7,7 +7,7 @@ import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './ha
 import { createAutomationPaneShortcutHandlers } from './handlers/automations.ts'
 import { createEmptyPaneShortcutHandlers } from './handlers/empty-pane.ts'
 import { createEnvironmentShortcutHandlers } from './handlers/environments.ts'
-import { createExplorerTreeShortcutHandlers } from './handlers/explorer.ts'
+import { createExplorerTreeShortcutHandlers, createPanelFocusShortcutHandlers } from './handlers/explorer.ts'
 import { createGitPaneShortcutHandlers } from './handlers/git.ts'
 import {
   createDiffPaneShortcutHandlers,
@@ -43,6 +43,7 @@ const GROUPS = [
   createPaneLayoutShortcutHandlers,
   createTerminalShortcutHandlers,
   createWorkspaceTabShortcutHandlers,
+  createPanelFocusShortcutHandlers,
   createExplorerTreeShortcutHandlers,
   createEnvironmentShortcutHandlers,
   createSpacesShortcutHandlers,

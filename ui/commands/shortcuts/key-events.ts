@@ -2,6 +2,7 @@ import { ref } from 'vue'
 import {
   formatShortcutBinding,
   getShortcutPlatform,
+  isIsoLeftTabEvent,
   normalizeShortcutBindingForPlatform,
   normalizeShortcutKeyName,
   parseShortcutBinding,
@@ -83,8 +84,7 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
   if (/^Key[A-Z]$/.test(code)) return code.slice(3)
   return punctuation?.[0] ?? name
 }
-const holdsShift = (event: KeyEvent) =>
-  event.shiftKey || typesPlus(event) || /^(iso_?left_?tab|back_?tab)$/i.test(event.key)
+const holdsShift = (event: KeyEvent) => event.shiftKey || typesPlus(event) || isIsoLeftTabEvent(event)
 
 export function keyEventMatchesBinding(
   event: KeyEvent,

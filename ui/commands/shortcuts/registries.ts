@@ -53,7 +53,9 @@ export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 export const windowFullscreenRequested = ref(false)
 
 /** The list of tabs, which lets a tab's name be written where there is room for it. */
-export const useTabRenameHandles = createKeyedRegistry<{ rename: (tabId: string) => boolean }>()
+export const useTabRenameHandles = createKeyedRegistry<{
+  requestTabRename: (tabId: string) => boolean
+}>()
 
 export interface ExplorerTree {
   focus: () => void
@@ -62,11 +64,11 @@ export interface ExplorerTree {
   /** Does this with the row that has the keyboard. */
   actOnRow: (verb: ExplorerRowVerb) => boolean
   /** Of the row that has the keyboard. */
-  focusedProjectId: () => string | null
+  focusedRowProjectId: () => string | null
   /** Reads anew what the panel lists; absent where nothing needs it. */
   refresh?: () => unknown
   /** Opens or closes all rows; none when there is nothing to open. */
-  expansionItems: () => DropdownMenuItem[]
+  treeExpansionMenuItems: () => DropdownMenuItem[]
   /** Whether the row of the focused pane is among its rows. */
   showsActiveRow: () => boolean
 }

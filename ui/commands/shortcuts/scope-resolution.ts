@@ -1,8 +1,8 @@
-import { type ShortcutScope, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
+import { type ShortcutScopeDefinition, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
 import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 
 const IMPLICIT = ['pane', 'paneNavigation', 'workspace', 'global'] as const
-const scopes: Readonly<Record<string, ShortcutScope | undefined>> = shortcutScopes
+const scopes: Readonly<Record<string, ShortcutScopeDefinition | undefined>> = shortcutScopes
 const EDITABLE = 'input, textarea, select, [contenteditable="true"], [role="textbox"]'
 
 /** Whether a person types there, so that plain keys are text. */
@@ -20,6 +20,33 @@ function isDialogBoundary(element: Element): boolean {
   return (role === 'dialog' || role === 'alertdialog') && scope !== 'glance' && scope !== 'paneOverlay'
 }
 
+interface ShortcutScopeMarkers {
+  /** Marked scopes, the innermost first. */
+  markers: string[]
+  inPane: boolean
+  /** How many of the markers lie in the innermost dialog; null outside of dialogs. */
+  dialogBoundary: number | null
+  /** Inside an editor that has keys of its own. */
+  editorKeys: boolean
+}
+function collectShortcutScopeMarkers(target: Element): ShortcutScopeMarkers {
+  const markers: string[] = []
+  let dialogBoundary: number | null = null
+  let inPane = false
+  let editorKeys = false
+  for (let element: Element | null = target; element; element = element.parentElement) {
+    editorKeys ||= element.hasAttribute('data-shortcut-editor-keys')
+    const name = element.getAttribute('data-shortcut-scope')
+    if (name && scopes[name]?.kind === 'marker' && !markers.includes(name)) {
+      markers.push(name)
+      inPane ||= scopes[name].inPane
+    }
+    inPane ||= element.hasAttribute('data-shortcut-pane')
+    if (dialogBoundary === null && isDialogBoundary(element)) dialogBoundary = markers.length
+  }
+  return { markers, inPane, dialogBoundary, editorKeys }
+}
+
 interface ResolveOptions {
   extraScopes?: readonly string[]
   /** For a terminal, whose hidden text field is only its way to hear keys. */
@@ -30,23 +57,10 @@ interface ResolveOptions {
 export function resolveShortcutScopes(target: EventTarget | null, options: ResolveOptions = {}): string[] {
   const { extraScopes = [], treatAsNonEditable = false } = options
   if (!(target instanceof HTMLElement)) return [...extraScopes, ...IMPLICIT]
-  const markers: string[] = []
-  let boundary: number | null = null
-  let inPane = false
-  let inEditor = false
-  for (let element: Element | null = target; element; element = element.parentElement) {
-    inEditor ||= element.hasAttribute('data-shortcut-editor-keys')
-    const name = element.getAttribute('data-shortcut-scope')
-    if (name && scopes[name]?.kind === 'marker' && !markers.includes(name)) {
-      markers.push(name)
-      inPane ||= scopes[name].inPane
-    }
-    inPane ||= element.hasAttribute('data-shortcut-pane')
-    if (boundary === null && isDialogBoundary(element)) boundary = markers.length
-  }
+  const { markers, inPane, dialogBoundary, editorKeys } = collectShortcutScopeMarkers(target)
   const candidates = [...new Set([...markers, ...extraScopes])]
-  const isCut = boundary !== null || (!inPane && areShortcutsBlockedByModal())
-  const inside = boundary ?? markers.length
+  const isCut = dialogBoundary !== null || (!inPane && areShortcutsBlockedByModal())
+  const inside = dialogBoundary ?? markers.length
   // With the keyboard nowhere, as after a dialog whose opener has gone, the pane that is marked as active has it.
   const isNowhere = target === document.body
   const hasPane = !isCut && (inPane || isNowhere || candidates.some(name => scopes[name]!.inPane))
@@ -54,7 +68,7 @@ export function resolveShortcutScopes(target: EventTarget | null, options: Resol
 
   const isAllowed = (name: string) => {
     const scope = scopes[name]!
-    return !(isEditable && scope.editable === 'skips') && !(inEditor && scope.editorKeys === 'skips')
+    return !(isEditable && scope.editable === 'skips') && !(editorKeys && scope.editorKeys === 'skips')
   }
   const kept = candidates.filter(
     (name, index) => isAllowed(name) && (!isCut || index < inside || !scopes[name]!.inPane),

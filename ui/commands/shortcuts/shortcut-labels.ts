@@ -58,10 +58,10 @@ export function toAriaKeyShortcuts(binding: string | null | undefined): string |
   return normalizeShortcutBinding(binding)?.replace(/\b(Mod|Ctrl)\b/g, name => words[name as 'Mod'])
 }
 
-let bindings: ComputedRef<ShortcutBindings> | undefined
+let effectiveBindings: ComputedRef<ShortcutBindings> | undefined
 /** What each command is bound to now. */
 export function useShortcutBindings(): ComputedRef<ShortcutBindings> {
-  return (bindings ??= computed(() =>
+  return (effectiveBindings ??= computed(() =>
     resolveEffectiveShortcutBindings(state.settings.keyboardShortcuts, getKeyboardShortcutProfile()),
   ))
 }

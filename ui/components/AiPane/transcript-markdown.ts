@@ -1,7 +1,7 @@
 import { parseAppLink } from '@shared/app-links.ts'
 import { decideFileLink } from '@/model/ai/file-link-decision.ts'
 import { linkifyRenderedMarkdown, type TaskRefContext } from '@/model/ai/inline-links.ts'
-import { findContainingRoot, isAbsolutePath } from '@/model/ai/reply-paths.ts'
+import { findContainingRoot, isAbsolutePathText } from '@/model/ai/reply-paths.ts'
 import { markPaneOpenLinks } from '@/model/app/pane-open-links.ts'
 import { buildSafeMarkdown, rewriteSanitizedMarkdown } from '@/model/app/safe-markdown.ts'
 import { WeightedLruCache } from '@/model/app/weighted-lru-cache.ts'
@@ -107,7 +107,7 @@ function decorate(
   requestPathChecks([...checks], roots)
   for (const anchor of root.querySelectorAll('a[data-file-link]')) {
     const path = parseFileReference(anchor.textContent)?.path
-    if (path && !isAbsolutePath(path)) checks.add(path)
+    if (path && !isAbsolutePathText(path)) checks.add(path)
   }
   markPaneOpenLinks(root)
   animate?.(root)

@@ -5,7 +5,7 @@ import { groupByAnchorTurn } from '@/model/ai/run-labels.ts'
 import { buildRunList } from '@/model/ai/run-list.ts'
 import type { RunEntry } from '@/model/ai/run-tree.ts'
 import { normalizeAiSubagentPane } from '@/model/workspace/ai-subagent-pane.ts'
-import { findPane } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode } from '@/model/workspace/tab-lookup.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiBackgroundTasks } from './useAiBackgroundTasks.ts'
 import type { AiRunTree } from './useAiRunTree.ts'
@@ -54,7 +54,7 @@ export function useAiSubagentPanel(options: {
 
   const panel = computed(() => {
     const pane = paneId()
-    return pane ? normalizeAiSubagentPane(findPane(store.state, pane)?.leaf.aiSubagentPane) : local.value
+    return pane ? normalizeAiSubagentPane(findPaneNode(store.state, pane)?.leaf.aiSubagentPane) : local.value
   })
   function change(patch: Partial<AiSubagentPaneState>): void {
     const pane = paneId()

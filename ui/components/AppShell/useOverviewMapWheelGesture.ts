@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { createWheelSteps, isOverWorkspace } from '@/commands/shortcuts/navigation-input.ts'
-import { openOverviewMap, overviewMap } from '@/store/workspace/overview-map.ts'
+import { openMap, overviewMap } from '@/store/workspace/overview-map.ts'
 
 /** Zooming out of the workspace opens the map of all tabs, zooming into a tile leads there. */
 export function useOverviewMapWheelGesture(): void {
@@ -9,7 +9,7 @@ export function useOverviewMapWheelGesture(): void {
       (ctrlKey || metaKey) && !altKey && !shiftKey && (overviewMap.open || isOverWorkspace(target)),
     (direction, { target }) => {
       if (direction > 0 && !overviewMap.open) {
-        openOverviewMap()
+        openMap()
         return true
       }
       if (direction > 0 || !overviewMap.open) return false

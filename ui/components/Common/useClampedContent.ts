@@ -44,7 +44,7 @@ function stopObserving(element: Element): void {
   observer?.unobserve(element)
 }
 
-function scrollerOf(element: Element): Element | null {
+function findScrollContainer(element: Element): Element | null {
   for (let around = element.parentElement; around; around = around.parentElement)
     if (/auto|scroll/.test(getComputedStyle(around).overflowY)) return around
   return null
@@ -131,7 +131,7 @@ export function useClampedContent(options: {
       onResize()
       // The button stays under the pointer.
       if (control?.isConnected)
-        scrollerOf(control)?.scrollBy({ top: control.getBoundingClientRect().top - top! })
+        findScrollContainer(control)?.scrollBy({ top: control.getBoundingClientRect().top - top! })
     },
     setExpanded: isExpanded => (expanded.value = isExpanded),
   }

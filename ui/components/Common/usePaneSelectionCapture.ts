@@ -31,7 +31,7 @@ export function usePaneSelectionCapture(options: {
   const selection = shallowRef<PaneSelection | null>(null)
   let held: Range | null = null
 
-  function isWithin(element: HTMLElement, node: Node): boolean {
+  function isNodeWithin(element: HTMLElement, node: Node): boolean {
     const at = elementOf(node)
     return !!at && element.contains(at) && !at.closest(EDITABLE)
   }
@@ -41,7 +41,8 @@ export function usePaneSelectionCapture(options: {
     if (!element || !selected?.rangeCount) return null
     const range = selected.getRangeAt(0)
     const { collapsed, endContainer, startContainer } = range
-    if (collapsed || !isWithin(element, startContainer) || !isWithin(element, endContainer)) return null
+    if (collapsed || !isNodeWithin(element, startContainer) || !isNodeWithin(element, endContainer))
+      return null
     const plain = selected.toString()
     const text = readText?.(range, plain) ?? plain
     const locator = text.trim() ? buildLocator(range, text) : null

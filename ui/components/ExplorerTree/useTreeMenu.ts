@@ -20,7 +20,7 @@ export function useTreeMenu(
   items: ComputedRef<DropdownMenuItem[][]>
   handleContextMenu: (event: Event) => void
   /** Opens or closes a node with everything in it; null stands for the whole tree. */
-  expansionItems: (node: ExplorerTreeNode | null) => DropdownMenuItem[]
+  treeExpansionMenuItems: (node: ExplorerTreeNode | null) => DropdownMenuItem[]
 } {
   interface Offer {
     row: ExplorerFlatRow
@@ -34,7 +34,7 @@ export function useTreeMenu(
   // tree makes new lists, which would have it drawn again. Another row may say the same and mean itself.
   const items = computed<DropdownMenuItem[][]>(() => {
     const offer = opened.value
-    const now = [...(offer?.items() ?? []), expansionItems(offer?.row.item ?? null)].filter(
+    const now = [...(offer?.items() ?? []), treeExpansionMenuItems(offer?.row.item ?? null)].filter(
       group => group.length,
     )
     if (shown?.offer !== offer || JSON.stringify(shown.items) !== JSON.stringify(now))
@@ -43,7 +43,7 @@ export function useTreeMenu(
   })
   provide(OFFER, (row, items) => (offered = { row, items }))
 
-  function expansionItems(node: ExplorerTreeNode | null): DropdownMenuItem[] {
+  function treeExpansionMenuItems(node: ExplorerTreeNode | null): DropdownMenuItem[] {
     const ids = expandableDescendantIds(node ? [node] : nodes())
     if (!ids.length) return []
     const { expandedIds, setExpanded } = expansion()
@@ -65,7 +65,7 @@ export function useTreeMenu(
   }
   return {
     items,
-    expansionItems,
+    treeExpansionMenuItems,
     handleContextMenu(event) {
       opened.value = offered
       offered = null

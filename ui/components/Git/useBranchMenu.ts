@@ -13,7 +13,7 @@ type Place = Pick<Project, 'id' | 'path'>
 
 export interface BranchMenu {
   /** Shows the history of one branch. */
-  open: (project: Place, branch: GitBranch) => unknown
+  openBranch: (project: Place, branch: GitBranch) => unknown
   /** With `shownKeys` it teaches the keys, where they work. */
   itemsOf: (project: Place, branch: GitBranch, options?: { shownKeys?: boolean }) => DropdownMenuItem[][]
   /** The same for the keys of a row. */
@@ -26,7 +26,7 @@ export function useBranchMenu(): BranchMenu {
   const actions = useGitBranchActions()
   const kbdsOf = useShortcutKbds()
 
-  const open = ({ id, path }: Place, branch: GitBranch) => {
+  const openBranch = ({ id, path }: Place, branch: GitBranch) => {
     const { label, branchMode, branchRefs } = branchGitTreeBinding({ id, path, name: '' }, branch)
     return store.openGitCommitGraphPaneInDedicatedTab(id, path, label, { branchMode, branchRefs })
   }
@@ -34,7 +34,7 @@ export function useBranchMenu(): BranchMenu {
     const summary = store.getGitRepoSnapshot(id)?.summary
     return summary && !summary.detached ? summary.branch : null
   }
-  function compare({ id, path }: Place, { shortName }: GitBranch, current: string): unknown {
+  function compareBranch({ id, path }: Place, { shortName }: GitBranch, current: string): unknown {
     const refs = { baseRef: shortName, headRef: current, mergeBase: true }
     return store.openGitRefDiffPaneInDedicatedTab(id, path, `${shortName}…${current}`, refs)
   }
@@ -58,7 +58,7 @@ export function useBranchMenu(): BranchMenu {
   }
 
   return {
-    open,
+    openBranch,
     verbsOf,
     itemsOf(project, branch, { shownKeys = false } = {}) {
       const { kind, shortName } = branch
@@ -103,11 +103,16 @@ export function useBranchMenu(): BranchMenu {
               item(`Rebase ${current} onto`, 'git-pull-request-arrow', () =>
                 actions.rebaseBranch(project.id, shortName),
               ),
-              item(`Compare with ${current}`, 'git-compare', () => compare(project, branch, current), pane),
+              item(
+                `Compare with ${current}`,
+                'git-compare',
+                () => compareBranch(project, branch, current),
+                pane,
+              ),
             ]
           : [],
         [
-          item('Open in commit tree', 'git-commit-vertical', () => open(project, branch), pane),
+          item('Open in commit tree', 'git-commit-vertical', () => openBranch(project, branch), pane),
           item('Copy name', 'copy', verbs.copyReference, { command: 'copyExplorerRowReference' }),
         ],
       ].filter(group => group.length)

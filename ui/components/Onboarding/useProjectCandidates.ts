@@ -1,4 +1,4 @@
-import type { ProjectCandidate } from '@shared/contract/workspace.ts'
+import type { OnboardingCandidate } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref } from 'vue'
 import { isFreshCandidate, isPathInFolder } from '@/model/onboarding/project-candidates.ts'
@@ -10,8 +10,8 @@ export interface ProjectCandidates {
   query: Ref<string>
   /** The folders that were searched. */
   roots: Ref<string[]>
-  rows: ComputedRef<ProjectCandidate[]>
-  selectable: ComputedRef<ProjectCandidate[]>
+  rows: ComputedRef<OnboardingCandidate[]>
+  selectable: ComputedRef<OnboardingCandidate[]>
   selected: Ref<string[]>
   /** Why a folder couldn't be added. */
   errors: Ref<Record<string, string>>
@@ -31,7 +31,7 @@ export interface ProjectCandidates {
 /** The repositories found on this machine, and which of them shall become projects. */
 export function useProjectCandidates(): ProjectCandidates {
   const { addProjectPaths, state } = useVelmora()
-  const candidates = ref<ProjectCandidate[]>([])
+  const candidates = ref<OnboardingCandidate[]>([])
   const roots = ref<string[]>([])
   const selected = ref<string[]>([])
   const errors = ref<Record<string, string>>({})
@@ -47,7 +47,7 @@ export function useProjectCandidates(): ProjectCandidates {
   const isAdded = (path: string) => state.data.projects.some(project => project.path === path)
   /** Details that came before the answer with the folders themselves. */
   let early: Parameters<typeof change>[] = []
-  function change(...detail: [scanId: string, path: string, values: Partial<ProjectCandidate>]): void {
+  function change(...detail: [scanId: string, path: string, values: Partial<OnboardingCandidate>]): void {
     const [scanId, path, values] = detail
     const candidate = candidates.value.find(known => known.path === path)
     if (candidate && scanOf.get(path) === scanId) Object.assign(candidate, values)

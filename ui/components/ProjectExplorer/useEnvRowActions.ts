@@ -8,7 +8,7 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
-import { placeBindingInEnv } from '@/model/workspace/pane-environments.ts'
+import { retargetBindingToEnv } from '@/model/workspace/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -43,11 +43,11 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     })
 
   const shellIn = (project: Project, env: WorktreeEnv) =>
-    placeBindingInEnv(createProjectShellBinding(project), env, [project.path])
+    retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
 
   function openTerminal(project: Project, env: WorktreeEnv): void {
     const shell = createShellBindingInstance(createProjectShellBinding(project))
-    const binding = placeBindingInEnv(shell, env, [project.path])
+    const binding = retargetBindingToEnv(shell, env, [project.path])
     attempt(store.openPane({ binding, placement: { mode: 'newTab' } }))
   }
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {

@@ -2,7 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { toErrorMessage } from '@shared/errors.ts'
 import { envIcon } from '@shared/project-envs.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
-import { placeBindingInEnv } from '@/model/workspace/pane-environments.ts'
+import { retargetBindingToEnv } from '@/model/workspace/pane-environments.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/project-envs.ts'
@@ -26,7 +26,7 @@ export function useScriptRuns(): ScriptRuns {
     store.getFirstOpenScriptPane(scriptId) ?? store.openScriptInDedicatedTab(scriptId)
   const paneInEnv = (scriptId: string, env: WorktreeEnv): Pane =>
     store.openPane({
-      binding: placeBindingInEnv({ kind: 'script', scriptId }, env, []),
+      binding: retargetBindingToEnv({ kind: 'script', scriptId }, env, []),
       placement: { mode: 'dedicated' },
       reuse: { anyOpenPane: true },
     })

@@ -57,9 +57,9 @@ export function useSettingsSearch(
     changedOnly.value = false
   }
   function move(step: 1 | -1): void {
-    const count = flatMatches.value.length + (askIndex.value === undefined ? 0 : 1)
-    if (!count) return
-    activeIndex.value = (activeIndex.value + step + count) % count
+    const optionCount = flatMatches.value.length + (askIndex.value === undefined ? 0 : 1)
+    if (!optionCount) return
+    activeIndex.value = (activeIndex.value + step + optionCount) % optionCount
     void nextTick(() =>
       document.getElementById(optionId(activeIndex.value))?.scrollIntoView({ block: 'nearest' }),
     )

@@ -20,8 +20,8 @@ import { state } from '@/store/app/state.ts'
 export type ShortcutCaptureTarget = { kind: 'command'; id: string } | { kind: 'find' }
 
 export interface ShortcutsEditor {
-  groups: ComputedRef<ShortcutActionGroup[]>
-  status: ComputedRef<ShortcutListingStatus>
+  shortcutGroups: ComputedRef<ShortcutActionGroup[]>
+  shortcutStatus: ComputedRef<ShortcutListingStatus>
   capture: Ref<ShortcutCaptureTarget | null>
   /** Only commands on this key are listed. */
   foundBinding: Ref<string | null>
@@ -36,7 +36,7 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
   const capture = ref<ShortcutCaptureTarget | null>(null)
   const foundBinding = ref<string | null>(null)
   const environment = computed(() => getShortcutEnvironment(state.settingsDraft))
-  const status = computed<ShortcutListingStatus>(() => {
+  const shortcutStatus = computed<ShortcutListingStatus>(() => {
     const { keyboardShortcuts } = state.settingsDraft
     const { profile } = environment.value
     return {
@@ -48,7 +48,7 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
 
   function setShortcutValue(id: string, binding: string | null): void {
     const { [id]: _own, ...others } = state.settingsDraft.keyboardShortcuts
-    const isDefault = binding !== null && !shortcutBindingsDiffer(binding, status.value.defaults[id])
+    const isDefault = binding !== null && !shortcutBindingsDiffer(binding, shortcutStatus.value.defaults[id])
     state.settingsDraft.keyboardShortcuts = isDefault ? others : { ...others, [id]: binding }
   }
 
@@ -77,8 +77,8 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
     { capture: true },
   )
   return {
-    groups: computed(() => listShortcutActionGroups(environment.value.gating)),
-    status,
+    shortcutGroups: computed(() => listShortcutActionGroups(environment.value.gating)),
+    shortcutStatus,
     capture,
     foundBinding,
     toggleRecording(id) {

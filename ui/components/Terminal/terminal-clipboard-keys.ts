@@ -4,14 +4,17 @@ import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { readClipboardText, writeClipboardText } from '@/platform/clipboard.ts'
 import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 
-type TextSource = Pick<Terminal, 'getSelection' | 'paste'>
+type TerminalTextSource = Pick<Terminal, 'getSelection' | 'paste'>
 type OnError = (error: unknown) => void
 
-export async function copySelectionOfTerminal(terminal: TextSource, onError: OnError): Promise<void> {
+export async function copySelectionOfTerminal(terminal: TerminalTextSource, onError: OnError): Promise<void> {
   const text = terminal.getSelection()
   if (text) await writeClipboardText(text).catch(onError)
 }
-export async function pasteClipboardIntoTerminal(terminal: TextSource, onError: OnError): Promise<void> {
+export async function pasteClipboardIntoTerminal(
+  terminal: TerminalTextSource,
+  onError: OnError,
+): Promise<void> {
   const text = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
   if (text) terminal.paste(text)
 }
@@ -25,7 +28,7 @@ type ClipboardAction = keyof typeof ACTIONS
 /** For a terminal outside of panes: copies or pastes when the key says so, and tells whether it did. */
 export function handleTerminalClipboardKeys(
   event: KeyboardEvent,
-  terminal: TextSource,
+  terminal: TerminalTextSource,
   {
     actions = ['copyTerminalSelection', 'pasteIntoTerminal'],
     bindings,

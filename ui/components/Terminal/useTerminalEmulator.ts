@@ -11,7 +11,7 @@ import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { installTerminalLinks, readRecentTerminalLines } from './terminal-buffer.ts'
 import { copySelectionOfTerminal, pasteClipboardIntoTerminal } from './terminal-clipboard-keys.ts'
-import { useTerminalLinks } from './useTerminalLinks.ts'
+import { useTerminalLinkScan } from './useTerminalLinkScan.ts'
 import { type TerminalSearch, useTerminalSearch } from './useTerminalSearch.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
 
@@ -86,7 +86,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onFit: size => view.syncTerminalView(size),
   })
   const { terminal } = host
-  const links = useTerminalLinks({
+  const links = useTerminalLinkScan({
     terminal,
     cwd,
     visible: () => visible.value,

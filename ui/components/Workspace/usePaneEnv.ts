@@ -8,9 +8,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface PaneEnv {
   envs: ComputedRef<readonly WorktreeEnv[]>
-  envId: ComputedRef<string>
+  effectiveEnvId: ComputedRef<string>
   /** Null for one that isn't known, such as before the worktrees are read. */
-  env: ComputedRef<WorktreeEnv | null>
+  activeEnv: ComputedRef<WorktreeEnv | null>
   /** It stays there whatever its tab shows. */
   isPinned: ComputedRef<boolean>
   /** There is something to choose. */
@@ -25,14 +25,14 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
   const tab = computed(() => findTab(store.state, tabId()))
   const project = computed(() => store.getProjectForBinding(pane().binding))
   const envs = computed(() => (project.value ? store.getProjectEnvs(project.value.id) : []))
-  const envId = computed(() =>
+  const effectiveEnvId = computed(() =>
     tab.value && project.value ? getPaneEnvId(pane(), tab.value, project.value.id, envs.value) : 'local',
   )
   const pin = (id: string | null) => store.pinPaneEnv(tabId(), pane().id, id)
   return {
     envs,
-    envId,
-    env: computed(() => findEnv(envs.value, envId.value) ?? null),
+    effectiveEnvId,
+    activeEnv: computed(() => findEnv(envs.value, effectiveEnvId.value) ?? null),
     isPinned: computed(() => !!pane().pinnedEnvId),
     isOffered: computed(
       () =>
@@ -40,11 +40,11 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
         // These stay where they are: a thread where it works, a review at its worktree.
         !['ai', 'gitWorktree'].includes(pane().binding?.kind ?? '') &&
         !tab.value?.readOnly &&
-        (envs.value.length > 1 || !isLocalEnvId(envId.value)),
+        (envs.value.length > 1 || !isLocalEnvId(effectiveEnvId.value)),
     ),
     switchTo(id) {
-      const followed = project.value && store.getActiveEnvId(tabId(), project.value.id)
-      pin(id === followed ? null : id)
+      const projectActiveEnvId = project.value && store.getActiveEnvId(tabId(), project.value.id)
+      pin(id === projectActiveEnvId ? null : id)
     },
     followProject: () => pin(null),
   }

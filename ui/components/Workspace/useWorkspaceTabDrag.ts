@@ -26,7 +26,7 @@ export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPositi
 
 export interface WorkspaceTabDrag {
   /** Where the line between two tabs stands, in pixels from the start of the strip. */
-  insertionAt: Ref<number | null>
+  insertionIndicator: Ref<number | null>
   /** The tab that would take what is dragged. */
   hoveredDropTabId: Ref<string | null>
   dragover: (event: DragEvent) => void
@@ -42,13 +42,13 @@ export function useWorkspaceTabDrag(
   const store = useVelmora()
   const { state } = store
   const openInNewTab = useNewTabDrop()
-  const insertionAt = ref<number | null>(null)
+  const insertionIndicator = ref<number | null>(null)
   const hoveredDropTabId = ref<string | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function clear(): void {
     clearTimeout(timer)
-    insertionAt.value = null
+    insertionIndicator.value = null
     hoveredDropTabId.value = null
   }
   watch(workspaceDrag, drag => !drag && clear())
@@ -68,7 +68,7 @@ export function useWorkspaceTabDrag(
     return { position: (vertical ? event.clientY : event.clientX) - origin, tabs }
   }
   function hover(tabId: string, kind: PaneDropPayload['kind']): void {
-    insertionAt.value = null
+    insertionIndicator.value = null
     if (hoveredDropTabId.value === tabId) return
     clearTimeout(timer)
     hoveredDropTabId.value = tabId
@@ -89,7 +89,7 @@ export function useWorkspaceTabDrag(
   }
 
   return {
-    insertionAt,
+    insertionIndicator,
     hoveredDropTabId,
     dragover(event) {
       const place = resolve(event)
@@ -99,7 +99,7 @@ export function useWorkspaceTabDrag(
       markDropEffect(event, drag.kind)
       if (tabId) return hover(tabId, drag.kind)
       clear()
-      insertionAt.value = offset
+      insertionIndicator.value = offset
     },
     dragleave(event) {
       if (!strip.value?.contains(event.relatedTarget as Node | null)) clear()

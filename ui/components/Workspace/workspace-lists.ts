@@ -26,7 +26,8 @@ export function useRecentlyClosedList(): ComputedRef<ClosedWorkspace[]> {
 
 export interface WorkspaceListItems {
   dashboards: ComputedRef<DropdownMenuItem[]>
-  closed: ComputedRef<DropdownMenuItem[]>
+  /** Disabled while nothing can come back. */
+  recentlyClosedWorkspacesMenu: ComputedRef<DropdownMenuItem>
   /** Both as submenus, without the empty ones. */
   submenus: ComputedRef<DropdownMenuItem[]>
 }
@@ -52,11 +53,20 @@ export function useWorkspaceListItems(): WorkspaceListItems {
       onSelect: () => store.reopenClosedWorkspace(id),
     })),
   )
-  const submenus = computed(() =>
-    [
-      { label: 'Saved dashboards', icon: 'i-lucide-layout-dashboard', children: dashboards.value },
-      { label: 'Recently closed workspaces', icon: 'i-lucide-history', children: closed.value },
-    ].filter(({ children }) => children.length),
-  )
-  return { dashboards, closed, submenus }
+  const recentlyClosedWorkspacesMenu = computed(() => ({
+    label: 'Recently closed workspaces',
+    icon: 'i-lucide-history',
+    disabled: !closed.value.length,
+    ...(closed.value.length && { children: closed.value }),
+  }))
+  const savedDashboardsMenu = computed(() => ({
+    label: 'Saved dashboards',
+    icon: 'i-lucide-layout-dashboard',
+    children: dashboards.value,
+  }))
+  const submenus = computed(() => [
+    ...(dashboards.value.length ? [savedDashboardsMenu.value] : []),
+    ...(closed.value.length ? [recentlyClosedWorkspacesMenu.value] : []),
+  ])
+  return { dashboards, recentlyClosedWorkspacesMenu, submenus }
 }

@@ -6,6 +6,7 @@ import {
   findBuiltinAgent,
   type NamedAgent,
 } from '@shared/agent-ids.ts'
+import type { AiMode } from '@shared/ai-modes.ts'
 
 /** An agent as the backend lists it, as far as the page names and offers it. */
 export interface ListedAgent extends NamedAgent {
@@ -20,6 +21,10 @@ export interface ModelChoice {
 
 export function isOmpAgentId(value: unknown): boolean {
   return typeof value === 'string' && baseAgentId(value) === 'omp'
+}
+/** Oh My Pi has no modes to switch between. */
+export function modeForAgent(agentId: string, mode: AiMode): AiMode {
+  return isOmpAgentId(agentId) ? 'agent' : mode
 }
 export function agentIdOrDefault(id: unknown, fallback: string = DEFAULT_AGENT_ID): string {
   return typeof id === 'string' && id ? id : fallback

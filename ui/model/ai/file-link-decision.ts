@@ -1,5 +1,5 @@
 import type { FileReference } from '../terminals/terminal-links.ts'
-import { findContainingRoot, isAbsolutePath, type PathExists, resolveAgainstCwd } from './reply-paths.ts'
+import { findContainingRoot, isAbsolutePathText, type PathExists, resolveAgainstCwd } from './reply-paths.ts'
 
 export type FileLinkDecision =
   /** `check` names a path to ask about, so that a later look finds the right folder. */
@@ -14,7 +14,7 @@ export function decideFileLink(
   exists: PathExists,
 ): FileLinkDecision {
   if (!path) return { kind: 'reject' }
-  if (isAbsolutePath(path)) return { kind: 'link', path, check: null }
+  if (isAbsolutePathText(path)) return { kind: 'link', path, check: null }
   if (!roots.length) return { kind: 'reject' }
   const root = findContainingRoot(path, roots, exists)
   const resolved = resolveAgainstCwd(path, root ?? roots[0])!

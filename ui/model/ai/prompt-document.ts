@@ -34,7 +34,7 @@ export function mentionTargetOf({ attrs = {} }: PromptNode): MentionTarget | nul
  * Takes a document apart for sending; null when it is nothing but text. Every blank and line that the person wrote stays
  * as it is, code above all: only the blank beside what is left out goes with it.
  */
-export function readPromptDocument(document: unknown, resolve: ResolveContext): PromptParts | null {
+export function serializePromptDoc(document: unknown, resolve: ResolveContext): PromptParts | null {
   const contexts = new Map<string, PaneContext>()
   const segments: PromptDisplaySegment[] = []
   let [visible, instruction, isRich] = ['', '', false]

@@ -1,12 +1,12 @@
 // Paths as agents write them: relative to the folder they work in, from the root, or from home.
 
-export function isAbsolutePath(path: string): boolean {
+export function isAbsolutePathText(path: string): boolean {
   return /^(?:\/|[a-z]:[/\\]|\\\\|~(?:$|[/\\]))/i.test(path)
 }
 /** Null when nothing says where a relative path begins. */
 export function resolveAgainstCwd(path: string, cwd: string | null | undefined): string | null {
   if (!path) return null
-  if (isAbsolutePath(path)) return path
+  if (isAbsolutePathText(path)) return path
   return cwd ? `${cwd.replace(/[/\\]+$/, '')}/${path.replace(/^\.\/+/, '')}` : null
 }
 
@@ -26,6 +26,6 @@ export function resolvePathInRoots(
   roots: readonly string[],
   exists: PathExists,
 ): string | null {
-  if (isAbsolutePath(path)) return path
+  if (isAbsolutePathText(path)) return path
   return resolveAgainstCwd(path, findContainingRoot(path, roots, exists) ?? roots[0])
 }

@@ -13,7 +13,7 @@ const PRECEDENCE: readonly AiThreadActivity[] = [
 ]
 
 /** What the threads of a workspace tab are at, where it is for the tab to say: it holds nothing else, or one of them waits. */
-export function tabAiActivity(
+export function getTabAiActivity(
   root: LayoutNode | null,
   summaries: Readonly<Record<string, AiThreadSummary | undefined>>,
 ): AiThreadActivity | null {

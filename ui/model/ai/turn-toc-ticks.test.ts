@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
-import { shownTicks, tickOpacity, tickWidth } from './turn-toc-ticks.ts'
+import { shownTicks, tocMarkOpacity, tickWidth } from './turn-toc-ticks.ts'
 
 it('shows the newest turns that fit, and fades where older ones are cut off', () => {
   const turns = Array.from({ length: 12 }, (_, i) => i)
   expect(shownTicks(turns, 95)).toEqual(turns.slice(-9))
   expect(shownTicks(turns, 0)).toEqual(turns)
-  expect([0, 1, 2, 3, 4].map(i => tickOpacity(i, true))).toEqual([0.2, 0.4, 0.6, 0.8, 1])
-  expect(tickOpacity(0, false)).toBe(1)
+  expect([0, 1, 2, 3, 4].map(i => tocMarkOpacity(i, true))).toEqual([0.2, 0.4, 0.6, 0.8, 1])
+  expect(tocMarkOpacity(0, false)).toBe(1)
 })
 
 it('grows the ticks near the pointer', () => {

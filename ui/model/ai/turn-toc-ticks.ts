@@ -8,7 +8,7 @@ const FADED = 4
 export function shownTicks<T>(entries: readonly T[], height: number): readonly T[] {
   return height > 0 ? entries.slice(-Math.max(1, Math.floor(height / TICK_PITCH))) : entries
 }
-export function tickOpacity(index: number, isCut: boolean): number {
+export function tocMarkOpacity(index: number, isCut: boolean): number {
   return isCut && index < FADED ? (index + 1) / (FADED + 1) : 1
 }
 /** `pointer` is where it stands, in ticks from the top. */

@@ -23,7 +23,7 @@ interface Geometry {
   moods: Partial<Record<StatusFaceMood, Strokes>>
 }
 
-const FULL: Geometry = {
+const FACE_FULL_GEOMETRY: Geometry = {
   weight: 8,
   dotWeight: 14,
   dotMouthWeight: 10,
@@ -43,7 +43,7 @@ const FULL: Geometry = {
     },
   },
 }
-const SMALL: Geometry = {
+const FACE_SMALL_GEOMETRY: Geometry = {
   weight: 12,
   dotWeight: 18,
   dotMouthWeight: 14,
@@ -72,7 +72,7 @@ interface MicroDrawing {
   stroke?: string
   cursor?: string
 }
-const MICRO: Record<StatusFaceMood, MicroDrawing> = {
+const FACE_MICRO_GEOMETRY: Record<StatusFaceMood, MicroDrawing> = {
   brand: { fill: `${HEAD}${LEFT_EYE}M13 7H11L8.5 9.5L11 12H13L10.5 9.5Z${MOUTH}` },
   idle: { fill: `${HEAD}M3 9H7V10H3ZM9 9H13V10H9Z${MOUTH}` },
   running: { fill: `${HEAD}${LEFT_EYE}${MOUTH}`, cursor: 'M10 7H13V12H10Z' },
@@ -106,9 +106,9 @@ export function faceDrawing(
   tile: 'none' | 'squircle',
   optical = opticalSizeFor(size),
 ): FaceDrawing {
-  const geometry = optical === 'small' ? SMALL : FULL
+  const geometry = optical === 'small' ? FACE_SMALL_GEOMETRY : FACE_FULL_GEOMETRY
   const strokes = geometry.moods[mood]
-  if (optical === 'micro' || !strokes) return { kind: 'micro', ...MICRO[mood] }
+  if (optical === 'micro' || !strokes) return { kind: 'micro', ...FACE_MICRO_GEOMETRY[mood] }
   const { weight, dotWeight, dotMouthWeight, centerY, scale, ears, mouth } = geometry
   return {
     kind: 'strokes',

@@ -104,7 +104,7 @@ export function primaryColorHex(name: string): string {
 }
 
 /** Accent colours that systems report, and what we call them. */
-const SYSTEM_ACCENTS: Readonly<Record<string, string>> = {
+const SYSTEM_ACCENT_ALIASES: Readonly<Record<string, string>> = {
   '#3584e4': 'blue',
   '#2190a4': 'teal',
   '#3a944a': 'green',
@@ -126,7 +126,7 @@ const SYSTEM_ACCENTS: Readonly<Record<string, string>> = {
 
 export function nearestPaletteColorName(text: string): string | null {
   const hex = text.trim().toLowerCase()
-  if (Object.hasOwn(SYSTEM_ACCENTS, hex)) return SYSTEM_ACCENTS[hex]!
+  if (Object.hasOwn(SYSTEM_ACCENT_ALIASES, hex)) return SYSTEM_ACCENT_ALIASES[hex]!
   const wanted = channels(hex)
   if (!wanted) return null
   let nearest: string | null = null

@@ -22,6 +22,11 @@ export interface PinnedRailFit {
   fits: boolean
 }
 
+/** Never more than half of the shell. */
+function clampPinnedRailSize(size: number | undefined, shellPx: number): number {
+  const half = shellPx > 0 ? shellPx * 0.5 : Infinity
+  return Math.min(Math.max(size ?? USUAL_PX, MIN_PX), Math.max(MIN_PX, half))
+}
 export function fitPinnedRail({
   shellPx,
   railPx,
@@ -33,12 +38,11 @@ export function fitPinnedRail({
   const explorer = shellPx > 0 ? Math.round(besideRail * explorerShare) : 0
   const room = Math.floor(besideRail - explorer - DIVIDERS_PX)
   const half = shellPx > 0 ? shellPx * 0.5 : Infinity
-  const wanted = Math.min(Math.max(storedPx ?? USUAL_PX, MIN_PX), Math.max(MIN_PX, half))
-  const widthPx = Math.min(wanted, Math.max(MIN_PX, room))
-  const leavesWorkspace = shellPx <= 0 || besideRail - explorer - widthPx >= WORKSPACE_PX
+  const widthPx = Math.min(clampPinnedRailSize(storedPx, shellPx), Math.max(MIN_PX, room))
+  const pinnedRailFits = shellPx <= 0 || besideRail - explorer - widthPx >= WORKSPACE_PX
   return {
     widthPx,
     maxPx: Math.max(MIN_PX, Math.min(half, room)),
-    fits: narrowBehavior === 'squeeze' ? room >= MIN_PX : leavesWorkspace,
+    fits: narrowBehavior === 'squeeze' ? room >= MIN_PX : pinnedRailFits,
   }
 }

@@ -7,7 +7,7 @@ export interface SignalledPullRequest {
 }
 export type ReviewEventKind = 'approved' | 'changesRequested' | 'merged'
 /** What a forge reports of a project's pull requests that may concern the person. */
-export interface PullRequestNews {
+export interface PullRequestSignals {
   reviewRequested: readonly SignalledPullRequest[]
   checksFailing: readonly SignalledPullRequest[]
   recentReviewEvents?: readonly {
@@ -25,10 +25,13 @@ export interface PullRequestInboxEntry {
   atMs?: number
 }
 
-function numberEntries(list: readonly SignalledPullRequest[], suffix: string): PullRequestInboxEntry[] {
+function pullRequestNumberEntries(
+  list: readonly SignalledPullRequest[],
+  suffix: string,
+): PullRequestInboxEntry[] {
   return list.map(entry => ({ entry, suffix, occurrence: String(entry.number) }))
 }
-function eventEntries(news: PullRequestNews, wanted: ReviewEventKind): PullRequestInboxEntry[] {
+function pullRequestEventEntries(news: PullRequestSignals, wanted: ReviewEventKind): PullRequestInboxEntry[] {
   return (news.recentReviewEvents ?? [])
     .filter(({ kind }) => kind === wanted)
     .map(({ id, entry, atMs }) => ({ entry, suffix: `event:${id}`, occurrence: id, atMs }))
@@ -36,12 +39,12 @@ function eventEntries(news: PullRequestNews, wanted: ReviewEventKind): PullReque
 
 /** How each kind of pull-request item is made from the news; in the order of the kinds. */
 export const PULL_REQUEST_ENTRIES = {
-  prReviewRequested: news => numberEntries(news.reviewRequested, 'review'),
-  prChecksFailing: news => numberEntries(news.checksFailing, 'checks'),
-  prApproved: news => eventEntries(news, 'approved'),
-  prChangesRequested: news => eventEntries(news, 'changesRequested'),
-  prMerged: news => eventEntries(news, 'merged'),
-} satisfies Partial<Record<InboxItemKind, (news: PullRequestNews) => PullRequestInboxEntry[]>>
+  prReviewRequested: news => pullRequestNumberEntries(news.reviewRequested, 'review'),
+  prChecksFailing: news => pullRequestNumberEntries(news.checksFailing, 'checks'),
+  prApproved: news => pullRequestEventEntries(news, 'approved'),
+  prChangesRequested: news => pullRequestEventEntries(news, 'changesRequested'),
+  prMerged: news => pullRequestEventEntries(news, 'merged'),
+} satisfies Partial<Record<InboxItemKind, (news: PullRequestSignals) => PullRequestInboxEntry[]>>
 
 /** Finds a pull request's key, and a colon, in an item's key without its "pr:". */
 export const PR_INBOX_KEY_PATTERN = /^(.*#\d+):/

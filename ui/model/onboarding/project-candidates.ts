@@ -1,9 +1,12 @@
-import type { ProjectCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
 
 const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 
 /** Somebody has worked there within a year, as far as one can tell. */
-export function isFreshCandidate({ alreadyAdded, lastCommitAtMs }: ProjectCandidate, now: number): boolean {
+export function isFreshCandidate(
+  { alreadyAdded, lastCommitAtMs }: OnboardingCandidate,
+  now: number,
+): boolean {
   return !alreadyAdded && (lastCommitAtMs === undefined || now - lastCommitAtMs <= YEAR_MS)
 }
 

@@ -5,7 +5,7 @@ export interface AgentDetection {
   found: boolean
 }
 /** Known to most people: they are offered first, found or not. */
-const PREFERRED = ['claude-acp', 'codex-acp', 'gemini', 'github-copilot-cli']
+const SETUP_PREFERRED_AGENTS = ['claude-acp', 'codex-acp', 'gemini', 'github-copilot-cli']
 const DEFAULT = 'claude-acp'
 
 export function foundAgentIds(detections: readonly AgentDetection[]): Set<string> {
@@ -16,10 +16,10 @@ export function orderSetupAgents<A extends { id: string }>(
   detections: readonly AgentDetection[],
 ): { visible: A[]; hidden: A[] } {
   const found = foundAgentIds(detections)
-  const others = agents.filter(({ id }) => !PREFERRED.includes(id))
+  const others = agents.filter(({ id }) => !SETUP_PREFERRED_AGENTS.includes(id))
   return {
     visible: [
-      ...PREFERRED.flatMap(wanted => agents.filter(({ id }) => id === wanted)),
+      ...SETUP_PREFERRED_AGENTS.flatMap(wanted => agents.filter(({ id }) => id === wanted)),
       ...others.filter(({ id }) => found.has(id)),
     ],
     hidden: others.filter(({ id }) => !found.has(id)),

@@ -1,11 +1,11 @@
 import type { ProposedSlice } from '@shared/contract/task-records.ts'
-import type { TaskSliceEdit } from '@shared/contract/tasks.ts'
+import type { SliceEdit } from '@shared/contract/tasks.ts'
 import { isAttentionActivity } from '../app/status-moods.ts'
 import type { AiThreadActivity } from '@shared/ai/thread-summary.ts'
 
 export function mergeSliceEdits(
   slices: readonly ProposedSlice[],
-  edits: Readonly<Record<string, TaskSliceEdit>>,
+  edits: Readonly<Record<string, SliceEdit>>,
 ): ProposedSlice[] {
   return slices.map(slice => {
     const { title, size, plan } = edits[slice.key] ?? slice

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { TerminalAttachment, TerminalInputReply } from '@shared/contract/terminals.ts'
+import type { TerminalAttachResult, TerminalInputResult } from '@shared/contract/terminals.ts'
 import { TerminalAttachClient } from './terminal-attach-client.ts'
 
 const encode = (text: string) => Buffer.from(text).toString('base64')
@@ -10,7 +10,7 @@ let autoDraw: boolean
 let stream: { epoch: number; text: string; end?: number }
 let attached: number
 let written: string[]
-let replies: TerminalInputReply[]
+let replies: TerminalInputResult[]
 let sizes: string[]
 let confirmed: number[]
 let errors: string[]
@@ -31,7 +31,7 @@ beforeEach(() => {
           sessionId: 's',
           seedBase64: encode(text),
           seedEndOffset: end,
-        } as TerminalAttachment
+        } as TerminalAttachResult
       },
       async write(data) {
         const reply = replies.shift() ?? { accepted: true }

@@ -1,20 +1,20 @@
 import type {
   BlockStreamPatch,
   BlockStreamSnapshot,
-  TerminalAttachment,
-  TerminalInputReply,
+  TerminalAttachResult,
+  TerminalInputResult,
   TerminalsEvents,
   TerminalSize,
 } from '@shared/contract/terminals.ts'
 import { decodeBase64 } from './base64.ts'
 
 export type TerminalAttachPhase = 'detached' | 'attaching' | 'seeding' | 'live' | 'resyncing'
-type Chunk = TerminalsEvents['terminal:data']
+type TerminalDataChunk = TerminalsEvents['terminal:data']
 type Timer = ReturnType<typeof setTimeout>
 
 export interface TerminalAttachTransport {
-  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachment>
-  write: (data: string) => Promise<TerminalInputReply | undefined>
+  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachResult>
+  write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
   /** Says that the output has been drawn up to an offset, so that more may come. */
   confirm: (epoch: number, offset: number) => void
@@ -34,10 +34,10 @@ export interface TerminalAttachSinks {
   ) => void
   /** Throws away a renderer that no longer answers, and makes a new one. */
   recreateRenderer?: () => void
-  onAttached?: (attachment: TerminalAttachment) => void
+  onAttached?: (attachment: TerminalAttachResult) => void
   onPhase?: (phase: TerminalAttachPhase) => void
   onError?: (error: unknown) => void
-  onInputRejected?: (reason: NonNullable<TerminalInputReply['reason']>) => void
+  onInputRejected?: (reason: NonNullable<TerminalInputResult['reason']>) => void
 }
 
 const DEFAULTS = {
@@ -69,7 +69,7 @@ export class TerminalAttachClient {
   private disposed = false
   /** Every attach and every failure starts a new one; what was begun under an older one no longer counts. */
   private generation = 0
-  private early: Chunk[] = []
+  private early: TerminalDataChunk[] = []
   private unparsed = 0
   private confirmed = 0
   private hidden = false
@@ -128,7 +128,7 @@ export class TerminalAttachClient {
     this.resizeTimer = setTimeout(() => this.flushResize(), this.options.resizeDebounceMs)
   }
 
-  handleData(chunk: Chunk): void {
+  handleData(chunk: TerminalDataChunk): void {
     if (this.disposed || this.current === 'detached') return
     if (this.current !== 'live') this.early.push(chunk)
     else if (!this.hidden || (this.hiddenBytes += chunk.data.length) <= HIDDEN_CAP) this.apply(chunk)
@@ -207,7 +207,7 @@ export class TerminalAttachClient {
     this.sinks.onError?.(error)
   }
 
-  private seed(attachment: TerminalAttachment): void {
+  private seed(attachment: TerminalAttachResult): void {
     this.sinks.onAttached?.(attachment)
     this.epoch = attachment.epoch
     this.sessionId = attachment.sessionId
@@ -239,7 +239,7 @@ export class TerminalAttachClient {
     })
   }
 
-  private apply(chunk: Chunk): void {
+  private apply(chunk: TerminalDataChunk): void {
     const { epoch, offset, sessionId } = chunk
     if ((this.sessionId && sessionId !== this.sessionId) || epoch < this.epoch!) return
     const isGap = epoch > this.epoch! || offset > this.cursor
@@ -289,7 +289,7 @@ export class TerminalAttachClient {
     const text = this.typed
     this.typed = ''
     this.writing = true
-    let reply: TerminalInputReply | undefined
+    let reply: TerminalInputResult | undefined
     try {
       reply = await this.transport.write(text)
     } catch (error) {

@@ -1,7 +1,7 @@
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { expect, test } from 'vitest'
-import { placeBindingInEnv, switchLeafEnv } from './pane-environments.ts'
+import { retargetBindingToEnv, switchLeafEnv } from './pane-environments.ts'
 
 const local = { id: 'local', rootPath: '/shop' }
 // A worktree may lie inside the project's own folder.
@@ -17,14 +17,14 @@ const shell = (cwd: string): PaneBinding => ({
 })
 
 test('folders of a project move with it from one environment to another', () => {
-  const place = (cwd: string, env = fix) => placeBindingInEnv(shell(cwd), env, roots)
+  const place = (cwd: string, env = fix) => retargetBindingToEnv(shell(cwd), env, roots)
   expect(place('/shop/web')).toEqual({ ...shell('/shop/.trees/fix/web'), envId: fix.id })
   expect(place('/shop/.trees/fix/web', local)).toEqual(shell('/shop/web'))
   expect(place('/elsewhere')).toEqual({ ...shell('/elsewhere'), envId: fix.id })
   const script: PaneBinding = { kind: 'script', scriptId: 's' }
-  const there = placeBindingInEnv(script, fix, roots)
+  const there = retargetBindingToEnv(script, fix, roots)
   expect(there).toEqual({ ...script, envId: fix.id, envRootPath: fix.rootPath })
-  expect(placeBindingInEnv(there, local, roots)).toEqual(script)
+  expect(retargetBindingToEnv(there, local, roots)).toEqual(script)
 })
 
 test('a pane finds again what it showed in an environment', () => {

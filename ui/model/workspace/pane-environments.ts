@@ -44,12 +44,12 @@ export function getPaneEnvId(
 }
 
 /** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */
-export function placeBindingInEnv<B extends PaneBinding>(
+export function retargetBindingToEnv<B extends PaneBinding>(
   binding: B,
   env: EnvPlace,
   roots: readonly string[],
 ): B
-export function placeBindingInEnv(
+export function retargetBindingToEnv(
   binding: PaneBinding,
   { id, rootPath }: EnvPlace,
   roots: readonly string[],
@@ -96,5 +96,5 @@ export function switchLeafEnv(
   const { binding } = leaf
   if (!binding || binding.kind === 'ai' || fromEnvId === env.id) return leaf
   const { [env.id]: parked = binding, ...others } = { ...leaf.envBindings, [fromEnvId]: binding }
-  return { ...bindLeaf(leaf, placeBindingInEnv(parked, env, roots)), envBindings: others }
+  return { ...bindLeaf(leaf, retargetBindingToEnv(parked, env, roots)), envBindings: others }
 }

@@ -15,7 +15,7 @@ const RENAME: Entry = {
   action: { type: 'rename' },
   command: 'renameCurrentPane',
 }
-const fullscreenEntry = (isFullscreen: boolean): Entry => ({
+const fullscreenToggleItem = (isFullscreen: boolean): Entry => ({
   label: isFullscreen ? 'Exit fullscreen' : 'Enter fullscreen',
   icon: isFullscreen ? 'i-lucide-minimize' : 'i-lucide-maximize',
   action: { type: 'toggleFullscreen' },
@@ -69,7 +69,7 @@ export function buildPaneMenu(pane: PaneMenuState): MenuGroups<PaneAction> {
   return [
     first,
     [
-      fullscreenEntry(pane.fullscreen),
+      fullscreenToggleItem(pane.fullscreen),
       {
         label: 'Split horizontally',
         icon: 'i-lucide-square-split-horizontal',
@@ -139,7 +139,7 @@ export function buildStackTabMenu(tab: StackTabMenuState): MenuGroups<PaneAction
       ],
     ],
   }
-  const groups = [[RENAME, outOfStack, moveToTabEntry(tab)], [fullscreenEntry(fullscreen)], closing]
+  const groups = [[RENAME, outOfStack, moveToTabEntry(tab)], [fullscreenToggleItem(fullscreen)], closing]
   return isShown ? groups : withoutCommands(groups)
 }
 function withoutCommands(groups: MenuGroups<PaneAction>): MenuGroups<PaneAction> {

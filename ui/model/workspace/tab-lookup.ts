@@ -48,7 +48,7 @@ export function getTab(state: Tabs, id: string): WorkspaceTab {
 }
 
 /** A pane wherever it is, with its tab. */
-export function findPane(state: Tabs, paneId: string): { tab: WorkspaceTab; leaf: LayoutLeaf } | null {
+export function findPaneNode(state: Tabs, paneId: string): { tab: WorkspaceTab; leaf: LayoutLeaf } | null {
   for (const tab of allTabs(state)) {
     const leaf = findLeaf(tab.root, paneId)
     if (leaf) return { tab, leaf }
@@ -56,6 +56,6 @@ export function findPane(state: Tabs, paneId: string): { tab: WorkspaceTab; leaf
   return null
 }
 export function findPaneAddress(state: Tabs, paneId: string): PaneAddress | null {
-  const tab = findPane(state, paneId)?.tab
+  const tab = findPaneNode(state, paneId)?.tab
   return tab ? { tabId: tab.id, paneId } : null
 }

@@ -25,6 +25,17 @@ export interface TinyPaneRow {
   meta?: string
   counts?: LineCounts
 }
+export interface TinyPanePillSpec {
+  text: string
+  state: TinyPaneState
+}
+/** One line as a terminal would show it. */
+export interface TinyPaneWellSpec {
+  parts: string[]
+  separator?: string
+  prefix?: string
+  muted?: boolean
+}
 export interface TinyPaneFooterSpec {
   text?: string
   counts?: LineCounts
@@ -43,12 +54,12 @@ export interface TinyPaneFacts {
   caption?: string
   headline?: string
   headlineLines?: 2 | 3
-  well?: { parts: string[]; separator?: string; prefix?: string; muted?: boolean }
+  well?: TinyPaneWellSpec
   stats?: { text: string; count: number; counts: LineCounts }[]
   rows?: TinyPaneRow[]
   /** The rows are commits along a line, the newest first. */
   isGraph?: boolean
-  pills?: { text: string; state: TinyPaneState }[]
+  pills?: TinyPanePillSpec[]
   columns?: { id: string; label: string; count: number; display: TaskStatusDisplay }[]
   strip?: { text: string; tone: 'warning' | 'error'; icon: string }
   footer?: TinyPaneFooterSpec

@@ -60,12 +60,19 @@ const optionCharacters = new Map(
   ),
 )
 
+/** Some systems give Shift+Tab a name of its own. */
+function isIsoLeftTab(name: string): boolean {
+  return /^(iso_?left_?tab|back_?tab)$/i.test(name.replace(/[\s-]/g, '_'))
+}
+export function isIsoLeftTabEvent({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): boolean {
+  return isIsoLeftTab(key) || isIsoLeftTab(code)
+}
+
 /** One spelling for each key, however a person, a file or a key event names it. */
 export function normalizeShortcutKeyName(name: string): string | null {
   if (!name) return null
   const word = name.toLowerCase()
-  // Some systems give Shift+Tab a name of its own.
-  if (/^(iso_?left_?tab|back_?tab)$/.test(word.replace(/[\s-]/g, '_'))) return 'Tab'
+  if (isIsoLeftTab(name)) return 'Tab'
   if (Object.hasOwn(KEY_ALIASES, word)) return KEY_ALIASES[word]!
   if (name === ' ') return 'Space'
   return /^([a-z0-9]|f\d{1,2})$/i.test(name) ? name.toUpperCase() : name

@@ -1,7 +1,7 @@
-import type { ShortcutCommand } from './shortcut-commands.ts'
+import type { ShortcutCommand, ShortcutGroup } from './shortcut-commands.ts'
 
 /** In the order in which they are listed. */
-export const shortcutGroupLabels: Readonly<Record<ShortcutCommand['group'], string>> = {
+export const shortcutGroupLabels: Readonly<Record<ShortcutGroup, string>> = {
   global: 'System-wide',
   app: 'App',
   execution: 'Execution',

@@ -8,12 +8,12 @@ import {
   type ShortcutCommand,
   shortcutCommands,
   type ShortcutFeatureGating,
+  type ShortcutGroup,
 } from './shortcut-commands.ts'
 import type { ShortcutConflictReport } from './shortcut-conflicts.ts'
 
-type GroupId = ShortcutCommand['group']
 export interface ShortcutActionGroup {
-  id: GroupId
+  id: ShortcutGroup
   label: string
   actions: readonly ShortcutCommand[]
 }
@@ -25,7 +25,7 @@ export interface ShortcutListingStatus {
 export type ShortcutView = 'all' | 'customized' | 'conflicts'
 
 /** No desktop gives out system-wide keys for us, so those commands are like any other. */
-function effectiveShortcutGroup({ id, group }: ShortcutCommand): GroupId {
+function effectiveShortcutGroup({ id, group }: ShortcutCommand): ShortcutGroup {
   return globalShortcutCommandIds.includes(id) ? 'app' : group
 }
 
@@ -33,7 +33,7 @@ export function listShortcutActionGroups(
   gating: ShortcutFeatureGating,
   isListed = (id: string) => isOffered('command', id),
 ): ShortcutActionGroup[] {
-  return (Object.keys(shortcutGroupLabels) as GroupId[])
+  return (Object.keys(shortcutGroupLabels) as ShortcutGroup[])
     .map(id => ({
       id,
       label: shortcutGroupLabels[id],

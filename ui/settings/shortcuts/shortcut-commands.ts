@@ -4,10 +4,11 @@ import table from './shortcut-commands.json'
 import type { ShortcutScopeName } from './shortcut-scopes.ts'
 
 export type ShortcutProfile = 'desktop' | 'web'
+export type ShortcutGroup = 'global' | 'app' | 'execution' | 'navigation' | 'ai' | 'git' | 'automation'
 /** Something that a key can do. An empty binding is none. */
 export interface ShortcutCommand {
   id: string
-  group: 'global' | 'app' | 'execution' | 'navigation' | 'ai' | 'git' | 'automation'
+  group: ShortcutGroup
   scope: ShortcutScopeName
   defaultBinding: string
   macDefaultBinding?: string

@@ -1,4 +1,4 @@
-export interface ShortcutScope {
+export interface ShortcutScopeDefinition {
   /** Marked scopes stand on elements; implicit ones follow from where the focus is. */
   kind: 'implicit' | 'marker'
   /** Lies inside a pane of the workspace, so that a dialog cuts it off. */
@@ -55,11 +55,11 @@ export const shortcutScopes = {
   libraryPane: { ...paneMarker, editable: 'skips' },
   settingsModal: marker,
   overviewMap: { ...marker, editable: 'skips', bareKeys: true },
-} as const satisfies Record<string, ShortcutScope>
+} as const satisfies Record<string, ShortcutScopeDefinition>
 export type ShortcutScopeName = keyof typeof shortcutScopes
 
 const IMPLICIT_ORDER: readonly string[] = ['pane', 'paneNavigation', 'workspace', 'global']
-const scopeOf = (name: string): ShortcutScope => shortcutScopes[name as ShortcutScopeName]
+const scopeOf = (name: string): ShortcutScopeDefinition => shortcutScopes[name as ShortcutScopeName]
 
 /** Everything that a scope lies in. */
 export function shortcutScopeAncestors(name: string): ReadonlySet<string> {

@@ -3,7 +3,7 @@ import { isPlainRecord, trimmedOrAbsent } from '@shared/value-coercers.ts'
 import { settingValuesEqual } from '../schema-engine.ts'
 
 /** Empty when absent; nothing when a value is no text. */
-function strictTextMap(raw: unknown): Record<string, string> | null {
+function normalizeStringValueMap(raw: unknown): Record<string, string> | null {
   if (raw === undefined) return {}
   if (!isPlainRecord(raw) || !Object.values(raw).every(value => typeof value === 'string')) return null
   return Object.fromEntries(Object.entries(raw)) as Record<string, string>
@@ -13,12 +13,12 @@ function normalizeMcpTransport(raw: unknown): McpTransport | null {
   const command = trimmedOrAbsent(raw.command)
   const url = trimmedOrAbsent(raw.url)
   if (raw.kind === 'stdio' && command) {
-    const env = strictTextMap(raw.env)
+    const env = normalizeStringValueMap(raw.env)
     const args = raw.args ?? []
     const sound = env && Array.isArray(args) && args.every(arg => typeof arg === 'string')
     return sound ? { ...raw, kind: 'stdio', command, args: [...(args as string[])], env } : null
   }
-  const headers = strictTextMap(raw.headers)
+  const headers = normalizeStringValueMap(raw.headers)
   return raw.kind === 'http' && url && headers ? { ...raw, kind: 'http', url, headers } : null
 }
 

@@ -12,12 +12,12 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useAgentDefinitions } from '../agents/agent-definitions.ts'
 import type { Velmora } from '../store-slices.ts'
 import { withMentionedThreads } from './mentioned-threads.ts'
-import type { PromptOptions } from './send-prompts.ts'
+import type { PromptSendOptions } from './send-prompts.ts'
 
 interface MentioningPrompt {
   text: string
   attachments: AiAttachment[]
-  options: PromptOptions
+  options: PromptSendOptions
 }
 
 const names = (segment: PromptDisplaySegment, { id }: AgentDefinition): boolean =>

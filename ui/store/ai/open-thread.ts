@@ -1,5 +1,5 @@
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
-import type { EventPayload } from '@shared/contract/index.ts'
+import type { AiThreadOpenRequest } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -114,7 +114,7 @@ export async function openRunThreadBeside(
 /** An agent shows a thread to the person. */
 export async function openRequestedThread(
   store: Opener,
-  { placement, threadId }: EventPayload<'ai-thread:open-requested'>,
+  { placement, threadId }: AiThreadOpenRequest,
 ): Promise<void> {
   const entry = resolveAiThreadEntry(store.state, threadId)
   if (!entry) return

@@ -13,7 +13,7 @@ import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
-import type { PromptOptions } from './send-prompts.ts'
+import type { PromptSendOptions } from './send-prompts.ts'
 
 const REDIRECT_TIMEOUT_MS = 10_000
 
@@ -37,7 +37,12 @@ export interface PendingInputResponders {
   /** Answers all that waits by what the person wrote instead. True when the text was sent. */
   redirectPendingInput: (
     key: string,
-    input: { text: string; attachments: AiAttachment[]; kind?: unknown; requestId?: unknown } & PromptOptions,
+    input: {
+      text: string
+      attachments: AiAttachment[]
+      kind?: unknown
+      requestId?: unknown
+    } & PromptSendOptions,
   ) => Promise<boolean>
 }
 

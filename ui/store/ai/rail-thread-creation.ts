@@ -11,7 +11,7 @@ import { buildAiSessionSpec } from '@/model/ai/session-spec.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { Velmora } from '../store-slices.ts'
 import { withMentionedThreads } from './mentioned-threads.ts'
-import type { PromptOptions } from './send-prompts.ts'
+import type { PromptSendOptions } from './send-prompts.ts'
 
 export type RailThreadSettings = Pick<
   AiSession,
@@ -21,7 +21,7 @@ export interface RailThreadRequest {
   /** Null for a thread about no project in particular. */
   projectId: string | null
   text: string
-  options: PromptOptions
+  options: PromptSendOptions
   /** The prompt as it was written, for when it can't be sent. */
   document: unknown
   attachments: AiAttachment[]

@@ -36,7 +36,11 @@ export function createRuntimeNews(
   { state, ai, dropSnooze }: AiContext,
   notifications: NotificationDispatcher,
 ): RuntimeNews {
-  async function notify(sessionKey: string, threadId: string, event: AiSessionEvent): Promise<void> {
+  async function notifyRuntimeEvent(
+    sessionKey: string,
+    threadId: string,
+    event: AiSessionEvent,
+  ): Promise<void> {
     if (!notifications.shouldNotify()) return
     try {
       const told = await invokeBackend('resolve_ai_runtime_notification', { sessionKey, event })
@@ -53,7 +57,7 @@ export function createRuntimeNews(
 
   let latest: AiSessionEvent | null = null
   const tell = ({ backendSessionId, threadId }: PageAiSession) => {
-    if (backendSessionId && latest) void notify(backendSessionId, threadId, latest)
+    if (backendSessionId && latest) void notifyRuntimeEvent(backendSessionId, threadId, latest)
   }
   const route = createLegacySessionEventRouter(
     state,
@@ -69,7 +73,9 @@ export function createRuntimeNews(
   )
 
   /** Null for a session that the page drives itself, or that nothing knows. */
-  function findThread(sessionKey: string): { threadId: string; session: PageAiSession | null } | null {
+  function findSessionForRuntimeKey(
+    sessionKey: string,
+  ): { threadId: string; session: PageAiSession | null } | null {
     const held = Object.values(state.aiSessions).filter(
       ({ backendSessionId }) => backendSessionId === sessionKey,
     )
@@ -91,7 +97,7 @@ export function createRuntimeNews(
   return {
     handleAiSessionEvent(payload) {
       const { sessionKey, event } = payload
-      const found = findThread(sessionKey)
+      const found = findSessionForRuntimeKey(sessionKey)
       if (!found) {
         latest = event
         route(payload)
@@ -107,7 +113,7 @@ export function createRuntimeNews(
         event.kind === 'permission-request' ||
         event.kind === 'agent-notification' ||
         (event.kind === 'done' && !isCancelled && isIdle(threadId, session))
-      if (isNews) void notify(sessionKey, threadId, event)
+      if (isNews) void notifyRuntimeEvent(sessionKey, threadId, event)
     },
   }
 }

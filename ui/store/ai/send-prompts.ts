@@ -24,7 +24,7 @@ import { discardTurnTiming, startTurnTiming } from './turn-timings.ts'
 /** Above this share of its context an agent of the page's own starts anew with a summary. */
 const AUTO_COMPACT_THRESHOLD = 0.8
 
-export interface PromptOptions {
+export interface PromptSendOptions {
   /** What the transcript shows, where that isn't what the agent receives. */
   displayText?: string
   historyText?: string
@@ -42,14 +42,14 @@ export interface SendPrompts {
     key: string,
     prompt: string,
     attachments?: AiAttachment[],
-    options?: PromptOptions,
+    options?: PromptSendOptions,
   ) => Promise<boolean>
   /** Sends a prompt into the running turn: after the agent's present step, or at once. */
   steerAiPrompt: (
     key: string,
     prompt: string,
     attachments?: AiAttachment[],
-    options?: PromptOptions & { interrupt?: boolean },
+    options?: PromptSendOptions & { interrupt?: boolean },
   ) => Promise<boolean>
   /** Sends the first prompt that waits in a session of the page's own, when it is ready. */
   drainQueueOnce: (session: PageAiSession) => Promise<void>
@@ -59,7 +59,7 @@ export interface SendPrompts {
   clearResendError: (session: PageAiSession | undefined) => true
 }
 
-interface Submission extends PromptOptions {
+interface Submission extends PromptSendOptions {
   prompt: string
   attachments: AiAttachment[]
   displayText: string
@@ -212,11 +212,11 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     }
   }
 
-  async function submitNow(
+  async function submitPromptNow(
     session: PageAiSession,
     prompt: string,
     attachments: AiAttachment[] = [],
-    options: PromptOptions & { interactive?: boolean } = {},
+    options: PromptSendOptions & { interactive?: boolean } = {},
   ): Promise<boolean> {
     const displayText = orElse(options.displayText, prompt)
     const sent: Submission = {
@@ -262,7 +262,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     session: PageAiSession,
     prompt: string,
     attachments: AiAttachment[],
-    options: PromptOptions,
+    options: PromptSendOptions,
     queuePolicy: 'queue' | 'steer' | 'interrupt',
   ): Promise<boolean> {
     const key = sessionKeyOf(state, session)
@@ -290,7 +290,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     session: PageAiSession,
     prompt: string,
     attachments: AiAttachment[],
-    options: PromptOptions,
+    options: PromptSendOptions,
     kind: QueuedPrompt['kind'],
   ): void {
     const text = orElse(options.displayText, prompt)
@@ -311,7 +311,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     key: string,
     prompt: string,
     attachments: AiAttachment[] = [],
-    options: PromptOptions = {},
+    options: PromptSendOptions = {},
   ): Promise<boolean> {
     const session = await findSession(key)
     if (!session) return false
@@ -323,7 +323,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     if (session.status === 'awaiting-input' || session.status === 'authenticating') return false
     if (!ai.ensureWorktreeTarget(sessionKeyOf(state, session), session)) return false
     if (!isAiSessionView(session)) await compactContextIfNeeded(session)
-    return submitNow(session, prompt, attachments, { ...options, interactive: true })
+    return submitPromptNow(session, prompt, attachments, { ...options, interactive: true })
   }
 
   return {
@@ -345,7 +345,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       session.queuedPrompts = session.queuedPrompts.filter(({ id }) => id !== next.id)
       await compactContextIfNeeded(session)
       const files = next.attachments.map(file => ({ id: newAttachmentId(), previewUrl: null, ...file }))
-      await submitNow(session, next.modelText ?? next.text, files, {
+      await submitPromptNow(session, next.modelText ?? next.text, files, {
         displayText: next.text,
         displaySegments: next.displaySegments,
         recordHistory: false,
@@ -353,7 +353,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     },
     async sendContinuationPrompt(session, prompt) {
       const key = sessionKeyOf(state, session)
-      await submitNow(session, prompt)
+      await submitPromptNow(session, prompt)
       const now = state.aiSessions[key]
       if (now?.status === 'error') throw new Error(now.error ?? 'Failed to send AI prompt')
     },

@@ -2,8 +2,8 @@ import { isAssistantStreaming, isSessionBusy } from '@shared/ai/session-status.t
 import { createThreadId } from '@shared/ids.ts'
 import type { AiSession } from '@shared/ai/session-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { finishTurn } from '@shared/ai/reduce-session-event.ts'
-import { isOmpAgentId } from '@/model/agents/agents.ts'
+import { finishTurnItems } from '@shared/ai/reduce-session-event.ts'
+import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { normalizeModelId } from '@/model/ai/models.ts'
 import { permissionModeFor } from '@/model/ai/permission-modes.ts'
@@ -50,7 +50,8 @@ export interface SessionLifecycle {
 
 export function endLastTurn(session: AiSession): void {
   const last = session.turns.at(-1)
-  if (last?.role === 'assistant' && last.streaming) session.turns = session.turns.with(-1, finishTurn(last))
+  if (last?.role === 'assistant' && last.streaming)
+    session.turns = session.turns.with(-1, finishTurnItems(last))
 }
 
 export function createSessionLifecycle(context: AiContext): SessionLifecycle {
@@ -85,7 +86,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       model: normalizeModelId(model),
       effort: ('effort' in options ? options.effort : last?.effort) ?? null,
       speed: ('speed' in options ? options.speed : usualSpeed) ?? null,
-      mode: isOmp ? 'agent' : (options.mode ?? last?.mode ?? 'agent'),
+      mode: modeForAgent(provider, options.mode ?? last?.mode ?? 'agent'),
       permissionMode: isOmp ? null : (permissionMode ?? null),
       extendedContext: options.extendedContext ?? last?.extendedContext ?? false,
       projectRootPath: options.projectRootPath ?? null,

@@ -3,7 +3,7 @@ import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
-import { isOmpAgentId } from '@/model/agents/agents.ts'
+import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { resolvePermissionMode } from '@/model/ai/permission-modes.ts'
 import { getSpeedTierOptions } from '@/model/ai/speed-tiers.ts'
@@ -116,7 +116,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
         : wantedPermission
     const next: Choices = {
       provider,
-      mode: isOmpAgentId(provider) ? 'agent' : (asked.mode ?? seen.mode),
+      mode: modeForAgent(provider, asked.mode ?? seen.mode),
       model: asked.model === undefined ? seen.model : asked.model,
       effort: asked.effort === undefined ? seen.effort : asked.effort,
       speed: asked.speed === undefined ? seen.speed : normalizeSpeedTier(asked.speed),

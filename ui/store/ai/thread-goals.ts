@@ -4,7 +4,7 @@ import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
-import type { PromptOptions } from './send-prompts.ts'
+import type { PromptSendOptions } from './send-prompts.ts'
 import { attachmentPayload } from './session-marks.ts'
 
 export interface ThreadGoals {
@@ -13,7 +13,7 @@ export interface ThreadGoals {
     key: string,
     objective: string,
     attachments?: AiAttachment[],
-    options?: Omit<PromptOptions, 'recordHistory'>,
+    options?: Omit<PromptSendOptions, 'recordHistory'>,
   ) => Promise<boolean>
   changeAiThreadGoal: (key: string, goalId: string, verb: 'pause' | 'resume' | 'end') => Promise<boolean>
 }

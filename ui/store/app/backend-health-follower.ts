@@ -21,7 +21,7 @@ export interface HealthFollower {
   waitForReady: () => Promise<boolean>
   /** Brings the page up to date with the present backend process, if it isn't. */
   catchUp: () => void
-  markRecovered: () => void
+  markCurrentGenerationRecovered: () => void
 }
 
 /** Mirrors the backend's condition into the state, and brings the page up to date with each new backend process. */
@@ -88,7 +88,7 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
       })
     },
     catchUp,
-    markRecovered() {
+    markCurrentGenerationRecovered() {
       if (state.backendHealth.status === 'ready')
         state.backendRecoveredGeneration = state.backendHealth.generation
     },

@@ -33,7 +33,7 @@ export function createAutomationRuns(state: AppState): {
   noteStarted: (execution: { executionId: string; automationId: string }) => void
   noteFinished: (execution: { executionId: string }) => void
   /** Reads what went on before the page was there, and how that ended which it still takes for running. */
-  refreshRunning: () => Promise<void>
+  refreshRunningAutomationExecutions: () => Promise<void>
 } {
   function accept(run: AutomationDebugRun): void {
     const { byAutomation, whole } = state.automationRuns
@@ -116,7 +116,7 @@ export function createAutomationRuns(state: AppState): {
     const run = await invokeBackend('get_automation_debug_run', { executionId })
     if (run) accept(run)
   }
-  async function refreshRunning(): Promise<void> {
+  async function refreshRunningAutomationExecutions(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     const own = (heard = new Map<string, string | null>())
     const listed = await invokeBackend('list_running_automation_executions', null).finally(() => {
@@ -137,5 +137,5 @@ export function createAutomationRuns(state: AppState): {
     )
     if (isCurrent()) for (const run of runs) if (run) accept(run)
   }
-  return { operations, accept, noteStarted, noteFinished, refreshRunning }
+  return { operations, accept, noteStarted, noteFinished, refreshRunningAutomationExecutions }
 }

@@ -31,7 +31,7 @@ export function createAutomationsArea(state: AppState, store: Velmora): StoreAre
       load: [changes.storeUnsent],
       refresh: [
         () => invokeBackend('notify_automation_frontend_ready', null).catch(() => {}),
-        () => runs.refreshRunning().catch(() => {}),
+        () => runs.refreshRunningAutomationExecutions().catch(() => {}),
       ],
     },
   }

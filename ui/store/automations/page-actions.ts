@@ -10,7 +10,7 @@ export function setPaletteCommandRunner(run: RunCommand): void {
   runCommand = run
 }
 
-async function act(
+async function runAutomationFrontendAction(
   { kind, payload }: AutomationActionRequest,
   store: Pick<Velmora, 'openAutomationShellPane'>,
 ): Promise<unknown> {
@@ -37,7 +37,7 @@ export async function answerAutomationAction(
 ): Promise<void> {
   const { actionId } = request
   try {
-    const result = await act(request, store)
+    const result = await runAutomationFrontendAction(request, store)
     await invokeBackend('complete_automation_action', { actionId, result })
   } catch (error) {
     // The run must not wait for an answer that couldn't be sent.

@@ -18,7 +18,7 @@ export interface ChecklistSlice {
   completeSetup: () => void
 }
 
-export function createChecklistSlice(state: AppState): ChecklistSlice {
+export function createOnboardingChecklistSlice(state: AppState): ChecklistSlice {
   function markChecklistStep(step: ChecklistStepId): void {
     const { onboarding } = state
     if (!onboarding.checklistDone.includes(step)) onboarding.checklistDone.push(step)

@@ -1,7 +1,7 @@
 import { createTaskBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { deleteTaskDraft } from '@/model/tasks/task-drafts.ts'
-import { findPane, isPaneOverlayTabId } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode, isPaneOverlayTabId } from '@/model/workspace/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '../store-slices.ts'
 
@@ -25,7 +25,7 @@ export async function createTaskFromDraft(
     title: draft.title.trim(),
     attachments: [...draft.attachments],
   })
-  const pane = findPane(store.state, paneId)
+  const pane = findPaneNode(store.state, paneId)
   const binding = pane?.leaf.binding
   // It may show something else by now.
   if (pane && binding?.kind === 'task' && binding.draftId === draftId) {

@@ -6,7 +6,7 @@ import type {
   TaskTimelineEntry,
 } from '@shared/contract/task-records.ts'
 import type { CommandName, CommandPayload } from '@shared/contract/index.ts'
-import type { TaskFixFinding, TaskOverridesPatch, TaskSliceEdit } from '@shared/contract/tasks.ts'
+import type { TaskFixFinding, TaskOverridesPatch, SliceEdit } from '@shared/contract/tasks.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -60,7 +60,7 @@ export interface TaskCommands {
   tasksForPullRequest: (pullRequest: TaskPullRequestRef) => Promise<Task[]>
   findTaskForWorktree: (cwd: string) => Promise<Task | null>
   listTaskPullRequestTemplates: (projectId: string) => Promise<{ path: string }[]>
-  acceptSliceProposal: (proposalId: string, edits: TaskSliceEdit[]) => Changed
+  acceptSliceProposal: (proposalId: string, edits: SliceEdit[]) => Changed
   rejectSliceProposal: (proposalId: string, comment: string) => Changed
   openProjectTaskSettings: (projectId: string) => void
   closeProjectTaskSettings: () => void

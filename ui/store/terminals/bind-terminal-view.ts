@@ -1,4 +1,4 @@
-import type { TerminalInputReply, TerminalPaneState, TerminalSize } from '@shared/contract/terminals.ts'
+import type { TerminalInputResult, TerminalPaneState, TerminalSize } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import {
@@ -8,14 +8,14 @@ import {
 } from '@/model/terminals/terminal-attach-client.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 
-const REJECTIONS: Record<NonNullable<TerminalInputReply['reason']>, string> = {
+const REJECTIONS: Record<NonNullable<TerminalInputResult['reason']>, string> = {
   notAttached: 'the viewport is no longer attached',
   notRunning: 'the process is not running',
   notWritable: 'the process is not writable',
   startFailed: 'the shell failed to start',
   queueFull: 'the backend input queue is full',
 }
-export const terminalInputRejectionMessage = (reason: NonNullable<TerminalInputReply['reason']>): string =>
+export const terminalInputRejectionMessage = (reason: NonNullable<TerminalInputResult['reason']>): string =>
   `Terminal input was rejected because ${REJECTIONS[reason]}.`
 
 interface TerminalViewOptions {

@@ -4,7 +4,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { ensureScriptRuntimeEntry } from '@/model/terminals/script-status.ts'
-import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode, getTab } from '@/model/workspace/tab-lookup.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { writeTerminalPaneStatus } from '@/model/terminals/session-runtimes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -94,7 +94,7 @@ export function createTerminalSessionsSlice(
   }
   const ensureTerminalPane = (paneId: string) =>
     once(ensuring, paneId, async () => {
-      const binding = findPane(state, paneId)?.leaf.binding
+      const binding = findPaneNode(state, paneId)?.leaf.binding
       if (binding?.kind !== 'script' && binding?.kind !== 'shell' && binding?.kind !== 'customScript') return
       const isCurrent = createStaleResultGuard(state)
       const pane = await invokeBackend('ensure_terminal_pane', { request: { paneId, binding } })
@@ -165,7 +165,7 @@ export function createTerminalSessionsSlice(
       const gone = panes.filter(({ paneId, key }) => {
         const shown = state.terminalPanes[paneId]?.key
         const isSame = !shown || (key !== null && scriptIdAliases(key).includes(shown))
-        return isSame || !findPane(state, paneId)
+        return isSame || !findPaneNode(state, paneId)
       })
       for (const { paneId, key } of gone) forget(paneId, key)
       if (!gone.length) return

@@ -72,7 +72,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       if (!isCurrent) context.markDashboardDirty(open)
     })
   }
-  async function updateMeta(
+  async function updateDashboardMeta(
     dashboardId: string,
     { name, icon, attachedProjectId }: DashboardMeta,
   ): Promise<boolean> {
@@ -200,7 +200,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       if (!id || !name) return
       const { renameDashboardIcon: icon, renameDashboardAttachedProjectId: attachedProjectId } = state
       await commitHistoryMutationAsync(async () => {
-        if (await updateMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard(state)
+        if (await updateDashboardMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard(state)
       })
     },
     async renameDashboard(tabId, text) {
@@ -209,7 +209,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       if (!name || !dashboardId) return
       const attachedProjectId = findSaved(dashboardId)?.attachedProjectId
       await commitHistoryMutationAsync(async () => {
-        await updateMeta(dashboardId, { name, icon, attachedProjectId })
+        await updateDashboardMeta(dashboardId, { name, icon, attachedProjectId })
       })
     },
     async promptDeleteDashboard(tabId = state.activeTabId) {

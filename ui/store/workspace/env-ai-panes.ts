@@ -16,7 +16,7 @@ type AiLeaf = LayoutLeaf & { binding: AiBinding }
 export const isAiLeaf = (leaf: LayoutLeaf): leaf is AiLeaf => leaf.binding?.kind === 'ai'
 
 /** The threads of a pane that work in an environment. */
-export function threadsInEnv(binding: AiBinding, envId: string, envs: readonly EnvPlace[]): string[] {
+export function threadKeysInEnv(binding: AiBinding, envId: string, envs: readonly EnvPlace[]): string[] {
   return paneThreadTabs(binding).filter(
     id => getBindingEnvId({ ...binding, ...threadContextOf(binding, id) }, envs) === envId,
   )
@@ -46,7 +46,7 @@ export function createEnvAiPanes(
   return {
     enterEnv(leaf, project, env, envs) {
       const { binding } = leaf
-      const there = threadsInEnv(binding, env.id, envs)
+      const there = threadKeysInEnv(binding, env.id, envs)
       if (binding.threadId && there.includes(binding.threadId)) return leaf
       const timeOf = (id: string) => state.aiThreadSummaries[id]?.updatedAt ?? ''
       const latest = there.reduce<string | null>(

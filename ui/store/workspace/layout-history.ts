@@ -5,7 +5,7 @@ import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import { findPane } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
@@ -116,7 +116,7 @@ export function createLayoutHistory(
     if (!equal(snapshot.dashboards, toRaw(state.data.dashboards)))
       if (!(await saves.replaceSavedDashboards(snapshot.dashboards)) || epoch !== started) return false
     const removed = runtimes.snapshotPaneBindings()
-    const find = (paneId: string) => findPane(state, paneId)?.leaf ?? null
+    const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
     const edits = new Map(state.tabs.map(({ id, templateEdit }) => [id, templateEdit]))
     const tabs = snapshot.tabs.map(tab => ({
       ...tab,

@@ -85,7 +85,7 @@ function withInheritedActivation(request: OpenPaneRequest): OpenPaneRequest {
     : request
 }
 
-export function createOpenPane(
+export function createOpenPaneResolver(
   context: WorkspaceContext,
   placer: PanePlacer,
   kinds: PaneKindTable,
@@ -123,7 +123,7 @@ export function createOpenPane(
     if (placement.mode === 'paneTarget') return getTab(state, placement.target.tabId)
     return placement.mode === 'activeTab' ? context.activeTab.value : null
   }
-  function findReusable(
+  function findReusablePane(
     binding: PaneBinding,
     { reuse = {} }: OpenPaneRequest,
   ): (PaneAddress & { via: OpenPaneVia }) | null {
@@ -206,7 +206,7 @@ export function createOpenPane(
     }
 
     remember('always')
-    const found = findReusable(binding, request)
+    const found = findReusablePane(binding, request)
     if (found) {
       const { via, ...address } = found
       if (via === 'dedicated' && request.retargetOnHit)

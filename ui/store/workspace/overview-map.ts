@@ -30,7 +30,7 @@ export const overviewMap = reactive({
   closedByJump: false,
 })
 
-export function openOverviewMap(): void {
+export function openMap(): void {
   overviewMap.open = true
 }
 export async function closeOverviewMap(): Promise<void> {
@@ -43,7 +43,7 @@ export async function closeOverviewMap(): Promise<void> {
     overviewMap.open = false
   }
 }
-export function closeOverviewMapAfterJump(): void {
+export function closeAfterJump(): void {
   overviewMap.closedByJump = true
   overviewMap.open = false
 }
@@ -54,7 +54,7 @@ export function consumeClosedByJump(): boolean {
 }
 export function toggleOverviewMap(): void {
   if (overviewMap.open) void closeOverviewMap()
-  else openOverviewMap()
+  else openMap()
 }
 export function moveShell(motion: Partial<ShellMotion>): void {
   overviewMap.shellMotion = { ...STILL, ...motion }

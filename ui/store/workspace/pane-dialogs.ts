@@ -4,7 +4,7 @@ import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-b
 import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPaneFolder } from '@shared/workspace/tab-answers.ts'
-import { findPane, getTab } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode, getTab } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
 import { replaceLeaf, withShellLabels } from './layout-changes.ts'
 import { cancelCustomScript, cancelRenameShell } from './layout-dialogs.ts'
@@ -39,7 +39,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
   }
   function changeCustomScript(paneId: string, binding: CustomScriptBinding): void {
-    const found = findPane(state, paneId)
+    const found = findPaneNode(state, paneId)
     if (!found) return
     const removed = context.snapshotPaneBindings()
     commitHistoryMutation(() =>
@@ -61,7 +61,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     createCustomScriptInPane: (tabId, paneId) => createInPane(getTab(state, tabId), paneId),
     createCustomScriptForPaneTarget,
     editCustomScript(paneId) {
-      const found = findPane(state, paneId)
+      const found = findPaneNode(state, paneId)
       if (found?.leaf.binding?.kind !== 'customScript') return
       const { name = '', command, cwd } = found.leaf.binding
       state.customScriptDraft = { name, command, cwd }

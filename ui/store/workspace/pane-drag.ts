@@ -28,7 +28,7 @@ export function containsDragSource(element: Element): boolean {
 }
 
 /** While something is dragged the page gets neither of the last two: then the end went by unseen, its source having gone. */
-const ENDS = ['dragend', 'drop', 'pointerdown', 'pointermove'] as const
+const DRAG_END_EVENTS = ['dragend', 'drop', 'pointerdown', 'pointermove'] as const
 let end = (): void => {}
 
 /** Without an event for what a list of its own drags. */
@@ -48,11 +48,11 @@ export function startWorkspaceDrag(
   }
   end()
   source = from
-  const remove = () => ENDS.forEach(name => window.removeEventListener(name, handleEnd, true))
+  const remove = () => DRAG_END_EVENTS.forEach(name => window.removeEventListener(name, handleEnd, true))
   // The page may change with the drag, which must not end it in the same breath.
   const begin = setTimeout(() => {
     workspaceDrag.value = drag
-    for (const name of ENDS) window.addEventListener(name, handleEnd, true)
+    for (const name of DRAG_END_EVENTS) window.addEventListener(name, handleEnd, true)
   })
   window.addEventListener('dragend', handleEnd, true)
   end = () => {

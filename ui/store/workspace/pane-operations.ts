@@ -21,7 +21,7 @@ import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import {
-  findPane,
+  findPaneNode,
   findTab,
   getTab,
   isPaneOverlayTabId,
@@ -246,7 +246,7 @@ export function createPaneOperations(
         description: 'The pane binding was removed.',
       }),
     renamePane(paneId, text) {
-      const found = findPane(state, paneId)
+      const found = findPaneNode(state, paneId)
       const name = text.trim()
       if (!found || !name || name === context.getPaneTitle(paneId)) return
       const { tab, leaf } = found

@@ -54,7 +54,7 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   }
 
   /** A layout that was made for a project keeps a place for what the project didn't have. */
-  function fillPlaceholder(
+  function fillTemplatePlaceholder(
     tab: WorkspaceTab,
     paneId: string | null,
     wanted: PaneBinding,
@@ -125,7 +125,7 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
     dropBinding(tab, paneId, zone, dropped) {
       const binding = context.resolveBindingLabel(dropped)
       if (binding.kind === 'shell') context.rememberShellBinding(binding)
-      const filled = paneId && zone !== 'center' ? null : fillPlaceholder(tab, paneId, binding)
+      const filled = paneId && zone !== 'center' ? null : fillTemplatePlaceholder(tab, paneId, binding)
       return thenOrNow(filled, place => {
         if (place) return place
         if (paneId) return insertBeside(tab, binding, paneId, zone)

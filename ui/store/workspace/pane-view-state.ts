@@ -14,7 +14,7 @@ import type {
 } from '@shared/workspace/pane-binding-types.ts'
 import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import { normalizeAiSubagentPane } from '@/model/workspace/ai-subagent-pane.ts'
-import { findPane } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode } from '@/model/workspace/tab-lookup.ts'
 import { replaceLeaf } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -74,7 +74,7 @@ export function createPaneViewState({
   let reveals = 0
 
   function updateLeaf(paneId: string, edit: (leaf: LayoutLeaf) => LayoutLeaf): boolean {
-    const found = findPane(state, paneId)
+    const found = findPaneNode(state, paneId)
     if (!found) return false
     changeLayout(found.tab, replaceLeaf(found.tab.root!, paneId, edit))
     return true
@@ -97,7 +97,7 @@ export function createPaneViewState({
 
   return {
     updateLeaf,
-    getTerminalViewMode: paneId => findPane(state, paneId)?.leaf.terminalViewMode ?? null,
+    getTerminalViewMode: paneId => findPaneNode(state, paneId)?.leaf.terminalViewMode ?? null,
     setTerminalViewMode: (paneId, mode) =>
       updateLeaf(paneId, leaf =>
         leaf.terminalViewMode === mode ? leaf : { ...leaf, terminalViewMode: mode },

@@ -19,11 +19,11 @@ import {
   type EnvLocation,
   getBindingEnvId,
   getPaneEnvId,
-  placeBindingInEnv,
+  retargetBindingToEnv,
   switchLeafEnv,
 } from '@/model/workspace/pane-environments.ts'
 import { findTab } from '@/model/workspace/tab-lookup.ts'
-import { isAiLeaf, threadsInEnv } from './env-ai-panes.ts'
+import { isAiLeaf, threadKeysInEnv } from './env-ai-panes.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 export type WorktreeEnv = ProjectEnv<GitLinkedWorktree>
@@ -82,7 +82,7 @@ export function createProjectEnvs(
       const statuses = listLayoutPanes(tab?.root ?? null).flatMap(leaf => {
         if (getProjectForBinding(leaf.binding)?.id !== projectId) return []
         if (isAiLeaf(leaf))
-          return threadsInEnv(leaf.binding, envId, getProjectEnvs(projectId)).map(id =>
+          return threadKeysInEnv(leaf.binding, envId, getProjectEnvs(projectId)).map(id =>
             paneDisplayStatus(state, aiThreadSessionKey(id)),
           )
         const isShown = getPaneEnvId(leaf, tab, projectId, getProjectEnvs(projectId)) === envId
@@ -96,7 +96,7 @@ export function createProjectEnvs(
       const projectId = getProjectForBinding(binding)?.id
       const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(tab, projectId))
       return env && env.kind === 'worktree' && isLocalEnvId(getBindingEnvId(binding))
-        ? placeBindingInEnv(binding, env, rootsOf(projectId))
+        ? retargetBindingToEnv(binding, env, rootsOf(projectId))
         : binding
     },
     moveLeafToTab(leaf, source, target) {

@@ -21,14 +21,14 @@ export async function pickFolder(defaultPath: string | null = null): Promise<str
 }
 
 /** Keeps up with folders that come and go, above all when the person returns to the window. */
-export function createFolderWatch(state: AppState): { check: () => Promise<void> } {
+export function createFolderWatch(state: AppState): { checkProjectFolders: () => Promise<void> } {
   let newest = 0
   function apply(ids: string[]): void {
     newest++
     state.missingProjectIds = ids
   }
   /** A check that fails is made up for by the next one. */
-  async function check(): Promise<void> {
+  async function checkProjectFolders(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     const asked = newest
     const ids = await invokeBackend('check_project_folders').catch(() => null)
@@ -36,6 +36,8 @@ export function createFolderWatch(state: AppState): { check: () => Promise<void>
     if (ids && isCurrent() && asked === newest) apply(ids)
   }
   void subscribeBackendEvent('projects:folders', apply)
-  getActivePlatformAdapter().window.onFocusChanged(focused => void (focused && state.ready && check()))
-  return { check }
+  getActivePlatformAdapter().window.onFocusChanged(
+    focused => void (focused && state.ready && checkProjectFolders()),
+  )
+  return { checkProjectFolders }
 }

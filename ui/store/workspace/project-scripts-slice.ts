@@ -1,3 +1,4 @@
+import type { CommandPayload } from '@shared/contract/index.ts'
 import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -66,6 +67,11 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
   const findOwn = (projectId: string, scriptId: string) =>
     ownScripts(projectId).find(({ id }) => id === scriptId) ?? null
 
+  const upsertProjectScript = (
+    projectId: string,
+    script: CommandPayload<'upsert_project_script'>['script'],
+  ) => changeAppData(state, invokeBackend('upsert_project_script', { projectId, script }))
+
   function open(projectId: string, scriptId: string | null, draft: AppState['customScriptDraft']): void {
     state.customScriptDraft = draft
     state.customScriptTarget = { mode: 'project', projectId, scriptId }
@@ -131,7 +137,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
       try {
         const before = new Set(ownScripts(projectId).map(({ id }) => id))
         const script = { ...(scriptId && { id: scriptId }), label, command, cwd }
-        await changeAppData(state, invokeBackend('upsert_project_script', { projectId, script }))
+        await upsertProjectScript(projectId, script)
         const saved = scriptId ?? ownScripts(projectId).find(({ id }) => !before.has(id))?.id
         if (saved && !scriptId && isShown()) reveal(projectId, saved)
         if (saved && restart) await restartProjectScript(projectId, saved)
@@ -172,11 +178,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
         title: 'Script deleted',
         description: `"${label}" was deleted.`,
         finalize: () => {},
-        undo: () =>
-          changeAppData(
-            state,
-            invokeBackend('upsert_project_script', { projectId, script: { id, label, command, cwd } }),
-          ),
+        undo: () => upsertProjectScript(projectId, { id, label, command, cwd }),
       })
     },
     isProjectScriptRunning,

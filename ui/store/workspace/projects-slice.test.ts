@@ -96,7 +96,7 @@ test('removes a project only when asked to, with what was kept for it', async ()
 test('folders reported missing during a check are newer than its answer', async () => {
   const { createFolderWatch } = await import('./project-folders.ts')
   const release = backend.hold('check_project_folders')
-  const checked = createFolderWatch(store.state).check()
+  const checked = createFolderWatch(store.state).checkProjectFolders()
   backend.emit('projects:folders', ['gone'])
   release()
   await checked

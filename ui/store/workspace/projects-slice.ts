@@ -58,7 +58,7 @@ type Others = Pick<
 >
 
 export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
-  const folders = createFolderWatch(state)
+  const { checkProjectFolders } = createFolderWatch(state)
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
   let hasRepairedDashboards = false
@@ -86,7 +86,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     state.settingsHydrated = true
     state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
     followAppData(state, state.data)
-    void folders.check()
+    void checkProjectFolders()
     const repaired = repairDashboardLayouts(state.data.dashboards, state.tabs)
     if (repaired) state.data.dashboards = repaired
     hasRepairedDashboards ||= repaired !== null

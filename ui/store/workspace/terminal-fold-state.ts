@@ -1,5 +1,5 @@
 import { onAppStateReset } from '../app/state-reset.ts'
-import { findPane } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode } from '@/model/workspace/tab-lookup.ts'
 import type { PaneViewState } from './pane-view-state.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
@@ -27,7 +27,7 @@ export function createTerminalFoldState(
   )
   return {
     getTerminalFoldedBlocks: paneId => [
-      ...(pending.get(paneId)?.ids ?? findPane(state, paneId)?.leaf.terminalFoldedBlocks ?? []),
+      ...(pending.get(paneId)?.ids ?? findPaneNode(state, paneId)?.leaf.terminalFoldedBlocks ?? []),
     ],
     setTerminalFoldedBlocks(paneId, blockIds) {
       const ids = [...blockIds]

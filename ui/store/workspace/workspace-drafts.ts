@@ -1,6 +1,6 @@
 import { shallowReactive, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { findPane, findTab } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode, findTab } from '@/model/workspace/tab-lookup.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 
 /** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
@@ -42,11 +42,11 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   }
   const idOf = (paneId: string, path: DraftPath) => JSON.stringify([keeperOf(paneId), ...path])
   const hasWriter = (keeper: string) =>
-    [...keepers].some(([paneId, pane]) => pane === keeper && findPane(state, paneId))
+    [...keepers].some(([paneId, pane]) => pane === keeper && findPaneNode(state, paneId))
 
   function forgetClosed(): void {
     for (const [id, { paneId }] of drafts) {
-      const tabId = findPane(state, paneId)?.tab.id ?? homes.get(paneId)
+      const tabId = findPaneNode(state, paneId)?.tab.id ?? homes.get(paneId)
       if (tabId && findTab(state, tabId)) homes.set(paneId, tabId)
       else if (!hasWriter(paneId)) {
         drafts.delete(id)
@@ -61,7 +61,7 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
     get: (paneId, path) => drafts.get(idOf(paneId, path)),
     set(draft) {
       const paneId = keeperOf(draft.paneId)
-      const home = findPane(state, paneId)?.tab.id
+      const home = findPaneNode(state, paneId)?.tab.id
       if (home) homes.set(paneId, home)
       drafts.set(idOf(paneId, draft.path), { ...draft, paneId })
     },

@@ -11,7 +11,7 @@ import { createDetachedPanes, type DetachedPanes } from './detached-panes.ts'
 import { createGlances, type Glances } from './glances.ts'
 import { createNavigationHistory } from './navigation-history.ts'
 import { createNewPaneCommands, type NewPaneCommands } from './new-pane-commands.ts'
-import { createOpenPane } from './open-pane.ts'
+import { createOpenPaneResolver } from './open-pane.ts'
 import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
 import { createPaneKindHooks } from './pane-kind-hooks.ts'
 import { createPaneOpeners, type PaneOpeners } from './pane-openers.ts'
@@ -109,7 +109,7 @@ export function createWorkspaceSlice(state: AppState, store: Others): WorkspaceS
   const envSwitching = createEnvSwitching(context, store)
   const threadTabs = createAiThreadTabs(context, envSwitching, store)
   const overlayPlacer = { placePaneOverlay, resolveOverlayRequest }
-  const openPane = createOpenPane(context, placer, kinds, overlayPlacer, threadTabs)
+  const openPane = createOpenPaneResolver(context, placer, kinds, overlayPlacer, threadTabs)
   const viewState = createPaneViewState(context)
   const { activateTab, focusPane, requestPaneFocus, togglePaneFullscreen, exitPaneFullscreen } = focus
   const { canUndo, canRedo, undo, redo } = history

@@ -10,7 +10,7 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 /** Threads with agents: new ones, and those that there are. */
 export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const projects = orderedProjects(store)
-  const item = (
+  const buildAiPaletteItem = (
     key: string,
     label: string,
     icon: string,
@@ -35,43 +35,43 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     store.getProjectForBinding(store.getPaneBinding(store.activePaneId.value ?? '')) ?? projects[0]
   const canStart = !!active && !store.isProjectFolderMissing(active.id)
   const starts = [
-    item('new-in-active-tab', 'New AI session', 'sparkles', {
+    buildAiPaletteItem('new-in-active-tab', 'New AI session', 'sparkles', {
       description: 'Add an AI agent pane to the current workspace',
       context: 'ai New AI session chat thread',
       kbds: kbds('newAiPaneInActiveTab'),
       paneOpen: true,
       onSelect: store.newAiPaneInActiveTab,
     }),
-    item('new-in-dedicated-tab', 'New AI session in new workspace', 'sparkles', {
+    buildAiPaletteItem('new-in-dedicated-tab', 'New AI session in new workspace', 'sparkles', {
       description: 'Open an AI agent in its own workspace',
       kbds: kbds('newAiPaneInDedicatedTab'),
       paneOpen: true,
       onSelect: store.newAiPaneInDedicatedTab,
     }),
-    item('new-in-worktree', 'New AI session in new worktree', 'split', {
+    buildAiPaletteItem('new-in-worktree', 'New AI session in new worktree', 'split', {
       description: 'Let an AI agent work on a branch and in a folder of its own',
       paneOpen: true,
       onSelect: store.newAiWorktreePaneInActiveTab,
     }),
   ]
-  const history = item('open-history', 'Open AI sessions history', 'history', {
+  const history = buildAiPaletteItem('open-history', 'Open AI sessions history', 'history', {
     description: 'Switch the project explorer to the AI panel',
     kbds: kbds('focusExplorerAiTree'),
     onSelect: () => dispatchShortcutAction('focusExplorerAiTree'),
   })
   const { threadId: railThread, view } = store.state.aiRail
   const rail = [
-    item('rail-new', 'New thread in Orvo AI pane', 'messages-square', {
+    buildAiPaletteItem('rail-new', 'New thread in Orvo AI pane', 'messages-square', {
       kbds: kbds('aiRailNewThread'),
       onSelect: () => store.startRailThread(),
     }),
-    item('rail-list', 'Show Orvo AI threads', 'messages-square', {
+    buildAiPaletteItem('rail-list', 'Show Orvo AI threads', 'messages-square', {
       kbds: kbds('aiRailThreadList'),
       onSelect: () => store.showRailList(),
     }),
     ...(view === 'thread' && railThread && store.getAiThreadSummary(railThread)
       ? [
-          item('rail-open-in-pane', 'Open Orvo AI thread in workspace pane', 'panel-right', {
+          buildAiPaletteItem('rail-open-in-pane', 'Open Orvo AI thread in workspace pane', 'panel-right', {
             kbds: kbds('aiRailOpenInPane'),
             onSelect: () => store.openRailThreadInPane(railThread),
           }),
@@ -84,13 +84,13 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     const routing = useContextRouting()
     const context = 'selection context share snippet quote transcript diff terminal pill'
     return [
-      item('send-selection', 'Send selection to AI prompt', 'text-select', {
+      buildAiPaletteItem('send-selection', 'Send selection to AI prompt', 'text-select', {
         description: source.selection.value.label,
         kbds: kbds('sendSelectionToAiPrompt'),
         context,
         onSelect: () => routing.captureAndRoute(source.paneId),
       }),
-      item('send-selection-to', 'Send selection to…', 'text-select', {
+      buildAiPaletteItem('send-selection-to', 'Send selection to…', 'text-select', {
         description: 'Choose which pane receives the selection',
         kbds: kbds('openSelectionSinkPicker'),
         context,
@@ -105,7 +105,11 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   function threadItem(entry: AiSessionHistoryEntry, shown: Partial<CommandPaletteItem>, projectId?: string) {
     const title = threadDisplayTitle(entry)
     const context = ['ai thread', title, entry.label, entry.firstPrompt ?? ''].join(' ')
-    return item(`rail-thread:${entry.id}`, title, 'messages-square', { ...shown, context, projectId })
+    return buildAiPaletteItem(`rail-thread:${entry.id}`, title, 'messages-square', {
+      ...shown,
+      context,
+      projectId,
+    })
   }
   const threads = groups.flatMap(({ entries, project }) =>
     entries.map(entry => {
@@ -122,7 +126,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     })
   const archives = groups.flatMap(({ entries: { length: count }, project }) =>
     project && count
-      ? item(`archive-all:${project.id}`, 'Archive all AI threads', 'archive', {
+      ? buildAiPaletteItem(`archive-all:${project.id}`, 'Archive all AI threads', 'archive', {
           description: `Archive ${count} active AI ${count === 1 ? 'thread' : 'threads'} in ${project.name}`,
           suffix: project.name,
           context: `archive all ai threads ${project.name} ${project.path}`,

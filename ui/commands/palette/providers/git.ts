@@ -21,7 +21,10 @@ interface GitItem extends Pick<
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
 
-function buildItem({ key, icon, fields, ...shown }: GitItem, project?: Project): CommandPaletteItem {
+function buildGitPaletteItem(
+  { key, icon, fields, ...shown }: GitItem,
+  project?: Project,
+): CommandPaletteItem {
   return {
     ...shown,
     id: `git:${key}`,
@@ -122,7 +125,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
         fields: { context: `git init initialize repository ${name}` },
         onSelect: () => initRepository(id),
       }
-      return [buildItem(init, project)]
+      return [buildGitPaletteItem(init, project)]
     }
     const pane: GitCommandRow = {
       key: 'commit-pane',
@@ -135,7 +138,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
       run: () => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
     }
     const rows = [pane, ...listCommands(project, snapshot)]
-    return itemsOf(project, snapshot, rows).map(item => buildItem(item, project))
+    return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))
   })
-  return [buildItem(panel), ...ofProjects]
+  return [buildGitPaletteItem(panel), ...ofProjects]
 }

@@ -22,18 +22,18 @@ import { buildGroupScripts, orderedProjects, listPresentProjects, listScriptGrou
 import { listProjectTaskEntries } from './tasks.ts'
 
 /** What fills one pane, or what it shows instead. */
-export interface PanePaletteSource extends PaletteSource {
+export interface PaneTargetPaletteContext extends PaletteSource {
   target: PaneTarget
 }
 
-const show = ({ store, target }: PanePaletteSource, binding: PaneBinding) =>
+const openBindingInPaneTarget = ({ store, target }: PaneTargetPaletteContext, binding: PaneBinding) =>
   store.addBindingToPaneTarget(target, binding)
 const createPaletteSearchInfo = ({ id, name, path }: Project, context: string): PaletteSearchInfo => ({
   projectId: id,
   fields: { project: name, path, cwd: path, context: `${name} ${path} ${context}` },
 })
 
-export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[] {
+export function buildCreateItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store, target } = source
   return listPresentProjects(store).flatMap((project): CommandPaletteItem[] => [
     {
@@ -45,7 +45,8 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       icon: 'i-lucide-terminal',
       paneOpen: true,
       search: createPaletteSearchInfo(project, 'terminal shell project cwd'),
-      onSelect: () => show(source, createShellBindingInstance(createProjectShellBinding(project))),
+      onSelect: () =>
+        openBindingInPaneTarget(source, createShellBindingInstance(createProjectShellBinding(project))),
     },
     {
       id: `empty-pane:create:ai:${project.id}`,
@@ -57,7 +58,10 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       paneOpen: true,
       search: createPaletteSearchInfo(project, 'ai agent assistant'),
       onSelect: () =>
-        show(source, createAiBinding(store.getPreferredAiPaneAgent(), project.path, `AI · ${project.name}`)),
+        openBindingInPaneTarget(
+          source,
+          createAiBinding(store.getPreferredAiPaneAgent(), project.path, `AI · ${project.name}`),
+        ),
     },
     {
       id: `empty-pane:create:git-commit:${project.id}`,
@@ -68,7 +72,11 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       icon: 'i-lucide-git-commit-vertical',
       paneOpen: true,
       search: createPaletteSearchInfo(project, 'git commit stage changes'),
-      onSelect: () => show(source, createGitCommitBinding(project.id, project.path, `Git · ${project.name}`)),
+      onSelect: () =>
+        openBindingInPaneTarget(
+          source,
+          createGitCommitBinding(project.id, project.path, `Git · ${project.name}`),
+        ),
     },
     {
       id: `empty-pane:create:git-tree:${project.id}`,
@@ -80,7 +88,10 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
       paneOpen: true,
       search: createPaletteSearchInfo(project, 'git tree graph history branches'),
       onSelect: () =>
-        show(source, createGitCommitGraphBinding(project.id, project.path, `Git Tree · ${project.name}`)),
+        openBindingInPaneTarget(
+          source,
+          createGitCommitGraphBinding(project.id, project.path, `Git Tree · ${project.name}`),
+        ),
     },
     {
       id: `empty-pane:create:custom-script:${project.id}`,
@@ -94,18 +105,18 @@ export function buildCreateItems(source: PanePaletteSource): CommandPaletteItem[
     },
   ])
 }
-export function buildPaneScriptItems(source: PanePaletteSource): CommandPaletteItem[] {
+export function buildPaneScriptItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   return listPresentProjects(store).flatMap(project =>
     listScriptGroups(store, project).flatMap(group =>
       buildGroupScripts(store, project, group, ({ id: scriptId }) => ({
         id: `empty-pane:script:${scriptId}`,
-        onSelect: () => show(source, { kind: 'script', scriptId }),
+        onSelect: () => openBindingInPaneTarget(source, { kind: 'script', scriptId }),
       })),
     ),
   )
 }
-export function buildPanePackageItems(source: PanePaletteSource): CommandPaletteItem[] {
+export function buildPanePackageItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   return listPresentProjects(store).flatMap(project =>
     listScriptGroups(store, project)
@@ -120,12 +131,16 @@ export function buildPanePackageItems(source: PanePaletteSource): CommandPalette
         paneOpen: true,
         pinned: store.state.explorer.pinnedGroupIds.includes(group.id),
         search: createPaletteSearchInfo(project, `package terminal shell ${group.label}`),
-        onSelect: () => show(source, createShellBindingInstance(createPackageShellBinding(project, group))),
+        onSelect: () =>
+          openBindingInPaneTarget(
+            source,
+            createShellBindingInstance(createPackageShellBinding(project, group)),
+          ),
       })),
   )
 }
 /** The linked worktrees and the latest commits, whose changes a pane can show. */
-export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem[] {
+export function buildPaneGitItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   return listPresentProjects(store).flatMap(project => [
     ...(store.state.git.linkedWorktrees[project.id] ?? []).map(({ branch, path }): CommandPaletteItem => ({
@@ -138,7 +153,7 @@ export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem
       paneOpen: true,
       search: createPaletteSearchInfo(project, `git worktree linked ${branch ?? ''} ${path}`),
       onSelect: () =>
-        show(
+        openBindingInPaneTarget(
           source,
           createGitWorktreeBinding(
             project.id,
@@ -159,7 +174,7 @@ export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem
         paneOpen: true,
         search: createPaletteSearchInfo(project, `git commit diff history ${subject} ${author} ${sha}`),
         onSelect: () =>
-          show(
+          openBindingInPaneTarget(
             source,
             createGitCommitDiffBinding(
               project.id,
@@ -173,7 +188,7 @@ export function buildPaneGitItems(source: PanePaletteSource): CommandPaletteItem
   ])
 }
 /** The boards, and every task of all projects. */
-export function buildPaneTaskItems(source: PanePaletteSource): CommandPaletteItem[] {
+export function buildPaneTaskItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   const { settings, tasks } = store.state
   if (!canReadTasks(settings)) return []
@@ -187,7 +202,7 @@ export function buildPaneTaskItems(source: PanePaletteSource): CommandPaletteIte
     icon: 'i-lucide-square-kanban',
     paneOpen: true,
     search: createPaletteSearchInfo(project, 'task board kanban tracker'),
-    onSelect: () => show(source, createTaskBoardBinding(project.id, project.name)),
+    onSelect: () => openBindingInPaneTarget(source, createTaskBoardBinding(project.id, project.name)),
   }))
   const all = listProjectTaskEntries(store, projects).map(({ project, task }): CommandPaletteItem => ({
     id: `empty-pane:task:${task.id}`,
@@ -201,12 +216,13 @@ export function buildPaneTaskItems(source: PanePaletteSource): CommandPaletteIte
       projectId: project.id,
       fields: { context: `task#${task.number} ${task.number} task ${project.name}` },
     },
-    onSelect: () => show(source, createTaskBinding(project.id, task.id, formatTaskLabel(task))),
+    onSelect: () =>
+      openBindingInPaneTarget(source, createTaskBinding(project.id, task.id, formatTaskLabel(task))),
   }))
   return [...boards, ...all]
 }
 /** A new one for each project, and those there are. */
-export function buildPaneAutomationItems(source: PanePaletteSource): CommandPaletteItem[] {
+export function buildPaneAutomationItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store, target } = source
   const fresh = listPresentProjects(store).map((project): CommandPaletteItem => ({
     id: `empty-pane:automation:new:${project.id}`,
@@ -232,7 +248,7 @@ export function buildPaneAutomationItems(source: PanePaletteSource): CommandPale
         icon: 'i-lucide-workflow',
         paneOpen: true,
         search: createPaletteSearchInfo(project, `automation editor flow ${name}`),
-        onSelect: () => show(source, createAutomationBinding(id, projectId, name)),
+        onSelect: () => openBindingInPaneTarget(source, createAutomationBinding(id, projectId, name)),
       },
     ]
   })

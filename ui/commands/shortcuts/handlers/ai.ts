@@ -5,7 +5,7 @@ import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { aiPaneShortcutActions, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { handledAction, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 /** What the thread in the active pane can do, and what is selected in any pane. */
 export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -43,17 +43,11 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
 
 /** The assistant beside the explorer. */
 export const createAiRailShortcutHandlers: ShortcutHandlerGroup = store => ({
-  openAppAiPrompt() {
-    if (areShortcutsBlockedByModal()) return false
+  openAppAiPrompt: handledActionOutsideModal(() => {
     store.toggleRailView('ai')
     store.railComposerFocusPending.value = store.isRailViewShown('ai')
-    return true
-  },
-  aiRailNewThread() {
-    if (areShortcutsBlockedByModal()) return false
-    store.startRailThread()
-    return true
-  },
+  }),
+  aiRailNewThread: handledActionOutsideModal(() => store.startRailThread()),
   aiRailThreadList() {
     const isListShown = store.isRailViewShown('ai') && store.state.aiRail.view === 'list'
     const isInSight = !!store.pinnedRailShown.value || !useExplorerPaneLayout().explorerCollapsed.value

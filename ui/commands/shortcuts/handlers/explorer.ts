@@ -11,14 +11,16 @@ import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from '
 /** A panel may be built, and its rows be read, only when it is first shown. */
 const MOST_FRAMES = 60
 
-function focusFirstIn(shelf: HTMLElement | null): void {
-  const shown = shelf?.querySelector(':scope > :not([inert])')
-  const first = shown?.querySelector<HTMLElement>('button:enabled') ?? shown?.querySelector('[tabindex="0"]')
-  if (first instanceof HTMLElement) first.focus()
+/** The first kind of element that there is gets the keyboard. */
+function focusFirstMatching(root: Element | null | undefined, selectors: readonly string[]): void {
+  for (const selector of selectors) {
+    const first = root?.querySelector<HTMLElement>(selector)
+    if (first) return first.focus()
+  }
 }
 
-/** What acts on the explorer, and on the row in which the person is. */
-export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store => {
+/** What leads into the explorer and its panels. */
+export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   const explorer = useExplorerPaneLayout()
 
   let newest = 0
@@ -47,26 +49,17 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
     ]),
   )
 
-  const focusedTree = (): ExplorerTree | null => {
-    const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
-    return useExplorerTreeRegistry().get(panel?.dataset.explorerPanel)
-  }
-  const onRow = (verb: ExplorerRowVerb) => () => focusedTree()?.actOnRow(verb) ?? false
-
-  const rowHandlers = Object.fromEntries(
-    Object.entries(explorerTreeShortcutActions).map(([verb, command]) => [
-      command,
-      onRow(verb as ExplorerRowVerb),
-    ]),
-  )
-
   return {
     focusPinnedRail() {
       const view = store.state.explorer.pinnedRailActive
       if (!isPinnableRailView(view) || !store.isRailViewPinned(view)) return false
       store.setSidebarView(view)
       if (view === 'ai') store.railComposerFocusPending.value = true
-      else void nextTick(() => focusFirstIn(pinnedRailPlace.slot))
+      else
+        void nextTick(() => {
+          const shown = pinnedRailPlace.slot?.querySelector(':scope > :not([inert])')
+          focusFirstMatching(shown, ['button:enabled', '[tabindex="0"]'])
+        })
       return true
     },
     toggleExplorer() {
@@ -83,6 +76,25 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
       void goToTree(row.panel, 'revealActive')
       return true
     },
+  }
+}
+
+/** What acts on the panel, and on the row in it, that has the keyboard. */
+export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store => {
+  const focusedTree = (): ExplorerTree | null => {
+    const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
+    return useExplorerTreeRegistry().get(panel?.dataset.explorerPanel)
+  }
+  const onRow = (verb: ExplorerRowVerb) => () => focusedTree()?.actOnRow(verb) ?? false
+
+  const rowHandlers = Object.fromEntries(
+    Object.entries(explorerTreeShortcutActions).map(([verb, command]) => [
+      command,
+      onRow(verb as ExplorerRowVerb),
+    ]),
+  )
+
+  return {
     refreshExplorerTree() {
       const refresh = focusedTree()?.refresh
       return !!refresh && handledAction(store, refresh)()

@@ -1,6 +1,6 @@
 import { palette } from '@/commands/palette/palette-store.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { handledAction, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
 function findSettingsDialog(): HTMLElement | null {
   const content = document.querySelector<HTMLElement>('[data-shortcut-scope="settingsModal"]')
@@ -25,11 +25,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
       dialog.focus()
     }),
-    newWorkspace() {
-      if (areShortcutsBlockedByModal()) return false
-      store.newWorkspace()
-      return true
-    },
+    newWorkspace: handledActionOutsideModal(() => store.newWorkspace()),
     closeCurrentTab: handledAction(store, store.closeCurrentTab),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }

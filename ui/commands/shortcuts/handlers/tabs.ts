@@ -45,7 +45,8 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
       state.data.projects.length > 0 && handledAction(store, store.newAiPaneInActiveTab)(),
     newAiPaneInDedicatedTab: () =>
       state.data.projects.length > 0 && handledAction(store, store.newAiPaneInDedicatedTab)(),
-    renameWorkspaceTab: () => useTabRenameHandles().get('workspace')?.rename(state.activeTabId) ?? false,
+    renameWorkspaceTab: () =>
+      useTabRenameHandles().get('workspace')?.requestTabRename(state.activeTabId) ?? false,
     duplicateWorkspaceTab: () =>
       !!tabs.value[activeIndex()]?.root &&
       handledAction(store, () => store.duplicateTab(state.activeTabId))(),

@@ -1,5 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import type { KeyedRegistry } from '../registries.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 
@@ -16,6 +17,15 @@ export function handledAction(store: Velmora, act: () => unknown): ShortcutHandl
       result.catch((error: unknown) => {
         store.state.error = toErrorMessage(error)
       })
+    return true
+  }
+}
+
+/** For what would go on behind an open dialog: the dialog keeps the key. */
+export function handledActionOutsideModal(act: () => void): ShortcutHandler {
+  return () => {
+    if (areShortcutsBlockedByModal()) return false
+    act()
     return true
   }
 }

@@ -35,12 +35,15 @@ export function applyComposerContent(editor: Editor, content: JSONContent | Prom
 }
 
 const MAX_DEPTH = 50
-function isValidNode(value: unknown, { schema }: Editor, depth = 0): value is PromptNode {
+function isValidComposerNode(value: unknown, { schema }: Editor, depth = 0): value is PromptNode {
   if (!isPlainRecord(value) || depth > MAX_DEPTH) return false
   const { type, text, marks = [], content = [] } = value as PromptNode
   if (!type || !schema.nodes[type] || (type === 'text' && !text)) return false
   if (!Array.isArray(marks) || !marks.every(mark => schema.marks[mark.type])) return false
-  return Array.isArray(content) && content.every(child => isValidNode(child, { schema } as Editor, depth + 1))
+  return (
+    Array.isArray(content) &&
+    content.every(child => isValidComposerNode(child, { schema } as Editor, depth + 1))
+  )
 }
 
 async function isStillThere(target: MentionTarget, cwd: string): Promise<boolean> {
@@ -76,7 +79,8 @@ export async function restoreComposerDocument(
   cwd: string,
 ): Promise<PromptNode> {
   const { version, content } = (document ?? {}) as Partial<ComposerDocument>
-  if (version !== 1 || !isValidNode(content, editor) || content.type !== 'doc') return plainTextDocument(text)
+  if (version !== 1 || !isValidComposerNode(content, editor) || content.type !== 'doc')
+    return plainTextDocument(text)
   const checks = new Map<string, Promise<boolean>>()
   async function resolve(node: PromptNode): Promise<PromptNode> {
     if (node.type === 'aiPaneContext')

@@ -10,7 +10,7 @@ export interface ComposerKeys {
 }
 
 /** What the keys of a composer do, by the person's own bindings. */
-export function createComposerKeys(actions: {
+export function useComposerKeys(actions: {
   bindings: () => ShortcutBindings
   isSuggesting: () => boolean
   isStreaming: () => boolean

@@ -49,7 +49,7 @@ interface Match {
 }
 
 /** Offers what fits to the text after a trigger character. What is offered may change while the list is open. */
-export function createSuggestionMenu(options: {
+export function createSuggestionExtension(options: {
   name: string
   char: string
   label: string

@@ -12,7 +12,7 @@ import { isOffered } from '@/settings/offered.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { createSuggestionMenu, type SuggestionRow } from './suggestion-menu.ts'
+import { createSuggestionExtension, type SuggestionRow } from './suggestion-menu.ts'
 import { useProjectFileMatches } from './useProjectFileMatches.ts'
 
 const MAX_THREADS = 8
@@ -44,7 +44,7 @@ export function useAtMentionSuggestions(options: {
   place: () => ComposerPlace
   /** Gives the prompt to an agent in a thread of its own. */
   launchAgent?: (agentId: string) => void
-}): ReturnType<typeof createSuggestionMenu> {
+}): ReturnType<typeof createSuggestionExtension> {
   const store = useVelmora()
   const definitions = useAgentDefinitions()
   const editor = useAgentDraftEditor()
@@ -130,7 +130,7 @@ export function useAtMentionSuggestions(options: {
       store.openSettings('agents')
     },
   }
-  const suggestions = createSuggestionMenu({
+  const suggestions = createSuggestionExtension({
     name: 'aiAtMentionSuggestions',
     char: '@',
     label: 'Mentions',

@@ -20,7 +20,7 @@ export interface ComposerSessionState {
   isStreaming: ComputedRef<boolean>
   isInputDisabled: ComputedRef<boolean>
   attachmentsUnsupported: ComputedRef<boolean>
-  placeholder: ComputedRef<string>
+  promptPlaceholder: ComputedRef<string>
   /** Why the mode can't be changed; null when it can. */
   modeLock: ComputedRef<string | null>
 }
@@ -46,7 +46,7 @@ export function useComposerSessionState(options: {
       pendingQuestions.find(question => pendingQuestionKey(question) === id)
     return !!asked?.subagentSessionId
   }
-  const placeholder = computed(() => {
+  const promptPlaceholder = computed(() => {
     const current = session()
     const shown = dock()
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
@@ -73,7 +73,7 @@ export function useComposerSessionState(options: {
       return status === 'cancelling' || status === 'authenticating'
     }),
     attachmentsUnsupported: isOmp,
-    placeholder,
+    promptPlaceholder,
     modeLock: computed(() => {
       if (isOmp.value) return 'Oh My Pi RPC does not expose ACP session mode switching.'
       const isFixed = isAssistantThreadPurpose(session()?.purpose) && session()?.mode !== 'plan'

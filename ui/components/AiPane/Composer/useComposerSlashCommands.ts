@@ -1,6 +1,6 @@
 import type { AvailableCommand } from '@shared/ai/agent-options.ts'
 import { composerText } from './composer-document.ts'
-import { createSuggestionMenu, type SuggestionRow } from './suggestion-menu.ts'
+import { createSuggestionExtension, type SuggestionRow } from './suggestion-menu.ts'
 
 /** What the application itself does after a "/". */
 export interface ComposerCommand {
@@ -26,7 +26,7 @@ export function useComposerSlashCommands(options: {
   ofAgent: () => readonly AvailableCommand[]
   own?: () => readonly ComposerCommand[]
   submit: () => unknown
-}): ReturnType<typeof createSuggestionMenu> {
+}): ReturnType<typeof createSuggestionExtension> {
   const agentRow = ({ description, hint, name }: AvailableCommand): SuggestionRow => ({
     key: `agent:${name}`,
     heading: 'Agent',
@@ -59,7 +59,7 @@ export function useComposerSlashCommands(options: {
       run?.()
     },
   })
-  return createSuggestionMenu({
+  return createSuggestionExtension({
     name: 'aiPaneSlashCommands',
     char: '/',
     label: 'Commands',

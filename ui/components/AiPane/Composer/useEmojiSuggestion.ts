@@ -1,22 +1,22 @@
 import { shallowRef, watch } from 'vue'
 import { type Emoji, loadEmoji, searchEmoji } from '@/model/app/emoji.ts'
 import { emojiUsage, recordEmojiUse } from '../emoji-usage.ts'
-import { createSuggestionMenu } from './suggestion-menu.ts'
+import { createSuggestionExtension } from './suggestion-menu.ts'
 
 const MAX_SHOWN = 8
 export const isEmojiQuery = (query: string): boolean => /^[\w+-]+$/.test(query)
 
 /** Whether a backtick is still open there, or three of them. */
-const isInCode = (textBefore: string) => textBefore.split('`').length % 2 === 0
+const isInCodeContext = (textBefore: string) => textBefore.split('`').length % 2 === 0
 
 /** Offers emoji by their names after a colon. */
-export function useEmojiSuggestion(): ReturnType<typeof createSuggestionMenu> {
+export function useEmojiSuggestion(): ReturnType<typeof createSuggestionExtension> {
   const all = shallowRef<readonly Emoji[]>([])
-  const suggestions = createSuggestionMenu({
+  const suggestions = createSuggestionExtension({
     name: 'aiPaneEmojiSuggestion',
     char: ':',
     label: 'Emoji',
-    isOffered: textBefore => !isInCode(textBefore),
+    isOffered: textBefore => !isInCodeContext(textBefore),
     rows: query =>
       isEmojiQuery(query)
         ? searchEmoji(all.value, query, emojiUsage.value, MAX_SHOWN).map(({ emoji, name }) => ({

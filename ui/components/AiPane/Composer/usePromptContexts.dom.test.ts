@@ -6,7 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import { createPaneContext, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/pane-contexts.ts'
 import { composerText } from './composer-document.ts'
 import { mentionNode, paneContextNode } from './composer-nodes.ts'
-import { listPaneContexts, usePromptContexts } from './usePromptContexts.ts'
+import { paneContextSnapshots, usePromptContexts } from './usePromptContexts.ts'
 
 let editor: Editor
 afterEach(() => editor.destroy())
@@ -27,7 +27,7 @@ test('a prompt holds so much and no more, and what is taken out makes room', () 
   const { contextError, insertContext } = open()
   const large = contextOf(PROMPT_CONTEXT_CHAR_LIMIT - 1)
   expect([large, large, contextOf(1)].map(insertContext)).toEqual([true, true, true])
-  expect(listPaneContexts(editor)).toHaveLength(2)
+  expect(paneContextSnapshots(editor)).toHaveLength(2)
   expect(insertContext(contextOf(1))).toBe(false)
   expect(contextError.value).toBe('This prompt already carries as much context as it can hold.')
 
@@ -35,7 +35,7 @@ test('a prompt holds so much and no more, and what is taken out makes room', () 
   editor.commands.keyboardShortcut('Backspace')
   editor.commands.setTextSelection(2)
   editor.commands.keyboardShortcut('Backspace')
-  expect(listPaneContexts(editor).map(({ text }) => text.length)).toEqual([1])
+  expect(paneContextSnapshots(editor).map(({ text }) => text.length)).toEqual([1])
   expect(insertContext(large)).toBe(true)
   expect(contextError.value).toBeNull()
 })

@@ -16,7 +16,7 @@ export interface PromptContexts {
 }
 
 /** The contexts that stand in a document as pills. Only these count: one whose pill is gone is gone itself. */
-export function listPaneContexts(editor: Editor): PaneContext[] {
+export function paneContextSnapshots(editor: Editor): PaneContext[] {
   const found = new Map<string, PaneContext>()
   editor.state.doc.descendants(({ attrs, type }) => {
     const context = type.name === 'aiPaneContext' ? parsePaneContextPayload(attrs.snapshot) : null
@@ -45,7 +45,7 @@ export function usePromptContexts(options: {
   function insertContext({ attachments, ...context }: OfferedContext): boolean {
     const editor = options.editor()
     if (!editor) return false
-    const held = listPaneContexts(editor)
+    const held = paneContextSnapshots(editor)
     if (held.some(({ id }) => id === context.id)) return true
     if (totalContextTextLength([...held, context]) > PROMPT_CONTEXT_CHAR_LIMIT) {
       contextError.value = 'This prompt already carries as much context as it can hold.'

@@ -3,11 +3,11 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { ref, type Ref } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { readPromptDocument } from '@/model/ai/prompt-document.ts'
+import { serializePromptDoc } from '@/model/ai/prompt-document.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/mentioned-threads.ts'
-import type { PromptOptions } from '@/store/ai/send-prompts.ts'
+import type { PromptSendOptions } from '@/store/ai/send-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
 
@@ -25,12 +25,12 @@ export interface PromptSubmission {
   /** Sends or steers once more what failed. */
   retryLastSend: () => boolean
 }
-interface Payload {
+interface PromptPayload {
   sessionKey: string
   text: string
   attachments: AiAttachment[]
-  options: PromptOptions
-  document: JSONContent
+  options: PromptSendOptions
+  editorJson: JSONContent
 }
 type Action = 'send' | 'steer'
 
@@ -49,7 +49,7 @@ export function usePromptSubmission(options: {
   /** What the agent waits for: a prompt then answers it. */
   dock: () => ComposerDock | null
   resetHistory: () => void
-  saveDraft: () => void
+  syncComposerDraft: () => void
   /** For a goal that is only announced. */
   openGoalEditor: () => void
   cwd: () => string
@@ -59,61 +59,61 @@ export function usePromptSubmission(options: {
   let failed: Action | null = null
   const launchAgentThread = createMentionedAgentLauncher(store, options.cwd)
 
-  function read(editor: Editor) {
-    const document = editor.getJSON()
-    const parts = readPromptDocument(document, () => null)
+  function readComposerPayload(editor: Editor) {
+    const editorJson = editor.getJSON()
+    const parts = serializePromptDoc(editorJson, () => null)
     const text = parts?.instructionText ?? composerText(editor).trim()
     const hasMentions = parts?.displaySegments.some(({ kind }) => kind === 'mention') ?? false
-    return { document, parts, text, hasText: !!text || !!parts?.contexts.length || hasMentions }
+    return { editorJson, parts, text, hasText: !!text || !!parts?.contexts.length || hasMentions }
   }
   function hasContent(): boolean {
     const editor = options.editor()
-    return !!editor && (read(editor).hasText || !!options.session()?.pendingAttachments.length)
+    return !!editor && (readComposerPayload(editor).hasText || !!options.session()?.pendingAttachments.length)
   }
 
-  function consume(): Payload | null {
+  function consumePromptPayload(): PromptPayload | null {
     const editor = options.editor()
     if (!editor || options.isDisabled() || !hasContent()) return null
     const sessionKey = options.sessionKey()
-    const { document, parts, text } = read(editor)
+    const { editorJson, parts, text } = readComposerPayload(editor)
     const attachments = options.session()?.pendingAttachments ?? []
     options.resetHistory()
     editor.commands.clearContent()
     if (attachments.length) store.updateAiSessionComposer(sessionKey, { text: '', attachments: [] })
-    options.saveDraft()
+    options.syncComposerDraft()
     const { contexts, displaySegments, text: displayText } = parts ?? {}
     return {
       sessionKey,
       text,
       attachments,
       options: parts ? { contexts, displaySegments, displayText, historyText: text } : {},
-      document,
+      editorJson,
     }
   }
 
   /** Back into the composer, before what was typed meanwhile; or with its thread, when another is shown by now. */
-  function restore({ attachments, document, sessionKey, text }: Payload): void {
+  function restorePayload({ attachments, editorJson, sessionKey, text }: PromptPayload): void {
     const session = store.state.aiSessions[sessionKey]
     const others = session?.pendingAttachments ?? []
     const editor = options.editor()
     if (!editor || editor.isDestroyed || sessionKey !== options.sessionKey()) {
       const saved = {
         text,
-        document: { version: 1, content: document },
+        document: { version: 1, content: editorJson },
         attachments: [...attachments, ...others],
       }
       store.updateAiSessionComposer(sessionKey, saved)
       return
     }
     const typed = composerText(editor).trim() ? (editor.getJSON().content ?? []) : []
-    applyComposerContent(editor, { ...document, content: [...(document.content ?? []), ...typed] })
+    applyComposerContent(editor, { ...editorJson, content: [...(editorJson.content ?? []), ...typed] })
     if (attachments.length)
       store.updateAiSessionComposer(sessionKey, { attachments: [...attachments, ...others] })
-    options.saveDraft()
+    options.syncComposerDraft()
   }
 
   async function deliver(
-    payload: Payload,
+    payload: PromptPayload,
     action: Action,
     { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
   ): Promise<boolean> {
@@ -125,7 +125,7 @@ export function usePromptSubmission(options: {
     }
     const { displaySegments = [], contexts = [] } = payload.options
     const all: PaneContext[] = await withMentionedThreads(contexts, displaySegments)
-    const sent: PromptOptions = { ...payload.options, ...(all.length && { contexts: all }) }
+    const sent: PromptSendOptions = { ...payload.options, ...(all.length && { contexts: all }) }
     const objective = goalOf(text)
     if (objective) return store.startAiThreadGoal(sessionKey, objective, attachments, sent)
     const dock = options.dock()
@@ -137,7 +137,7 @@ export function usePromptSubmission(options: {
     const editor = options.editor()
     if (editor && !options.isDisabled() && goalOf(composerText(editor).trim()) === '')
       return options.openGoalEditor()
-    const payload = consume()
+    const payload = consumePromptPayload()
     if (!payload) return
     notice.value = null
     failed = null
@@ -148,7 +148,7 @@ export function usePromptSubmission(options: {
     if (isSent) payload.attachments.forEach(revokeAttachmentPreview)
     else {
       failed = action
-      restore(payload)
+      restorePayload(payload)
     }
   }
   return {

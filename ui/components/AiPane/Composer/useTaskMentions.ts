@@ -9,7 +9,7 @@ import { formatTaskLabel, taskStatusFace } from '@/model/tasks/task-display.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { createSuggestionMenu } from './suggestion-menu.ts'
+import { createSuggestionExtension } from './suggestion-menu.ts'
 import type { ComposerPlace } from './useAtMentionSuggestions.ts'
 import type { PromptContexts } from './usePromptContexts.ts'
 
@@ -45,7 +45,7 @@ export function useTaskMentions(options: {
   place: () => ComposerPlace
   pane: () => PaneAddress
   contexts: () => PromptContexts
-}): ReturnType<typeof createSuggestionMenu> {
+}): ReturnType<typeof createSuggestionExtension> {
   const store = useVelmora()
   const { state } = store
   const loading = reactive(new Set<string>())
@@ -75,7 +75,7 @@ export function useTaskMentions(options: {
     return ranked.toSorted((a, b) => order.indexOf(a.projectId) - order.indexOf(b.projectId))
   }
 
-  const suggestions = createSuggestionMenu({
+  const suggestions = createSuggestionExtension({
     name: 'aiPaneTaskSuggestion',
     char: '#',
     label: 'Tasks',

@@ -7,13 +7,13 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface PendingInputHandlers {
   permissionResponsePending: ComputedRef<boolean>
   planResponsePending: ComputedRef<boolean>
-  respondPermission: (optionId: string, requestId: string | undefined) => Promise<void>
-  dismissPermission: (requestId: string | undefined) => Promise<void>
-  approvePlan: () => Promise<void>
-  dismissPlan: () => Promise<void>
-  updateAnswers: (answers: QuestionAnswers, requestId: string | undefined) => void
-  submitQuestion: (requestIds: readonly string[]) => Promise<void>
-  dismissQuestion: (requestIds: readonly string[]) => Promise<void>
+  handlePermissionResponse: (optionId: string, requestId: string | undefined) => Promise<void>
+  handleDismissPermission: (requestId: string | undefined) => Promise<void>
+  handlePlanApprove: () => Promise<void>
+  handlePlanDismiss: () => Promise<void>
+  handleQuestionUpdateAnswers: (answers: QuestionAnswers, requestId: string | undefined) => void
+  handleQuestionSubmit: (requestIds: readonly string[]) => Promise<void>
+  handleQuestionDismiss: (requestIds: readonly string[]) => Promise<void>
 }
 
 /** Sends a person's answers to the agent, and says which one didn't arrive: it can be given again. */
@@ -46,7 +46,7 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
   return {
     permissionResponsePending: computed(() => answering.value !== null),
     planResponsePending: computed(() => isPlanAnswered.value),
-    async respondPermission(optionId, requestId) {
+    async handlePermissionResponse(optionId, requestId) {
       if (!requestId || answering.value) return
       answering.value = requestId
       await attempt('Could not answer the permission request', () =>
@@ -57,20 +57,20 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
       )
       if (answering.value === requestId) answering.value = null
     },
-    dismissPermission: requestId =>
+    handleDismissPermission: requestId =>
       attempt('Could not dismiss the permission request', () =>
         store.dismissPermission(sessionKey(), requestId),
       ),
-    approvePlan: () => answerPlan('Could not approve the plan', store.approvePlan),
-    dismissPlan: () => answerPlan('Could not dismiss the plan', store.dismissPlan),
-    updateAnswers(answers, requestId) {
+    handlePlanApprove: () => answerPlan('Could not approve the plan', store.approvePlan),
+    handlePlanDismiss: () => answerPlan('Could not dismiss the plan', store.dismissPlan),
+    handleQuestionUpdateAnswers(answers, requestId) {
       if (requestId) store.updatePendingQuestionAnswers(sessionKey(), answers, requestId)
     },
-    async submitQuestion(requestIds) {
+    async handleQuestionSubmit(requestIds) {
       for (const id of requestIds)
         await attempt('Could not send your answer', () => store.submitAskUserAnswer(sessionKey(), id))
     },
-    async dismissQuestion(requestIds) {
+    async handleQuestionDismiss(requestIds) {
       for (const id of requestIds)
         await attempt('Could not dismiss the question', () => store.dismissQuestion(sessionKey(), id))
     },

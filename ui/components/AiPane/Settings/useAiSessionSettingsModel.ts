@@ -18,7 +18,7 @@ export interface AiSessionSettingsModel {
   sessionPermissionMode: WritableComputedRef<string | null>
   sessionExtendedContext: WritableComputedRef<boolean>
   /** What the agent offers: as it said in this thread, or when it was last asked. */
-  configOptions: ComputedRef<readonly AgentConfigOption[]>
+  sessionConfigOptions: ComputedRef<readonly AgentConfigOption[]>
   /** Agent and model are those of the settings, also when these change. */
   followsDefaultProvider: ComputedRef<boolean>
   changeModel: (choice: { provider: string; model: string | null; followsDefaultProvider: boolean }) => void
@@ -32,7 +32,7 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
   const update = (change: SettingsChange) => updateAiSessionSettings(sessionKey(), change)
   const isOmp = () => isOmpAgentId(session.value?.provider)
 
-  const configOptions = computed(() => {
+  const sessionConfigOptions = computed(() => {
     const own = session.value?.configOptions ?? []
     return own.length ? own : (state.agentConfigOptions[session.value?.provider ?? ''] ?? [])
   })
@@ -47,8 +47,10 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
       const current = session.value
       if (!current || current.permissionMode === null) return false
       if (isOmp()) return true
-      if (isFullAccessModeValue(current.permissionMode) || !configOptions.value.length) return false
-      return !permissionModeOptions(configOptions.value).some(({ value }) => value === current.permissionMode)
+      if (isFullAccessModeValue(current.permissionMode) || !sessionConfigOptions.value.length) return false
+      return !permissionModeOptions(sessionConfigOptions.value).some(
+        ({ value }) => value === current.permissionMode,
+      )
     },
     isUnknown => isUnknown && update({ permissionMode: null, automatic: true }),
     { immediate: true },
@@ -71,7 +73,7 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
       get: () => session.value?.extendedContext ?? false,
       set: extendedContext => update({ extendedContext }),
     }),
-    configOptions,
+    sessionConfigOptions,
     followsDefaultProvider: computed(
       () => findAiBindingForSessionKey(allTabs(state), sessionKey())?.followsDefaultProvider === true,
     ),

@@ -12,24 +12,27 @@ export interface SessionSettingCycles {
 
 /** Changes a thread's settings from the keyboard, without opening them. */
 export function useSessionSettingCycles(model: AiSessionSettingsModel): SessionSettingCycles {
-  const { configOptions, sessionEffort, sessionExtendedContext, sessionModel, sessionSpeed } = model
+  const { sessionConfigOptions, sessionEffort, sessionExtendedContext, sessionModel, sessionSpeed } = model
   return {
     cycleReasoningEffort() {
-      const options = effortOptions(configOptions.value)
+      const options = effortOptions(sessionConfigOptions.value)
       if (options.length < 2) return false
-      const now = effectiveEffort(sessionEffort.value, configOptions.value)
+      const now = effectiveEffort(sessionEffort.value, sessionConfigOptions.value)
       const at = options.findIndex(({ value }) => value === now)
-      sessionEffort.value = effortOverride(options[(at + 1) % options.length]!.value, configOptions.value)
+      sessionEffort.value = effortOverride(
+        options[(at + 1) % options.length]!.value,
+        sessionConfigOptions.value,
+      )
       return true
     },
     cycleSpeed() {
-      const choice = getSpeedTierOptions(configOptions.value)
+      const choice = getSpeedTierOptions(sessionConfigOptions.value)
       const next = choice && !hasOnlyStandardSpeed(choice) ? nextSpeedTier(sessionSpeed.value, choice) : null
       if (next) sessionSpeed.value = next.next
       return next !== null
     },
     toggleExtendedContext() {
-      if (!supportsExtendedContext(sessionModel.value, configOptions.value)) return false
+      if (!supportsExtendedContext(sessionModel.value, sessionConfigOptions.value)) return false
       sessionExtendedContext.value = !sessionExtendedContext.value
       return true
     },

@@ -11,13 +11,13 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Where a thread works and for which task, as far as the page has read it. */
 export function useAiThreadPlace(summary: () => AiThreadSummary): {
-  git: ComputedRef<ThreadWorkspaceInfo | null>
+  gitMeta: ComputedRef<ThreadWorkspaceInfo | null>
   task: ComputedRef<ThreadTaskInfo | null>
 } {
   const { getProjectForCwd, state } = useVelmora()
   const { git, tasks } = state
   return {
-    git: computed(() =>
+    gitMeta: computed(() =>
       threadWorkspaceInfo(summary(), {
         getProjectForCwd,
         linkedWorktrees: git.linkedWorktrees,

@@ -9,7 +9,7 @@ import { plainTerminalOutput } from '@/model/terminals/plain-output.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import type { OnboardingHints } from './useOnboardingHints.ts'
+import type { OnboardingHints } from './useOnboardingHintQueue.ts'
 
 /** So much of an output tells why something failed. */
 const MAX_TEXT = 8000

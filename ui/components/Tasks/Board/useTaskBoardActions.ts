@@ -25,7 +25,7 @@ import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { useTaskDeleteConfirm } from './useTaskDeleteConfirm.ts'
 import { currentTaskDrag, type TaskDragData } from './task-drag.ts'
 
-export interface TaskDrop {
+export interface TaskDropTarget {
   dragged: TaskDragData
   status: string
   targetId: string | null
@@ -36,7 +36,7 @@ export interface TaskBoardActions {
   access: TaskActionAccess
   openTask: (taskId: string, target?: OpenTaskTarget) => void
   newTask: (status?: string) => void
-  dropTask: (drop: TaskDrop) => void
+  dropTask: (drop: TaskDropTarget) => void
   /** Why the task that is being dragged may not land there. */
   dropRefusal: (status: string) => string | null
   advanceActionOf: (task: Task) => TaskAdvanceAction | null

@@ -17,15 +17,15 @@ export function useTaskBoardDragOut(
   const { tasks } = useVelmora().state
   const { sizes } = useTaskSizes()
   let isOut = false
-  function takeBack(): void {
+  function clearTaskDragOut(): void {
     if (!isOut) return
     isOut = false
     workspaceDrag.value = null
     endPaneContextDrag()
   }
   return {
-    enter: takeBack,
-    end: takeBack,
+    enter: clearTaskDragOut,
+    end: clearTaskDragOut,
     leave({ relatedTarget }) {
       const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
       if (!task || isOut || root()?.contains(relatedTarget as Node | null)) return

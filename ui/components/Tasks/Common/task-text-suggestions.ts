@@ -1,5 +1,5 @@
 import type { Editor, Range } from '@tiptap/core'
-import { createSuggestionMenu } from '@/components/AiPane/Composer/suggestion-menu.ts'
+import { createSuggestionExtension } from '@/components/AiPane/Composer/suggestion-menu.ts'
 import { useEmojiSuggestion } from '@/components/AiPane/Composer/useEmojiSuggestion.ts'
 import { useProjectFileMatches } from '@/components/AiPane/Composer/useProjectFileMatches.ts'
 import { rankTaskMentions } from '@/components/AiPane/Composer/useTaskMentions.ts'
@@ -14,11 +14,11 @@ const insert = (text: string) => (editor: Editor, range: Range) =>
     .run()
 
 /** Offers what a text about a task can name: files of the project after "@", its tasks after "#", emoji after ":". */
-export function useTaskTextSuggestions(
+export function taskPromptFileSuggestions(
   projectId: () => string | null,
-): ReturnType<typeof createSuggestionMenu>[] {
+): ReturnType<typeof createSuggestionExtension>[] {
   const store = useVelmora()
-  const files = createSuggestionMenu({
+  const files = createSuggestionExtension({
     name: 'taskPromptFiles',
     char: '@',
     label: 'Files',
@@ -35,7 +35,7 @@ export function useTaskTextSuggestions(
     () => files.query.value,
     () => store.getProjectById(projectId() ?? '')?.path ?? '',
   )
-  const tasks = createSuggestionMenu({
+  const tasks = createSuggestionExtension({
     name: 'taskPromptTasks',
     char: '#',
     label: 'Tasks',

@@ -17,7 +17,7 @@ export interface AutomationRunsView {
 }
 
 /** The runs of an automation, and the one to show: the newest, unless the person chose another. */
-export function useAutomationRuns(automationId: () => string | null): AutomationRunsView {
+export function mergeAutomationRuns(automationId: () => string | null): AutomationRunsView {
   const store = useVelmora()
   const { automationRuns } = store.state
   const pinned = ref<string | null>(null)

@@ -12,7 +12,7 @@ export interface OnboardingHints {
 }
 
 /** The first of the waiting hints, shown as soon as its place is in sight. */
-export function useOnboardingHints(): OnboardingHints {
+export function useOnboardingHintQueue(): OnboardingHints {
   const store = useVelmora()
   const { state } = store
   const head = computed(() => state.onboardingHintQueue[0] ?? null)

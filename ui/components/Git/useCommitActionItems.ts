@@ -28,7 +28,7 @@ export interface CommitMenu {
 }
 
 /** The menu of a commit. What only the place knows where it is shown goes to `onHostAction`. */
-export function useCommitMenu(options: {
+export function useCommitActionItems(options: {
   projectId: () => string | null
   surface: CommitActionSurface
   /** The commands whose keys the menu teaches, where they work. */

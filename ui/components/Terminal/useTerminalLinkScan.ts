@@ -17,7 +17,7 @@ interface LinksOptions {
 }
 
 /** Keeps what was found at the end of the output whenever that paused, so that a flood costs nothing. */
-export function useTerminalLinks({ terminal, cwd, visible, detected, onLinks }: LinksOptions): {
+export function useTerminalLinkScan({ terminal, cwd, visible, detected, onLinks }: LinksOptions): {
   /** Looks through all that the widget holds. */
   findAll: () => Promise<TerminalLink[]>
   /** There is new output. */

@@ -7,7 +7,7 @@ import type { WorkspaceDraftHandle } from '@/components/Common/useWorkspaceDraft
 import { useTransientNotice } from '@/components/Common/useTransientNotice.ts'
 import { attachmentKindOf } from '@/model/ai/attachments.ts'
 import { getActivePlatformAdapter, isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import { savePicture } from '@/store/library/save-picture.ts'
+import { prepareTaskImageAttachment } from '@/store/library/prepare-task-image-attachment.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const TASK_IMAGE_LIMIT = 10
@@ -31,7 +31,7 @@ export const taskLibraryOrigin = ({ id, number, projectId }: Task): LibraryItemO
   number,
 })
 
-export function useTaskImages(of: {
+export function useTaskAttachmentInput(of: {
   projectId: () => string | null
   /** Null where no pictures can be attached. */
   origin: () => LibraryItemOrigin | null
@@ -71,7 +71,7 @@ export function useTaskImages(of: {
     const isWanted = () => isCurrent() || draft?.isRestored() === true
     try {
       const request = { projectId: of.projectId(), origin, isCurrent: isWanted }
-      const item = await savePicture(state, file, request).finally(() => saving.value--)
+      const item = await prepareTaskImageAttachment(state, file, request).finally(() => saving.value--)
       if (isCurrent()) attach(item.id)
       else addLate?.(ids => (ids.length < TASK_IMAGE_LIMIT ? [...ids, item.id] : ids))
     } catch (error) {

@@ -32,7 +32,7 @@ export async function encodeImageAsPng(blob: Blob): Promise<EncodedImage> {
 }
 
 /** Puts a picture into the project's library. `isCurrent` turns false when nobody wants it any more. */
-export async function savePicture(
+export async function prepareTaskImageAttachment(
   state: AppState,
   file: File,
   {

@@ -4,7 +4,7 @@ const states = reactive(new Map<string, boolean>())
 const keyOf = (sessionKey: string, section: string) => `${sessionKey}:activity:${section}`
 
 /** Which sections of a thread's side list the person has opened or closed, until the page goes. */
-export const sectionStates = {
+export const sideListSectionState = {
   get: (sessionKey: string, section: string): boolean | undefined => states.get(keyOf(sessionKey, section)),
   set: (sessionKey: string, section: string, open: boolean): void =>
     void states.set(keyOf(sessionKey, section), open),

@@ -1,4 +1,4 @@
-import { type AiPaneHandle, useAiPaneRegistry } from '@/commands/shortcuts/ai-pane-handles.ts'
+import { type AiPaneController, useAiPaneRegistry } from '@/commands/shortcuts/ai-pane-handles.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { lastCopyableAssistantMessage, lastRevertableChangeMessage } from '@/model/ai/message-pickers.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
@@ -9,11 +9,11 @@ import { clearConversation } from '@/store/ai/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiPaneInteractions } from './ai-pane-interactions.ts'
 import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts'
-import { useAiThreadMenu } from './Threads/useAiThreadMenu.ts'
+import { useAiThreadMenuItems } from './Threads/useAiThreadMenuItems.ts'
 import type { TurnToc } from './useTurnToc.ts'
 
 /** Lets commands act on the thread of a pane. One that stands in no pane hears its keys itself, by the answered listener. */
-export function useThreadCommands(options: {
+export function useAiPaneController(options: {
   sessionKey: () => string
   paneId: string
   /** Closes the thread's tab, unless it is the only one. */
@@ -30,12 +30,12 @@ export function useThreadCommands(options: {
   /** Null while nothing failed. */
   retry: () => (() => void) | null
   revertTurnFiles: (turnId: string) => void
-  attempt: (failureTitle: string, work: Promise<unknown>) => void
+  runPaneAction: (failureTitle: string, work: Promise<unknown>) => void
 }): (event: KeyboardEvent) => void {
-  const { attempt, interactions, messages, paneId, sessionKey, toc } = options
+  const { runPaneAction, interactions, messages, paneId, sessionKey, toc } = options
   const { selection, subagents } = interactions
   const store = useVelmora()
-  const menu = useAiThreadMenu(() => {})
+  const menu = useAiThreadMenuItems(() => {})
   const threadId = () => threadIdOfSessionKey(sessionKey()) ?? ''
 
   function goToTurn(step: 1 | -1): boolean {
@@ -58,7 +58,7 @@ export function useThreadCommands(options: {
     return true
   }
 
-  const handle: AiPaneHandle = {
+  const handle: AiPaneController = {
     acceptAiNextStep: options.acceptNextStep,
     clearAiConversation() {
       if (!store.state.aiSessions[sessionKey()]?.turns.length) return false
@@ -68,7 +68,7 @@ export function useThreadCommands(options: {
     closeAiThreadTab: options.closeTab,
     copyLastAiResponse() {
       const text = lastCopyableAssistantMessage(messages())?.metadata.copyText
-      if (text) attempt('Could not copy', writeClipboardText(text))
+      if (text) runPaneAction('Could not copy', writeClipboardText(text))
       return !!text
     },
     cycleAiMode() {
@@ -109,7 +109,7 @@ export function useThreadCommands(options: {
       const id = selection.selected.value
       const entry = subagents.entries.value.find(({ sessionId }) => sessionId === id)
       if (!entry?.canCancel || entry.state?.kind !== 'running') return false
-      attempt('Could not stop subagent', subagents.stop(entry.sessionId))
+      runPaneAction('Could not stop subagent', subagents.stop(entry.sessionId))
       return true
     },
     toggleAiExtendedContext: () => options.settings()?.toggleExtendedContext() ?? false,

@@ -16,7 +16,7 @@ export interface AiThreadMenu {
 }
 
 /** What can be done with a thread. Tabs and lists do what concerns them by `act`; the rest is done here. */
-export function useAiThreadMenu(act: (action: AiThreadMenuAction) => unknown): AiThreadMenu {
+export function useAiThreadMenuItems(act: (action: AiThreadMenuAction) => unknown): AiThreadMenu {
   const store = useVelmora()
   const toItems = useMenuItems()
   const overlay = useOverlay()

@@ -4,17 +4,17 @@ import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { type GitChangeSectionId, isConflictedChange } from '@/model/git/change-sections.ts'
 import { openPathInEditor } from '@/store/app/open-local.ts'
 
-interface Target {
+interface GitChangeListTarget {
   section: GitChangeSectionId
   path: string
   isFolder?: boolean
 }
 
 /** Lets the commands for changes act on the row that has the keyboard, else on the file that is shown. */
-export function useGitChangeListHandle(list: {
+export function useGitChangeListShortcutHandles(list: {
   root: () => HTMLElement | null
   changes: () => { staged: readonly GitWorktreeChange[]; unstaged: readonly GitWorktreeChange[] }
-  selected: () => Target | null
+  selected: () => GitChangeListTarget | null
   isDisabled: () => boolean
   isBulkDisabled: () => boolean
   folder: () => string | null
@@ -30,7 +30,7 @@ export function useGitChangeListHandle(list: {
   const paneId = usePaneScope()?.paneId
   if (!paneId) return
 
-  function findTarget(): Target | null {
+  function findTarget(): GitChangeListTarget | null {
     const row = document.activeElement?.closest<HTMLElement>('[data-git-change-path]')
     if (!row || !list.root()?.contains(row)) return list.selected()
     const { gitChangeSection: section, gitChangePath: path } = row.dataset
@@ -40,7 +40,7 @@ export function useGitChangeListHandle(list: {
       isFolder: row.getAttribute('role') === 'button',
     }
   }
-  const onTarget = (act: (target: Target) => boolean) => () => {
+  const onTarget = (act: (target: GitChangeListTarget) => boolean) => () => {
     const target = findTarget()
     return target !== null && !list.isDisabled() && act(target)
   }

@@ -4,7 +4,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { workspaceArea } from './workspace-area.ts'
 
 /** Lays something over the workspace, or over the whole window while a pane fills it. Nothing is measured before it opens. */
-export function useWorkspaceBounds(isOpen: () => boolean): ComputedRef<CSSProperties> {
+export function useGlanceOverlayBounds(isOpen: () => boolean): ComputedRef<CSSProperties> {
   const { state } = useVelmora()
   const target = computed(() => (isOpen() && !state.fullscreenPane ? workspaceArea.value : null))
   const { top, left, width, height, update } = useElementBounding(target, { windowScroll: false })

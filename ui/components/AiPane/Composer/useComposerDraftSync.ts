@@ -13,13 +13,13 @@ const SAVE_DELAY_MS = 250
 const RESTORE_LIMIT_MS = 3000
 
 /** Keeps what is being written with its thread, and brings it back when the thread is shown again. */
-export function useComposerDraft(options: {
+export function useComposerDraftSync(options: {
   sessionKey: () => string
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   onEdited: () => void
 }): {
-  saveDraft: () => void
+  syncComposerDraft: () => void
   /** What was written before is there, or there was nothing. */
   whenRestored: Promise<void>
 } {
@@ -83,7 +83,7 @@ export function useComposerDraft(options: {
   )
   return {
     whenRestored,
-    saveDraft() {
+    syncComposerDraft() {
       const editor = options.editor()
       if (!editor) return
       remember(editor)
