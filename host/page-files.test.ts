@@ -42,7 +42,12 @@ test('what is read before the page asks is what it would be answered', async () 
   expect(files.map(({ path }) => path)).toEqual(['/', '/assets/a-1.js', '/assets/a-2.css'])
   for (const { path, headers, body } of files) {
     const answer = await serveApp(built)(new Request(`app://bundle${path}`), window)
-    expect(headers).toEqual(Object.fromEntries(answer.headers))
+    // The document also names what the browser may fetch ahead.
+    const { link, ...others } = headers
+    expect([link?.match(/<(.*?)>/g), others]).toEqual([
+      path === '/' ? ['</assets/a-1.js>', '</assets/a-2.css>'] : undefined,
+      Object.fromEntries(answer.headers),
+    ])
     expect(body.toString()).toBe(await answer.text())
   }
 })

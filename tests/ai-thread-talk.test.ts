@@ -41,7 +41,7 @@ test('a question waits with the answers typed so far, and the agent gets them', 
   expect([status, question!.answers]).toEqual(['awaiting-input', { count: 3 }])
   expect(question!.questions).toMatchObject([
     { id: 'color', type: 'single-select', required: true, options: [{ value: 'red' }, { value: 'blue' }] },
-    { id: 'count', type: 'number', min: 1, max: 9 },
+    { id: 'count', type: 'integer', min: 1, max: 9 },
     { id: 'note', type: 'text' },
   ])
   const activity = () => backend.invoke('list_activity', null)

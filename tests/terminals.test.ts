@@ -55,9 +55,17 @@ test('not a byte is lost of programs that print much and end at once', async () 
   await show('p', run(`cat big; printf 'the end'`))
   for (let n = 0; n < 25; n++) {
     const [state] = await backend.invoke('restart_terminal_panes', { paneIds: ['p'] })
-    const { exitCode, displayStatus } = await ended(s => s.epoch === state!.epoch && s.status === 'exited')
+    const { epoch } = state!
+    const { exitCode, displayStatus } = await ended(s => s.epoch === epoch && s.status === 'exited')
     expect([exitCode, displayStatus]).toEqual([0, 'succeeded'])
-    const output = received(state!.epoch)
+    // A view that draws slowly gets the rest when it has drawn what came before.
+    const drawn = async () => {
+      const offset = received(epoch).length
+      await backend.invoke('confirm_terminal_output', { paneId: 'p', viewId: 'p:1', epoch, offset })
+      return received(epoch).length
+    }
+    await expect.poll(drawn).toBeGreaterThanOrEqual(300_007)
+    const output = received(epoch)
     expect([output.length, output.subarray(-7).toString()]).toEqual([300_007, 'the end'])
   }
 })

@@ -26,7 +26,7 @@ export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | '
       // Zeros stand for what isn't committed.
       commit = /^0+$/.test(sha)
         ? undefined
-        : (commits[sha] ??= { sha, shortSha: sha.slice(0, 8), summary: '', author: '', authorTime: '' })
+        : (commits[sha] ??= { sha, shortSha: sha.slice(0, 7), summary: '', author: '', authorTime: '' })
       continue
     }
     if (!commit) continue

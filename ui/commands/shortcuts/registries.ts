@@ -74,3 +74,9 @@ export interface ExplorerTree {
 }
 /** The panels of the explorer, by their id. */
 export const useExplorerTreeRegistry = createKeyedRegistry<ExplorerTree>()
+
+/** The panel of the explorer that has the keyboard. */
+export function findFocusedExplorerTree(): ExplorerTree | null {
+  const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
+  return useExplorerTreeRegistry().get(panel?.dataset.explorerPanel)
+}

@@ -91,8 +91,11 @@ export function toolTargetFromInput({ displayInput, input }: CallToClassify): st
   for (const value of [shown, parseMaybeJson(input)]) {
     if (!isRecord(value)) continue
     const fields = isRecord(value.arguments) ? { ...value.arguments, ...value } : value
-    const target = TARGETS.map(key => fields[key]).find(found => typeof found === 'string' && found.trim())
-    if (target) return (target as string).trim()
+    const target = TARGETS.map(key => fields[key])
+      // Some agents give a command as the list of its words.
+      .map(found => (Array.isArray(found) ? found.join(' ') : found))
+      .find((found): found is string => typeof found === 'string' && found.trim() !== '')
+    if (target) return target.trim()
   }
   return null
 }

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import {
+  findLoadedHunk,
   hasConflictMarkers,
   parseConflictHunks,
+  replaceConflictSide,
   resolveAllConflictHunks,
   resolveConflictHunk,
 } from './conflict-hunks.ts'
@@ -36,4 +38,12 @@ test('takes one side, the other or both, and leaves all else as it is', () => {
   expect(resolveAllConflictHunks(text, 'ours')).toBe('top\na\nmiddle\n=======\nend\n')
   expect(resolveAllConflictHunks(text, 'theirs')).toBe('top\nb\nc\nmiddle\n=======\nd\nend\n')
   expect([hasConflictMarkers('a\n=======\n'), hasConflictMarkers('a\n======== \n')]).toEqual([true, false])
+})
+
+test('what comes back into an emptied conflict is its own, also when one before it is settled', () => {
+  const conflict = (n: number) => ['<<<<<<< ours', `ours ${n}`, '=======', `theirs ${n}`, '>>>>>>> theirs']
+  const loaded = ['a', ...conflict(1), 'b', ...conflict(2), 'c'].join('\n')
+  const settled = resolveConflictHunk(loaded, 0, 'ours')
+  const emptied = replaceConflictSide(replaceConflictSide(settled, 0, 'ours', []), 0, 'theirs', [])
+  expect(findLoadedHunk(loaded, emptied, 0)).toMatchObject({ ours: 'ours 2', theirs: 'theirs 2' })
 })

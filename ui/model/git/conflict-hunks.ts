@@ -171,20 +171,29 @@ export function conflictMergedLineHighlights(
 }
 
 /**
- * The conflict of the loaded text that one of the current text was: others may have been settled since, and one side of it
- * may have been taken out.
+ * The conflict of the loaded text that one of the current text was: others may have been settled since, and its sides may have
+ * been taken out. What is left of the sides tells it, and the lines around it where nothing is left.
  */
-export function findLoadedHunk(
-  loaded: readonly ConflictHunk[],
-  current: readonly ConflictHunk[],
-  index: number,
-): ConflictHunk | null {
+export function findLoadedHunk(loadedText: string, currentText: string, index: number): ConflictHunk | null {
+  const [loaded, current] = [parseConflictHunks(loadedText), parseConflictHunks(currentText)]
   const hunk = current[index]
   if (!hunk) return null
+  const [loadedLines, currentLines] = [loadedText.split('\n'), currentText.split('\n')]
+  const countSame = (from: number, to: number, step: 1 | -1) => {
+    let count = 0
+    while (count < 20 && from in loadedLines && loadedLines[from] === currentLines[to]) {
+      count++
+      from += step
+      to += step
+    }
+    return count
+  }
+  const likeness = ({ ours, theirs, startIndex, endIndex }: ConflictHunk) =>
+    100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
+    countSame(endIndex + 1, hunk.endIndex + 1, 1) +
+    countSame(startIndex - 1, hunk.startIndex - 1, -1)
   // As many come before it and after it as now at least.
   const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
-  const likeness = ({ ours, theirs }: ConflictHunk) =>
-    Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')
   return candidates.toSorted((a, b) => likeness(b) - likeness(a))[0] ?? null
 }
 

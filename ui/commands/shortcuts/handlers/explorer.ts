@@ -5,7 +5,7 @@ import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerTreeShortcutActions } from '@/model/explorer/row-verbs.ts'
-import { type ExplorerTree, useExplorerTreeRegistry } from '../registries.ts'
+import { findFocusedExplorerTree, useExplorerTreeRegistry } from '../registries.ts'
 import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
@@ -81,11 +81,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
 
 /** What acts on the panel, and on the row in it, that has the keyboard. */
 export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store => {
-  const focusedTree = (): ExplorerTree | null => {
-    const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
-    return useExplorerTreeRegistry().get(panel?.dataset.explorerPanel)
-  }
-  const onRow = (verb: ExplorerRowVerb) => () => focusedTree()?.actOnRow(verb) ?? false
+  const onRow = (verb: ExplorerRowVerb) => () => findFocusedExplorerTree()?.actOnRow(verb) ?? false
 
   const rowHandlers = Object.fromEntries(
     Object.entries(explorerTreeShortcutActions).map(([verb, command]) => [
@@ -96,7 +92,7 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
 
   return {
     refreshExplorerTree() {
-      const refresh = focusedTree()?.refresh
+      const refresh = findFocusedExplorerTree()?.refresh
       return !!refresh && handledAction(store, refresh)()
     },
     ...rowHandlers,

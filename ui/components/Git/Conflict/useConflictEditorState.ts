@@ -80,7 +80,7 @@ export function useConflictEditorState(file: () => GitConflictFile | null): Conf
     selectHunk: index => void (activeHunkIndex.value = index),
     applyHunkChoice: (index, choice) => change(resolveConflictHunk(editorText.value, index, choice), index),
     editHunkSide(index, side, action) {
-      const loaded = action === 'apply' ? findLoadedHunk(loadedHunks.value, hunks.value, index) : null
+      const loaded = action === 'apply' ? findLoadedHunk(loadedText.value, editorText.value, index) : null
       const lines = loaded?.[`${side}LineCount`] ? loaded[side].split('\n') : []
       change(replaceConflictSide(editorText.value, index, side, lines), index)
     },
