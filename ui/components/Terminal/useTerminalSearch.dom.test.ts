@@ -1,0 +1,47 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { effectScope, shallowRef } from 'vue'
+import { useTerminalSearch } from './useTerminalSearch.ts'
+
+const invokeBackend = vi.hoisted(() => vi.fn())
+vi.mock('@/platform/backend-bridge.ts', async original => ({
+  ...(await original<object>()),
+  hasBackend: () => true,
+  invokeBackend,
+}))
+const scope = effectScope()
+afterEach(() => scope.stop())
+
+test('looks for the same again once the terminal holds other output, and drops what it was told before', async () => {
+  const onError = vi.fn()
+  const search = scope.run(() =>
+    useTerminalSearch({
+      terminal: shallowRef(null),
+      runtimeKey: () => 'script:dev',
+      visible: () => true,
+      onError,
+    }),
+  )!
+  const shown = () => search.searchMatches.value
+  const answers: ((starts: number[]) => void)[] = []
+  invokeBackend.mockImplementation(
+    () =>
+      new Promise(done => {
+        answers.push(starts => done({ matches: starts.map(start => ({ start })) }))
+      }),
+  )
+
+  void search.setSearchQuery('error', { caseSensitive: false, wholeWord: false })
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  search.restartSearch()
+  answers[0]!([1, 2, 3])
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  expect(shown()).toMatchObject({ total: 0, pending: true })
+  answers[1]!([7])
+  await vi.waitFor(() => expect(shown()).toMatchObject({ index: 0, total: 1 }))
+
+  search.clearSearch()
+  await search.refreshSearch()
+  expect(shown()).toMatchObject({ index: -1, total: 0, pending: false })
+  expect(answers).toHaveLength(2)
+  expect(onError).not.toHaveBeenCalled()
+})
