@@ -3,17 +3,19 @@ import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.t
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { describeTerminal } from '../app/activity.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
+import { resolveExitNotification } from './exit-notification.ts'
 import { killProcessesOnPort } from './kill-port.ts'
 import { PacedOutput } from './paced-output.ts'
 import { searchOutput } from './search-output.ts'
 import { TerminalRecords } from './terminal-records.ts'
-import { readVariableEnvironment } from '../settings/settings-service.ts'
+import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
@@ -44,6 +46,11 @@ export function createTerminalsService(backend: Backend): Service {
   const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
+  function noteScripts(): (id: string) => ProjectScript | null {
+    const scripts = projects().flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts))
+    for (const script of scripts) listed.set(script.id, script)
+    return id => listed.get(id) ?? null
+  }
 
   const panesOf = (key: string) => [...panes].filter(([, shown]) => shown === key).map(([paneId]) => paneId)
   const statusOf = (session: TerminalSession): PaneStatus => ({
@@ -278,6 +285,19 @@ export function createTerminalsService(backend: Backend): Service {
         return null
       },
 
+      resolve_terminal_runtime_notification({ sessionId, ...exit }) {
+        const session = [...sessions.values()].find(({ id }) => id === sessionId)
+        // Who stops something knows that it has ended.
+        if (!session || session.status === 'stopped') return null
+        const { binding } = session
+        const title = getBindingTitle(binding, noteScripts())
+        return resolveExitNotification(
+          readSettings(backend.database.documents),
+          projects(),
+          { binding, title },
+          exit,
+        )
+      },
       set_terminal_colors(colors) {
         setTerminalBackground(colors.background)
         return null
@@ -349,9 +369,7 @@ export function createTerminalsService(backend: Backend): Service {
     },
     listActivity() {
       load()
-      const scripts = projects().flatMap(({ scriptGroups }) => scriptGroups.flatMap(({ scripts }) => scripts))
-      for (const script of scripts) listed.set(script.id, script)
-      const findScript = (id: string) => listed.get(id) ?? null
+      const findScript = noteScripts()
       return [...sessions.values()].flatMap(
         session => describeTerminal(session, { findScript, isShown: panesOf(session.key).length > 0 }) ?? [],
       )

@@ -168,6 +168,11 @@ export interface TerminalsCommands {
     { matches: { start: number }[] }
   >
   set_terminal_colors: Command<TerminalColors, null>
+  /** What to say of a script that has ended, or of one command in a shell; null when nobody wants to hear of it. */
+  resolve_terminal_runtime_notification: Command<
+    { sessionId: string; code: number | null; success: boolean; commandExit: boolean },
+    { title: string; body?: string } | null
+  >
   kill_processes_on_port: Command<{ port: number }, { port: number; killed: { name: string; pid: number }[] }>
   list_cloudflare_tunnels: Command<null, CloudflareTunnel[]>
 }

@@ -7,6 +7,7 @@ import { type AssistantOperations, createAssistantArea } from './assistant/assis
 import { type AutomationsOperations, createAutomationsArea } from './automations/automations-area.ts'
 import { createGitArea, type GitOperations } from './git/git-area.ts'
 import { createInboxArea, type InboxOperations } from './inbox/inbox-area.ts'
+import { createNotificationDispatcher } from './inbox/notification-dispatcher.ts'
 import { joinOperations } from './join-areas.ts'
 import { lateStore } from './late-store.ts'
 import { createLibraryArea, type LibraryOperations } from './library/library-area.ts'
@@ -42,20 +43,22 @@ export type StoreLayer = (inner: Velmora, state: AppState) => Partial<Velmora>
 /** From the inside out. */
 const LAYERS: readonly StoreLayer[] = [createPaneNavigation, createCommitNotes]
 
-const createAreas = (store: Velmora) =>
-  [
+function createAreas(store: Velmora) {
+  const notifications = createNotificationDispatcher(state)
+  return [
     createWorkbenchArea(state, store),
-    createTerminalsArea(state),
-    createAiArea(state, store),
+    createTerminalsArea(state, notifications),
+    createAiArea(state, store, notifications),
     createAgentsArea(state, store),
     createGitArea(state, store),
     createTasksArea(state, store),
     createAutomationsArea(state, store),
     createPullRequestsArea(),
-    createInboxArea(),
+    createInboxArea(state, store, notifications),
     createAssistantArea(),
     createLibraryArea(),
   ] as const
+}
 
 export function buildStore(): Velmora {
   const { store, fill } = lateStore()

@@ -1,8 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
-import { followNotificationClicks } from '../inbox/notification-clicks.ts'
-import { createNotificationDispatcher } from '../inbox/notification-dispatcher.ts'
+import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 import type { Velmora } from '../store-slices.ts'
 import { createPaneStatusSync } from '../terminals/pane-status-sync.ts'
 import { createAgentProbe } from './agent-probe.ts'
@@ -30,7 +29,11 @@ import { endAllSessionEventObservations, useSessionEventLeases } from './view-in
 export interface AiOperations
   extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener, ThreadHistory, AiRail {}
 
-export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOperations> {
+export function createAiArea(
+  state: AppState,
+  store: Velmora,
+  notifications: NotificationDispatcher,
+): StoreArea<AiOperations> {
   const ai = {} as AiController
   function dropSnooze(key: string): void {
     const snooze = state.explorer.panelChipSnooze
@@ -78,7 +81,6 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
     { detached: true },
   )
 
-  const notifications = createNotificationDispatcher()
   const news = createRuntimeNews(context, notifications)
   const summaries = createThreadSummaries(state, store, dropSnooze)
 
@@ -101,10 +103,6 @@ export function createAiArea(state: AppState, store: Velmora): StoreArea<AiOpera
       'ai-thread-summary:removed': summaries.handleAiThreadSummaryRemoved,
     },
     loads: {
-      declare: [
-        () => notifications.init(),
-        ({ reason }) => reason === 'start' && followNotificationClicks(state, store),
-      ],
       load: [
         async ({ reason }) => {
           if (reason !== 'start') await ai.recoverBackendSessionsAfterRestart()

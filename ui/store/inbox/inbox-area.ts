@@ -1,8 +1,24 @@
+import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import type { Velmora } from '../store-slices.ts'
+import { followNotificationClicks } from './notification-clicks.ts'
+import type { NotificationDispatcher } from './notification-dispatcher.ts'
 
 /** What waits for the person. */
 export interface InboxOperations {}
 
-export function createInboxArea(): StoreArea<InboxOperations> {
-  return { operations: {} }
+export function createInboxArea(
+  state: AppState,
+  store: Velmora,
+  notifications: NotificationDispatcher,
+): StoreArea<InboxOperations> {
+  return {
+    operations: {},
+    loads: {
+      declare: [
+        () => notifications.init(),
+        ({ reason }) => reason === 'start' && followNotificationClicks(state, store),
+      ],
+    },
+  }
 }

@@ -1,25 +1,40 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { threadIdOfInboxKey } from '@/model/ai/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
+import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
 import type { Velmora } from '../store-slices.ts'
 import { requestPaneReveal } from '../workspace/pane-reveal.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
-/** Who clicks a notification gets to the thread that it came from, and to what is asked there. */
-export function followNotificationClicks(
-  state: AppState,
-  { openAiThreadFromHistory }: Pick<Velmora, 'openAiThreadFromHistory'>,
-): void {
+type Opener = Pick<Velmora, 'openAiThreadFromHistory' | 'openPane' | 'refreshActivity'>
+
+/** Goes to the pane that shows what has run, or opens one. */
+async function openTerminal(state: AppState, store: Opener, inboxKey: string): Promise<void> {
+  await store.refreshActivity()
+  const binding = state.activity.items.find(({ key }) => scriptInboxKey(key) === inboxKey)?.binding
+  if (!binding) return
+  try {
+    await store.openPane({ binding, placement: { mode: 'dedicated' }, reuse: { anyOpenPane: true } })
+  } catch (error) {
+    state.error = toErrorMessage(error)
+  }
+}
+
+/** Who clicks a notification gets to the terminal or thread that it came from, and to what is asked there. */
+export function followNotificationClicks(state: AppState, store: Opener): void {
   if (!hasBackend()) return
   getActivePlatformAdapter().notification.onClick(async target => {
     const { inboxKey, requestId } = isPlainRecord(target) ? target : {}
-    const threadId = typeof inboxKey === 'string' ? threadIdOfInboxKey(inboxKey) : null
-    const entry = threadId && resolveAiThreadEntry(state, threadId)
+    if (typeof inboxKey !== 'string') return
+    const threadId = threadIdOfInboxKey(inboxKey)
+    if (!threadId) return openTerminal(state, store, inboxKey)
+    const entry = resolveAiThreadEntry(state, threadId)
     if (!entry) return
     if (typeof requestId === 'string') requestThreadItemFocus(state, threadId, requestId)
-    const shown = await openAiThreadFromHistory(entry)
+    const shown = await store.openAiThreadFromHistory(entry)
     if (shown && typeof requestId !== 'string') requestPaneReveal(state, shown.paneId, 'lastTurn')
   })
 }

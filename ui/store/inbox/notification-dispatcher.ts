@@ -1,5 +1,14 @@
 import type { NotificationUrgency } from '@shared/bridge-channels.ts'
-import { getActivePlatformAdapter, hasBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import type { BackendEvents } from '@shared/contract/index.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
+import {
+  getActivePlatformAdapter,
+  hasBackend,
+  invokeBackend,
+  isRemoteControlClient,
+} from '@/platform/backend-bridge.ts'
 import type { InboxItemKind } from '@/model/inbox/item-kinds.ts'
 import { showSystemNotification } from './system-notifications.ts'
 
@@ -16,15 +25,20 @@ export interface NotificationOptions {
   /** False for one that the person asked for. */
   runtime?: boolean
 }
+type NotifyExit = (exit: BackendEvents['session:exit'], runtimeKey: string) => Promise<void>
 export interface NotificationDispatcher {
   init: () => void
   isAppForegrounded: () => boolean
   shouldNotify: () => boolean
   /** Whether the person was told. */
   sendNotification: (title: string, body?: string, options?: NotificationOptions) => Promise<boolean>
+  /** Never fails: what goes wrong is told. */
+  notifySessionExit: NotifyExit
+  /** The same for one command in a shell. */
+  notifyShellCommandExit: NotifyExit
 }
 
-export function createNotificationDispatcher(): NotificationDispatcher {
+export function createNotificationDispatcher(state: AppState): NotificationDispatcher {
   let isFocused = true
   let isStarted = false
 
@@ -32,6 +46,33 @@ export function createNotificationDispatcher(): NotificationDispatcher {
     if (hasBackend() && !isRemoteControlClient()) return isFocused
     return document.visibilityState === 'visible' && document.hasFocus()
   }
+  function shouldNotify(): boolean {
+    if (!hasBackend() || isAppForegrounded()) return false
+    return getActivePlatformAdapter().notification.runtimeDelivery !== 'serverPush'
+  }
+  async function sendNotification(
+    title: string,
+    body = '',
+    options: NotificationOptions = {},
+  ): Promise<boolean> {
+    // Who looks at the window sees it there.
+    if (options.runtime !== false && isAppForegrounded()) return false
+    return showSystemNotification(title, body, options)
+  }
+  const notifyExit =
+    (commandExit: boolean): NotifyExit =>
+    async ({ sessionId, code, success }, runtimeKey) => {
+      if (!shouldNotify()) return
+      try {
+        const exit = { sessionId, code, success, commandExit }
+        const told = await invokeBackend('resolve_terminal_runtime_notification', exit)
+        const target = { inboxKey: scriptInboxKey(runtimeKey) }
+        if (told) await sendNotification(told.title, told.body, { target })
+      } catch (error) {
+        state.error = toErrorMessage(error)
+      }
+    }
+
   return {
     init() {
       if (isStarted || !hasBackend()) return
@@ -44,14 +85,9 @@ export function createNotificationDispatcher(): NotificationDispatcher {
       window.onFocusChanged(focused => (isFocused = focused))
     },
     isAppForegrounded,
-    shouldNotify() {
-      if (!hasBackend() || isAppForegrounded()) return false
-      return getActivePlatformAdapter().notification.runtimeDelivery !== 'serverPush'
-    },
-    async sendNotification(title, body = '', options = {}) {
-      // Who looks at the window sees it there.
-      if (options.runtime !== false && isAppForegrounded()) return false
-      return showSystemNotification(title, body, options)
-    },
+    shouldNotify,
+    sendNotification,
+    notifySessionExit: notifyExit(false),
+    notifyShellCommandExit: notifyExit(true),
   }
 }

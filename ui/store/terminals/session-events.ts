@@ -4,6 +4,7 @@ import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { ensureScriptRuntimeEntry, normalizeSessionStatus } from '@/model/terminals/script-status.ts'
 import { resolveSessionRuntimeKey, writeTerminalPaneStatus } from '@/model/terminals/session-runtimes.ts'
+import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 import { usePaneEventBus } from '../workspace/pane-event-bus.ts'
 
 type Handler<N extends keyof TerminalsEvents> = (event: TerminalsEvents[N]) => void
@@ -17,7 +18,7 @@ export interface SessionEvents {
 }
 
 /** What becomes of sessions, whether a pane shows them or not. */
-export function createSessionEvents(state: AppState): SessionEvents {
+export function createSessionEvents(state: AppState, notifications: NotificationDispatcher): SessionEvents {
   const bus = usePaneEventBus()
 
   function changePanes(
@@ -61,7 +62,8 @@ export function createSessionEvents(state: AppState): SessionEvents {
         },
       }))
     },
-    handleSessionCommandExit({ sessionId, code, success }) {
+    handleSessionCommandExit(exit) {
+      const { sessionId, code, success } = exit
       const key = resolveSessionRuntimeKey(state, sessionId)
       if (key === null) return
       const result = { exitCode: code, lastExitSuccess: success }
@@ -74,8 +76,10 @@ export function createSessionEvents(state: AppState): SessionEvents {
           writable: isWritable(pane),
         },
       }))
+      void notifications.notifyShellCommandExit(exit, key)
     },
-    handleSessionExit({ sessionId, code, success }) {
+    handleSessionExit(exit) {
+      const { sessionId, code, success } = exit
       const key = resolveSessionRuntimeKey(state, sessionId)
       if (key === null) return
       const result = { status: 'exited', exitCode: code, lastExitSuccess: success } as const
@@ -86,6 +90,7 @@ export function createSessionEvents(state: AppState): SessionEvents {
         ...result,
         health: { ...pane.health, state: 'exited', writable: false },
       }))
+      void notifications.notifySessionExit(exit, key)
     },
     handleSessionShellIntegration({ sessionId, kind, value }) {
       const key = resolveSessionRuntimeKey(state, sessionId)

@@ -1,5 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
+import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 import { createKillPortSlice, type KillPortSlice } from './kill-port-slice.ts'
 import { createPaneStatusesSlice, type PaneStatusesSlice } from './pane-statuses-slice.ts'
 import { createSessionEvents } from './session-events.ts'
@@ -8,10 +9,13 @@ import { createTerminalSessionsSlice, type TerminalSessionsSlice } from './termi
 /** Terminals, scripts and how everything that runs is doing. */
 export interface TerminalsOperations extends KillPortSlice, PaneStatusesSlice, TerminalSessionsSlice {}
 
-export function createTerminalsArea(state: AppState): StoreArea<TerminalsOperations> {
+export function createTerminalsArea(
+  state: AppState,
+  notifications: NotificationDispatcher,
+): StoreArea<TerminalsOperations> {
   const statuses = createPaneStatusesSlice(state)
   const sessions = createTerminalSessionsSlice(state, statuses)
-  const sessionEvents = createSessionEvents(state)
+  const sessionEvents = createSessionEvents(state, notifications)
   return {
     operations: { ...createKillPortSlice(state), ...statuses, ...sessions },
     events: {

@@ -1,0 +1,48 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { ScriptNotificationRules } from '@shared/settings/notification-settings.ts'
+import { expect, test } from 'vitest'
+import { resolveExitNotification } from './exit-notification.ts'
+import type { TerminalBinding } from './resolve-command.ts'
+
+const rules = (success: boolean, failure: boolean): ScriptNotificationRules => {
+  const rule = { success, failure }
+  return { script: rule, customScript: rule, shell: rule }
+}
+const project = (id: string, path: string, scriptId: string) =>
+  ({ id, path, scriptGroups: [{ scripts: [{ id: scriptId }] }] }) as unknown as Project
+const projects = [
+  project('shop', '/shop', 'dev'),
+  project('api', '/shop/api', 'serve'),
+  project('off', '/off', 'x'),
+]
+const settings = {
+  notifications: {
+    defaults: rules(false, true),
+    projectOverrides: {
+      api: { enabled: true, rules: rules(true, false) },
+      off: { enabled: false, rules: rules(true, false) },
+    },
+  },
+} as unknown as AppSettings
+
+const script = (scriptId: string) => ({ kind: 'script', scriptId }) as TerminalBinding
+const custom = (cwd: string) => ({ kind: 'customScript', command: 'make', cwd }) as TerminalBinding
+const shell = (projectId: string) => ({ kind: 'shell', projectId, cwd: '/' }) as TerminalBinding
+
+test.each<[string, TerminalBinding, number | null, boolean, string | null, Partial<AppSettings>?]>([
+  ['everything is told until somebody says otherwise', script('dev'), 0, false, 'Script finished', {}],
+  ['the general rules hold', script('dev'), 0, false, null],
+  ['for either end', script('dev'), 3, false, 'Script exited with code 3'],
+  ['a killed script has no code', script('dev'), null, false, 'Script failed'],
+  ['a project has its own rules', script('serve'), 0, false, 'Script finished'],
+  ['also for commands in its folder', custom('/shop/api/src'), 1, false, null],
+  ['but not for those around it', custom('/shop/apis'), 1, false, 'Script exited with code 1'],
+  ['rules that are switched off count for nothing', shell('off'), 2, true, 'Command exited with code 2'],
+  ['a shell tells of its commands', shell('api'), 0, true, 'Command finished'],
+  ['not of its own end', shell('api'), 0, false, null],
+])('%s', (_, binding, code, commandExit, body, own = settings) => {
+  const exit = { code, success: code === 0, commandExit }
+  const told = resolveExitNotification(own, projects, { binding, title: 'Dev' }, exit)
+  expect(told).toEqual(body && { title: 'Dev', body })
+})
