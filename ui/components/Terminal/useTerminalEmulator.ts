@@ -107,7 +107,9 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     recreateRenderer: host.recreate,
     onPhase(phase) {
       connectionPhase.value = phase
-      if (phase === 'live') options.onLive?.()
+      if (phase !== 'live') return
+      options.onLive?.()
+      void search.refreshSearch()
     },
     onState: next => store.handleTerminalState({ state: next }),
     claimScriptOwner: store.claimScriptOwner,
@@ -122,7 +124,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   function resetFindings(): void {
     hover(null)
     links.reset()
-    search.clearSearch()
+    search.restartSearch()
   }
 
   const focusTerminal = () => visible.value && store.activePaneId.value === paneId && host.focus()
@@ -164,7 +166,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     await nextTick()
     host.fit()
   })
-  watch(() => snapshot.value?.sessionId, search.clearSearch)
+  watch(() => snapshot.value?.sessionId, search.restartSearch)
   watchDebounced(
     () => snapshot.value?.endOffset,
     () => void search.refreshSearch(),

@@ -22,6 +22,8 @@ export interface TerminalSearch {
   setSearchQuery: (term: string, options: TerminalSearchOptions) => Promise<void>
   gotoSearchMatch: (direction: 'next' | 'previous') => void
   clearSearch: () => void
+  /** The terminal holds other output now: what was found is gone, and the same is looked for again. */
+  restartSearch: () => void
   /** Searches again, since there is new output. */
   refreshSearch: () => Promise<void>
 }
@@ -120,15 +122,19 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
     return request.done
   }
 
-  function clearSearch(): void {
+  function restartSearch(): void {
     generation++
-    term = ''
     starts = []
     index = -1
-    searchMatches.value = NOTHING
+    searchMatches.value = { ...NOTHING, pending: term !== '' }
     highlights.show([], null)
     const widget = terminal.value
     if (widget) selectProgrammatically(widget, () => widget.clearSelection())
+    void run()
+  }
+  function clearSearch(): void {
+    term = ''
+    restartSearch()
   }
   watch(runtimeKey, clearSearch)
   watch(visible, isVisible => {
@@ -162,6 +168,7 @@ export function useTerminalSearch({ terminal, runtimeKey, visible, onError }: Se
       publish(true)
     },
     clearSearch,
+    restartSearch,
     refreshSearch: () => run(true),
   }
 }

@@ -13,6 +13,8 @@ interface SearchBarOptions extends Pick<
 }
 export interface TerminalSearchBar {
   searchOpen: Ref<boolean>
+  /** How often it was asked for: each time it takes the keyboard, also when it was open already. */
+  searchOpenings: Ref<number>
   /** Stays when the bar is closed, as do the two below. */
   searchTerm: Ref<string>
   searchCaseSensitive: Ref<boolean>
@@ -25,6 +27,7 @@ export interface TerminalSearchBar {
 export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchBar {
   const { paneId, searchMatches, gotoSearchMatch } = options
   const searchOpen = ref(false)
+  const searchOpenings = ref(0)
   const searchTerm = ref('')
   const searchCaseSensitive = ref(false)
   const searchWholeWord = ref(false)
@@ -44,7 +47,10 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
     return searchOpen.value
   }
   const handle = {
-    open: () => (searchOpen.value = true),
+    open() {
+      searchOpenings.value++
+      return (searchOpen.value = true)
+    },
     findNext: goTo('next'),
     findPrevious: goTo('previous'),
     toggleCaseSensitive: toggle(searchCaseSensitive),
@@ -60,6 +66,7 @@ export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchB
   watch(options.binding, () => searchOpen.value && closeSearch())
   return {
     searchOpen,
+    searchOpenings,
     searchTerm,
     searchCaseSensitive,
     searchWholeWord,

@@ -6,6 +6,7 @@ import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
 import { findTaskReferences } from '@/model/ai/task-references.ts'
 import { useTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { getGlanceIntentForEvent, withGlanceIntent } from '@/store/workspace/glance-intent.ts'
 import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
 import { findReferencesInRow } from './terminal-buffer.ts'
 
@@ -48,7 +49,9 @@ export function useTerminalTaskLinks({
         text,
         range,
         activate(event: MouseEvent) {
-          if (event.button === 0) void routing.openTask({ projectId: id, taskId: task.id }, scope)
+          if (event.button !== 0) return
+          const open = () => routing.openTask({ projectId: id, taskId: task.id }, scope)
+          void withGlanceIntent(getGlanceIntentForEvent(event), open)
         },
         hover: () => (hovered.value = task),
         leave: () => (hovered.value = null),
