@@ -65,9 +65,14 @@ export function findVelmoraCommandPaletteItem(store: Velmora, id: string): Comma
   const items = buildVelmoraCommandPaletteGroups(store).flatMap(group => group.items)
   return flattenVelmoraCommandPaletteItems(items).find(item => item.id === id && !item.disabled) ?? null
 }
+/** A push may go on for minutes; who asked for it isn't kept waiting longer than this. */
+const LONGEST_ANSWER_MS = 45_000
 /** For automations, which store what to do by its id. */
 export async function runPaletteCommand(store: Velmora, id: string): Promise<void> {
   const item = findVelmoraCommandPaletteItem(store, id)
   if (!item) throw new Error(`Command palette item not found: ${id}`)
-  await item.onSelect?.()
+  const work = Promise.resolve(item.onSelect?.())
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const longEnough = new Promise<void>(done => (timer = setTimeout(done, LONGEST_ANSWER_MS)))
+  await Promise.race([work, longEnough]).finally(() => clearTimeout(timer))
 }

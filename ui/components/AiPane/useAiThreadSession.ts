@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, type Ref, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
@@ -78,12 +79,12 @@ export function useAiThreadSession(options: {
       if (session.value?.status !== 'ready' || !projectRoot.value) return null
       const project = store.getProjectForCwd(projectRoot.value)
       const worktree =
-        project && store.state.git.linkedWorktrees[project.id]?.find(({ path }) => path === threadCwd.value)
+        project && findWorktreeOfPath(store.state.git.linkedWorktrees[project.id], threadCwd.value)
       if (!project || !worktree) return null
       return {
         projectId: project.id,
         projectRootPath: projectRoot.value,
-        worktreePath: threadCwd.value,
+        worktreePath: worktree.path,
         ...(worktree.targetBranch && { targetBranch: worktree.targetBranch }),
       }
     }),

@@ -18,6 +18,8 @@ interface MentioningPrompt {
   text: string
   attachments: AiAttachment[]
   options: PromptSendOptions
+  /** As it was written, with what was mentioned and selected. */
+  editorJson?: unknown
 }
 
 const names = (segment: PromptDisplaySegment, { id }: AgentDefinition): boolean =>
@@ -34,7 +36,7 @@ function textOf(segment: PromptDisplaySegment): string {
 async function launch(
   store: Velmora,
   agent: AgentDefinition,
-  { attachments, options, text }: MentioningPrompt,
+  { attachments, editorJson, options, text }: MentioningPrompt,
   cwd: string,
 ): Promise<void> {
   // An agent that is only called has nothing to do.
@@ -67,7 +69,8 @@ async function launch(
   const sent = { displaySegments, displayText, historyText: text, ...(contexts.length && { contexts }) }
   if (await store.sendAiPrompt(key, text, attachments, sent)) return
   // The thread is there: what couldn't be sent waits in it.
-  store.updateAiSessionComposer(key, { text: displayText, document: null, attachments })
+  const document = editorJson ? { version: 1 as const, content: editorJson } : null
+  store.updateAiSessionComposer(key, { text: displayText, document, attachments })
   store.state.error = state.aiSessions[key]?.error ?? 'Message could not be sent'
 }
 

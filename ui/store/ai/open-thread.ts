@@ -3,6 +3,7 @@ import type { AiThreadOpenRequest } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
@@ -42,7 +43,7 @@ export function createThreadOpener(
     const project = store.getProjectForCwd(root ?? cwd)
     if (!project) return null
     if (plain(cwd) === plain(project.path)) return { projectId: project.id, envId: LOCAL_ENV_ID }
-    const find = () => state.git.linkedWorktrees[project.id]?.find(({ path }) => plain(path) === plain(cwd))
+    const find = () => findWorktreeOfPath(state.git.linkedWorktrees[project.id], cwd)
     // It may have been made since the list was read.
     if (!find()) await store.refreshProjectEnvs(project.id)
     const worktree = find()

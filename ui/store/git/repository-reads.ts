@@ -8,6 +8,7 @@ import type {
 } from '@shared/contract/git.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { markRaw, toRaw } from 'vue'
+import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import { defaultDialogSlots } from '@/model/git/dialog-slots.ts'
 import { defaultBranchPicker, gitCommitGraphKey, linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
@@ -317,7 +318,7 @@ export function createRepositoryReads(
     getGitLinkedWorktrees: projectId => git.linkedWorktrees[projectId] ?? [],
     getGitLinkedWorktreeForPath(path) {
       for (const [projectId, worktrees] of Object.entries(git.linkedWorktrees)) {
-        const worktree = worktrees.find(known => known.path === path)
+        const worktree = findWorktreeOfPath(worktrees, path)
         if (worktree) return { projectId, worktree }
       }
       return null

@@ -1,0 +1,10 @@
+import { isPathInside } from '@shared/paths.ts'
+
+/** The worktree in which a folder lies; the innermost where one lies in another. */
+export function findWorktreeOfPath<T extends { path: string }>(
+  worktrees: readonly T[] | undefined,
+  folder: string,
+): T | null {
+  const around = worktrees?.filter(({ path }) => isPathInside(folder, path)) ?? []
+  return around.toSorted((a, b) => b.path.length - a.path.length)[0] ?? null
+}
