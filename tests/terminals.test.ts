@@ -200,7 +200,9 @@ test('a kill right after its end never gives a run the output of the one before'
     await backend.end('SIGKILL')
     start()
     const { state, seedBase64 } = await show('p', binding)
-    expect(Buffer.from(seedBase64, 'base64').toString()).toBe(`${state.exitCode ?? ''}`)
+    // Killed before the end was stored, it may have kept what it had printed by then.
+    const own = state.exitCode === null ? ['', `${code}`] : [`${state.exitCode}`]
+    expect(own).toContain(Buffer.from(seedBase64, 'base64').toString())
   }
 })
 

@@ -171,10 +171,12 @@ export class ShellServer {
       }
       child.once('error', end).once('close', end)
       child.stdin.on('error', () => {})
-      child.stdout.once('data', () => {
+      child.stdout.once('data', (first: Buffer) => {
         this.ask('environment', '0', toVariables(process.env))
         resolve(true)
         child.stdout.on('data', (chunk: Buffer) => this.take(chunk))
+        // The answer to a command that didn't wait for it may have come with it.
+        this.take(first.subarray(first.indexOf('\n') + 1))
       })
     })
   }
