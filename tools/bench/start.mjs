@@ -96,8 +96,8 @@ export async function measure() {
   const ours = []
   let app
   for (let n = 0; n < 6; n++) {
-    bare.push(await openBare(folder, server.address().port, drawn))
     await app?.quit()
+    bare.push(await openBare(folder, server.address().port, drawn))
     app = await openApp(folder)
     ours.push(app.ready)
   }
