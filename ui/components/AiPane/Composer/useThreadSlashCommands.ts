@@ -28,9 +28,8 @@ export function useThreadSlashCommands(options: {
       description: 'Clear the conversation history',
       icon: 'i-lucide-trash-2',
       isAvailable: !options.isStreaming(),
-      run() {
-        void clearConversation(store, options.sessionKey())
-        options.clearEditor()
+      async run() {
+        if (await clearConversation(store, options.sessionKey())) options.clearEditor()
       },
     },
     {
