@@ -6,6 +6,8 @@ import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { aiSessionDisplayStatus } from '@/model/ai/session-display-status.ts'
+import { threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import { distinctNames } from '@/model/workspace/distinct-names.ts'
@@ -103,10 +105,15 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     )
   })
   const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
+  function getOpenStatus(key: string): string {
+    const thread = state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']
+    if (!thread) return getScriptDisplayStatus(key)
+    return thread.archived ? 'idle' : aiSessionDisplayStatus(thread)
+  }
   const tabStatuses = computed<ReadonlyMap<string, string>>(before => {
     const byTab = new Map<string, Set<string>>()
     for (const [key, panes] of openPanesByKey.value) {
-      const status = getScriptDisplayStatus(key)
+      const status = getOpenStatus(key)
       for (const { tabId } of panes) byTab.set(tabId, (byTab.get(tabId) ?? new Set()).add(status))
     }
     const statuses = new Map([...byTab].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))
