@@ -1,13 +1,15 @@
-import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { AiSessionStatus } from '@shared/ai/session-records.ts'
+import type { AiThreadActivity } from '@shared/ai/thread-summary.ts'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 
-/** A thread beside scripts: what waits for the person is not over yet, and one at rest says nothing. */
-export function aiSessionDisplayStatus({
-  activity,
-  status,
-}: Pick<AiThreadSummary, 'activity' | 'status'>): DisplayStatus {
+/** A session beside scripts: what waits for the person is not over yet. */
+export function aiSessionDisplayStatus(session: {
+  activity: AiThreadActivity | null
+  status: AiSessionStatus
+}): DisplayStatus {
+  const { activity, status } = session
   if (activity === 'streaming' || activity === 'needsAttention' || activity === 'planReady') return 'running'
   if (status === 'authenticating') return 'running'
   if (activity === 'error' || status === 'error') return 'failed'
-  return activity === 'completion' ? 'succeeded' : 'idle'
+  return status === 'ready' || activity === 'completion' ? 'succeeded' : 'idle'
 }
