@@ -15,6 +15,8 @@ export interface ShellGeometry {
   style: ComputedRef<CSSProperties>
   shelf: ComputedRef<{ isShown: boolean; side: 'left' | 'right'; widthPx: number; maxPx: number }>
   setShelfWidth: (widthPx: number) => void
+  /** What the explorer has its share of, whether the shelf is there or not; 0 until it is measured. */
+  explorerReferenceWidthPx: ComputedRef<number>
 }
 
 /** The measures that everything around the workspace shares. */
@@ -73,6 +75,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
   return {
     style,
     shelf,
+    explorerReferenceWidthPx: computed(() => Math.max(0, shellPx.value - railPx.value)),
     setShelfWidth(widthPx) {
       const view = activeView()
       if (view && widthPx > 0) state.explorer.pinnedRailSizes[view] = Math.round(widthPx)

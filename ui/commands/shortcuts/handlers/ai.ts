@@ -1,4 +1,6 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { isSessionBusy } from '@shared/ai/session-status.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
@@ -26,10 +28,14 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     previousAiThreadTab: () => store.cycleAiThreadTab('previous'),
     newAiThreadInPlace() {
       const pane = target.getVisiblePane()
-      return (
-        target.getActiveBinding()?.kind === 'ai' &&
-        handledAction(store, () => store.newAiThreadInPane(pane!.tab.id, pane!.paneId))()
-      )
+      const binding = target.getActiveBinding()
+      if (!pane || binding?.kind !== 'ai') return false
+      const session = store.state.aiSessions[aiThreadSessionKey(binding.threadId ?? pane.paneId)]
+      if (session && isSessionBusy(session)) return false
+      const { paneId, tab } = pane
+      return handledAction(store, () =>
+        store.newAiThreadInPane(tab.id, paneId, { adoptProjectDraft: true }),
+      )()
     },
     createTaskFromSelection: () =>
       target.withActivePane(paneId => {
