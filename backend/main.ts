@@ -21,12 +21,13 @@ import { createWorkspaceService } from './workspace/workspace-service.ts'
 function createAreas(backend: Backend): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
+  const terminals = createTerminalsService(backend, ai.terminalListener)
   const areas = [
     createLaterAnswers(),
     createAppService(backend),
     createSettingsService(backend),
     createWorkspaceService(backend),
-    createTerminalsService(backend),
+    terminals,
     createAgentsService(backend),
     ai,
     createGitService(backend, {
@@ -48,6 +49,8 @@ function createAreas(backend: Backend): Service[] {
   const around = { work: ai.work, invoke, commentOnTask: tasks.comment, runShell: shell.run }
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
+  Object.assign(handlers, automations.handlers)
+  ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }
 

@@ -27,7 +27,7 @@ export function createAgentAuthSlice(state: AppState): AgentAuthSlice {
   const running = shallowReactive(new Map<string, Promise<AgentAuthProbe>>())
   /** When each agent's status last changed: what was asked for before is old. */
   const versions = new Map<string, number>()
-  let changes = 0
+  let [changes, loads] = [0, 0]
   onAppStateReset(state, () => [probes, running, versions].forEach(known => known.clear()), {
     detached: true,
   })
@@ -56,10 +56,10 @@ export function createAgentAuthSlice(state: AppState): AgentAuthSlice {
   return {
     async loadAgentAuthStatuses() {
       const isCurrent = createStaleResultGuard(state)
-      const before = changes
+      const [load, before] = [++loads, changes]
       try {
         const loaded = await invokeBackend('get_agent_auth_statuses')
-        if (!isCurrent()) return
+        if (!isCurrent() || load !== loads) return
         const merged = { ...loaded }
         for (const [id, status] of Object.entries(state.agentAuthStatuses))
           if ((versions.get(id) ?? 0) > before || status.updatedAtMs > (loaded[id]?.updatedAtMs ?? Infinity))
