@@ -242,7 +242,7 @@ async function wakesOf(thread: ThreadClient, count: number): Promise<object> {
 }
 
 test('an agent is woken by what a script prints and by its end, whatever else it looks for', async () => {
-  const lines = `echo ${'a'.repeat(40)}b\necho Listening on 4321\nsleep 0.4\nexit 3\n`
+  const lines = `echo ${'a'.repeat(40)}b\nprintf '|\\033[1GListening on 4321\\n'\nsleep 0.4\nexit 3\n`
   writeFileSync(join(project, 'server.sh'), lines)
   writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { server: 'sh server.sh' } }))
   const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
@@ -250,7 +250,7 @@ test('an agent is woken by what a script prints and by its end, whatever else it
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   expect(await watch(thread, 'other', { type: 'process', paneKey: 'serve' })).toContain('but: server')
   await watch(thread, 'endless', { type: 'output', paneKey: 'server', pattern: '(a+)+$' })
-  await watch(thread, 'ready', { type: 'output', paneKey: 'server', pattern: 'listening on \\d+' })
+  await watch(thread, 'ready', { type: 'output', paneKey: 'server', pattern: '^listening on \\d+' })
   await watch(thread, 'end', { type: 'process', paneKey: 'server' })
 
   const binding = { kind: 'script', scriptId: scriptGroups[0]!.scripts[0]!.id } as const

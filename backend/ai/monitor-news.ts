@@ -1,4 +1,3 @@
-import { stripVTControlCharacters } from 'node:util'
 import { createContext, Script } from 'node:vm'
 import type { MonitorSource } from '@shared/ai/monitors.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
@@ -6,6 +5,7 @@ import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Backend } from '../service.ts'
 import { TASK_STATUSES } from '../tasks/task-statuses.ts'
+import { plainOutput } from '../terminals/plain-output.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
 import { turnText } from './build-prompt.ts'
 import type { Monitors } from './monitors.ts'
@@ -17,7 +17,7 @@ const MAX_UNREAD = 256 * 1024
 const MAX_LINE = 500
 const MAX_TEXT = 2000
 const MAX_SEARCH_MS = 500
-const [LINE_FEED, RETURN] = [10, 13]
+const LINE_FEED = 10
 
 type ProcessSource = Extract<MonitorSource, { type: 'process' }>
 
@@ -146,10 +146,10 @@ export class MonitorNews implements TerminalListener {
     const unread = [...this.unread]
     this.unread.clear()
     for (const [key, bytes] of unread) {
-      const text = stripVTControlCharacters(bytes.toString()).replaceAll(/\r+/g, '\n')
+      const text = plainOutput(bytes.toString())
       const lastLine = text.lastIndexOf('\n') + 1
       // A line that goes on is looked at again as a whole, unless it was what somebody waited for.
-      let rest = bytes.subarray(Math.max(bytes.lastIndexOf(LINE_FEED), bytes.lastIndexOf(RETURN)) + 1)
+      let rest = bytes.subarray(bytes.lastIndexOf(LINE_FEED) + 1)
       this.monitors.notice(source => {
         if (source.type !== 'output' || source.paneKey !== key) return null
         const at = findMatch(source.pattern, text)
