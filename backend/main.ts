@@ -15,6 +15,7 @@ import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
+import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
 /** Every area of the backend. Of two that answer one command the later one holds. */
@@ -28,6 +29,7 @@ function createAreas(backend: Backend): Service[] {
     createSettingsService(backend),
     createWorkspaceService(backend),
     terminals,
+    createTunnelsService(backend),
     createAgentsService(backend),
     ai,
     createGitService(backend, {

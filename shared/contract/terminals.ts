@@ -175,6 +175,11 @@ export interface TerminalsCommands {
   >
   kill_processes_on_port: Command<{ port: number }, { port: number; killed: { name: string; pid: number }[] }>
   list_cloudflare_tunnels: Command<null, CloudflareTunnel[]>
+  start_cloudflare_tunnel: Command<
+    { sessionId: string; runtimeKey: string; sourceUrl: string },
+    CloudflareTunnel
+  >
+  stop_cloudflare_tunnel: Command<{ tunnelId: string }, CloudflareTunnel>
 }
 
 export interface TerminalsEvents {

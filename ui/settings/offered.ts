@@ -23,7 +23,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
     scopes: ['terminalPrompt'],
   },
-  tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
@@ -36,7 +35,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
   reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
   agents: { pages: ['agents', 'skills-mcp'] },
-  monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   pullRequests: {
     settings: [
