@@ -32,7 +32,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
   reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
   agents: { pages: ['agents', 'skills-mcp'] },
-  monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   pullRequests: {
     settings: [
