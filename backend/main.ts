@@ -14,7 +14,9 @@ import { createLibraryService } from './library/library-service.ts'
 import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
+import { createCommandSuggestions } from './terminals/command-suggestions.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
+import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
 /** Every area of the backend. Of two that answer one command the later one holds. */
@@ -28,6 +30,8 @@ function createAreas(backend: Backend): Service[] {
     createSettingsService(backend),
     createWorkspaceService(backend),
     terminals,
+    createTunnelsService(backend),
+    createCommandSuggestions(ai.work),
     createAgentsService(backend),
     ai,
     createGitService(backend, {
