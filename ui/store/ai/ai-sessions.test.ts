@@ -179,3 +179,18 @@ test('a file that waits with the prompt stays the same one while the agent works
   backend.emit('ai-session-view:patch', { ...next, ops: [{ kind: 'appendStreaming', text: 'more' }] })
   expect(session().pendingAttachments[0]).toBe(shown)
 })
+
+test('a thread that did not come is asked for again by the next prompt, which says why when it fails', async () => {
+  backend.answers.ensure_ai_session_view = () => {
+    throw new Error('Timed out loading this conversation.')
+  }
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => session().errorRecovery).toBe('ensure')
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(false)
+  expect(session()).toMatchObject({ error: 'Timed out loading this conversation.', turns: [] })
+  backend.answers.ensure_ai_session_view = () => viewOf()
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(true)
+  expect(sentPrompts()).toMatchObject([{ prompt: 'hello' }])
+  expect(session().error).toBeNull()
+  expect(backend.countCalls('create_ai_session')).toBe(0)
+})

@@ -53,8 +53,6 @@ export function createThreadHistory(
       if (archived) session.unreadBadge = null
       else if (isAsking) session.unreadBadge = 'question'
     }
-    const entry = state.aiSessionHistory.find(({ id }) => id === threadId)
-    if (entry) entry.archived = archived
   }
 
   async function archiveAll(threadIds: readonly string[], from: string): Promise<void> {
@@ -170,8 +168,6 @@ export function createThreadHistory(
         console.warn('Failed to rename AI session:', error)
         return false
       }
-      const entry = state.aiSessionHistory.find(({ id }) => id === threadId)
-      if (entry) entry.generatedTitle = name
       return true
     },
   }
