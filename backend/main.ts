@@ -14,19 +14,24 @@ import { createLibraryService } from './library/library-service.ts'
 import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
+import { createCommandSuggestions } from './terminals/command-suggestions.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
+import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
 /** Every area of the backend. Of two that answer one command the later one holds. */
 function createAreas(backend: Backend): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
+  const terminals = createTerminalsService(backend, ai.terminalListener)
   const areas = [
     createLaterAnswers(),
     createAppService(backend),
     createSettingsService(backend),
     createWorkspaceService(backend),
-    createTerminalsService(backend),
+    terminals,
+    createTunnelsService(backend),
+    createCommandSuggestions(ai.work),
     createAgentsService(backend),
     ai,
     createGitService(backend, {
@@ -48,6 +53,8 @@ function createAreas(backend: Backend): Service[] {
   const around = { work: ai.work, invoke, commentOnTask: tasks.comment, runShell: shell.run }
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
+  Object.assign(handlers, automations.handlers)
+  ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }
 

@@ -43,15 +43,28 @@ interface WindowIdentity {
   windowClass: string
 }
 
+/** What is added to the registry, where Windows looks for who opens `orvo:` links. */
+function registryEntries(command: string[]): string[][] {
+  const scheme = 'HKCU\\Software\\Classes\\orvo'
+  const opener = [...command, '%1'].map(argument => `"${argument}"`).join(' ')
+  return [
+    [scheme, '/ve', '/d', 'URL:Orvo'],
+    [scheme, '/v', 'URL Protocol', '/d', ''],
+    [`${scheme}\\shell\\open\\command`, '/ve', '/d', opener],
+  ]
+}
+
 /** Lets the desktop open `orvo:` links with this installation, and show our windows under our name. */
 export function registerLinkHandler(command: string[], { icon, windowClass }: WindowIdentity): void {
-  if (process.platform !== 'linux') return
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
   const launcher = join(data, 'orvo', 'open-link.sh')
   const identity = [`Icon=${icon}`, `StartupWMClass=${windowClass}`]
   const failed = (error: Error | null) => {
     if (error) console.error('[links] the desktop does not open orvo: links with Orvo:', error.message)
   }
+  if (process.platform === 'win32')
+    for (const entry of registryEntries(command)) execFile('reg', ['add', ...entry, '/f'], failed)
+  if (process.platform !== 'linux') return
   try {
     write(launcher, linkLauncher(command))
     if (write(join(data, 'applications', ENTRY), linkHandlerEntry(['/bin/sh', launcher], identity)))

@@ -118,7 +118,12 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     getHealth: () => health,
     getVersion: ask('app:getVersion'),
     async showNotification(title, body, target, options) {
-      const banner = new Notification(title, { body, requireInteraction: options?.urgency === 'high' })
+      // The page has a sound of its own, and the desktop's would come on top.
+      const banner = new Notification(title, {
+        body,
+        requireInteraction: options?.urgency === 'high',
+        silent: true,
+      })
       banner.addEventListener('click', () => {
         // The page's own way leaves a minimised window where it is.
         transport.send('window:raise')

@@ -4,6 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
+import { newAutomation } from '@shared/automations/new-automation.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { BackendClient } from './backend-client.ts'
 import { removeFolder } from './remove-folder.ts'
 import { startAgentBackend, textOfTurn, ThreadClient } from './thread-client.ts'
@@ -224,6 +227,73 @@ test('an agent is woken by what it waits for, and reaches only threads of its ow
   })
   expect((await two.idle()).turns[2]).toMatchObject({ author: { kind: 'thread', threadId: one.threadId } })
   expect(await backend.invoke('list_monitors', null)).toMatchObject([{ status: 'fired', fires: 1 }])
+})
+
+const wakesIn = (view: AiSessionView) =>
+  view.turns.flatMap(({ author }) => (author?.kind === 'monitor' ? (author.wakes ?? []) : []))
+async function watch(thread: ThreadClient, label: string, source: object): Promise<string> {
+  await thread.send(`use create_monitor ${JSON.stringify({ label, source })}`)
+  return textOfTurn(await thread.idle())
+}
+/** Each with what it was told, by the monitor's name. */
+async function wakesOf(thread: ThreadClient, count: number): Promise<object> {
+  const wakes = wakesIn(await thread.until(view => wakesIn(view).length === count))
+  return Object.fromEntries(wakes.map(({ kind, label, payload }) => [label, { kind, ...payload }]))
+}
+
+test('an agent is woken by what a script prints and by its end, whatever else it looks for', async () => {
+  const lines = `echo ${'a'.repeat(40)}b\nprintf '|\\033[1GListening on 4321\\n'\nsleep 0.4\nexit 3\n`
+  writeFileSync(join(project, 'server.sh'), lines)
+  writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { server: 'sh server.sh' } }))
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const [{ scriptGroups }] = (await backend.invoke('scan_project', { projectId })).projects as [Project]
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  expect(await watch(thread, 'other', { type: 'process', paneKey: 'serve' })).toContain('but: server')
+  await watch(thread, 'endless', { type: 'output', paneKey: 'server', pattern: '(a+)+$' })
+  await watch(thread, 'ready', { type: 'output', paneKey: 'server', pattern: '^listening on \\d+' })
+  await watch(thread, 'end', { type: 'process', paneKey: 'server' })
+
+  const binding = { kind: 'script', scriptId: scriptGroups[0]!.scripts[0]!.id } as const
+  await backend.invoke('ensure_terminal_pane', { request: { paneId: 'p', binding } })
+  await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
+  expect(await wakesOf(thread, 3)).toMatchObject({
+    end: { kind: 'fired', exitCode: 3 },
+    endless: { kind: 'failed' },
+    ready: { kind: 'fired', line: 'Listening on 4321' },
+  })
+})
+
+test('an agent is woken by a task, an automation, and a message to another thread', async () => {
+  const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  const draft = {
+    title: 'Sell pears',
+    body: '',
+    status: 'backlog',
+    size: 'm',
+    parentId: null,
+    attachments: [],
+  }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const automation = { ...newAutomation(projectId), name: 'Deploy', enabled: true }
+  await backend.invoke('add_automation', { automation })
+  const open = () => ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const [thread, other] = [await open(), await open()]
+  await other.send('say hello')
+  await other.idle()
+
+  await watch(thread, 'task', { type: 'task', taskId: 1, to: 'todo' })
+  await watch(thread, 'run', { type: 'automation', automationId: 'deploy' })
+  await watch(thread, 'message', { type: 'threadMessage', threadId: other.threadId })
+  const place = { beforeTaskId: null, afterTaskId: null }
+  await backend.invoke('move_task', { taskId, status: 'todo', ...place })
+  const triggerNodeId = automation.graph.nodes[0]!.id
+  await backend.invoke('fire_automation_trigger', { automationId: automation.id, triggerNodeId, focus: null })
+  await other.send('say more')
+  expect(await wakesOf(thread, 3)).toMatchObject({
+    task: { number: 1, from: 'Backlog', to: 'Todo' },
+    run: { automationId: automation.id, status: expect.stringMatching(/succeeded|failed/) },
+    message: { from: { kind: 'user' }, text: 'say more' },
+  })
 })
 
 test('the person follows and stops what an agent does beside its turn', async () => {

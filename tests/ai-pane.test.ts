@@ -173,6 +173,17 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   expect(errors).toEqual([])
 })
 
+test('what an agent proposes is accepted from the empty prompt', async () => {
+  await prompt().click()
+  const step = { ask: 'Greet?', actions: [{ label: 'Yes', message: 'say hello there' }] }
+  await page.keyboard.insertText(`use suggest_next_step ${JSON.stringify(step)}`)
+  await page.keyboard.press('Enter')
+  await page.getByRole('region', { name: 'Next step' }).waitFor()
+  await prompt().press('ControlOrMeta+Enter')
+  await page.getByText('hello there', { exact: true }).waitFor()
+  expect(errors).toEqual([])
+})
+
 test('the keyboard alone gives a thread to a model of another agent, which goes on with it', async () => {
   await prompt().click()
   await page.keyboard.type('say hello')

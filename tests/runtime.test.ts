@@ -28,6 +28,10 @@ interface Opened {
 }
 
 const icon = readFileSync(join(import.meta.dirname, '..', 'ui', 'public', 'orvo-icon.png'))
+const sound = readFileSync(
+  join(import.meta.dirname, '..', 'ui', 'store', 'inbox', 'notification.mp3'),
+  'base64',
+)
 const scripts: Record<string, string> = {
   '/page.js': `document.body.dataset.bridge = typeof window.host
     new Worker('/worker.js', { type: 'module' }).onmessage = ({ data }) => (document.body.dataset.worker = data)`,
@@ -108,6 +112,7 @@ test.each(['isolated', 'plain'])('the %s form joins page and host', async form =
   expect(
     await page.evaluate(() => fetch('https://orvo-asset.localhost/a%20b').then(answer => answer.text())),
   ).toBe('file /a%20b')
+  await page.evaluate(source => new Audio(source).play(), `data:audio/mpeg;base64,${sound}`)
 })
 
 test('a profile from before the frameless window gets it, and keeps what its pages have stored', async () => {

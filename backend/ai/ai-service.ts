@@ -4,18 +4,23 @@ import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import type { ActivityItem } from '@shared/contract/app.ts'
 import { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { checkBudget } from '../ai-usage/budgets.ts'
 import { describeThread } from '../app/activity.ts'
+import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
+import type { TerminalListener } from '../terminals/terminals-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { AgentCalls } from './agent-calls.ts'
 import { AgentRuns } from './agent-runs.ts'
 import { turnText } from './build-prompt.ts'
 import { createDefinitionHandlers } from './definition-handlers.ts'
+import { MonitorNews } from './monitor-news.ts'
+import { MonitorTargets } from './monitor-targets.ts'
 import { Monitors } from './monitors.ts'
 import { PageSessions } from './page-sessions.ts'
 import { preparePlanContinuation } from './plan-continuation.ts'
@@ -41,6 +46,10 @@ export function createAiService(backend: Backend): Service & {
   work: AgentWork
   endWorktree: AgentRuns['endWorktree']
   archiveThreadsIn: WorkThreads['archiveIn']
+  /** Hears for monitors what happens in terminals. */
+  terminalListener: TerminalListener
+  /** Lets monitors reach what other areas know. */
+  followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
 } {
   const settings = () => readSettings(backend.database.documents)
   const definitions = new AgentDefinitions(() => listProjects(backend.database.documents))
@@ -48,19 +57,21 @@ export function createAiService(backend: Backend): Service & {
   const runs = new AgentRuns(threads, definitions)
   const calls = new AgentCalls(threads, definitions, runs)
   const monitors = new Monitors(backend, (threadId, wake) => wakeThread(threads, threadId, wake))
+  const news = new MonitorNews(monitors, threads)
+  const targets = new MonitorTargets(threads, backend)
   const tools = new ToolServer([
     ...createThreadTools(threads, backend.emit),
     ...createThreadActionTools(threads),
     ...createAgentTools(calls),
     ...createPersonTools(threads, () => settings()),
-    ...createMonitorTools(monitors).map(tool => ({
+    ...createMonitorTools(monitors, targets).map(tool => ({
       ...tool,
       isOffered: () => settings().aiMonitors !== false,
     })),
   ])
   threads.describeTools = threadId => tools.describe(threadId)
   threads.onSummary = summary => {
-    monitors.noteThread(summary)
+    news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
     // Whoever asked is gone with its turn.
     if (!summary.busy) calls.drop(summary.threadId)
@@ -329,6 +340,11 @@ export function createAiService(backend: Backend): Service & {
     work,
     endWorktree: (threadId, end) => runs.endWorktree(threadId, end),
     archiveThreadsIn: folder => work.archiveIn(folder),
+    terminalListener: news,
+    followAround(invoke, listTerminals) {
+      news.follow(backend, invoke)
+      targets.follow(invoke, listTerminals)
+    },
     handlers: {
       ...createDefinitionHandlers(backend, definitions, runs, monitors),
       ...threadHandlers,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AiMonitor, MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
-import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { validateCronExpression } from '@shared/automation-cron.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend } from '../service.ts'
 import { matchesCron } from './cron-times.ts'
 
@@ -43,14 +43,19 @@ function dueTime(source: MonitorSource, now: number): number | undefined {
 /** Conditions that agents set to be woken by. */
 export class Monitors {
   private loaded: Map<string, Stored> | undefined
-  private readonly summaries = new Map<string, AiThreadSummary>()
-  private readonly timer: NodeJS.Timeout
-  private lastMinute = Math.floor(Date.now() / MINUTE_MS)
+  /** Runs while there are any. */
+  private timer: NodeJS.Timeout | undefined
+  private lastMinute = 0
 
   constructor(
     private readonly backend: Backend,
     private readonly wake: (threadId: string, wake: MonitorWake) => void,
   ) {
+    this.follow()
+  }
+  private follow(): void {
+    if (this.timer) return
+    this.lastMinute = Math.floor(Date.now() / MINUTE_MS)
     this.timer = setInterval(() => this.tick(Date.now()), TICK_MS).unref()
   }
   private get all(): Map<string, Stored> {
@@ -60,6 +65,7 @@ export class Monitors {
   }
   close(): void {
     clearInterval(this.timer)
+    this.timer = undefined
   }
 
   list(): AiMonitor[] {
@@ -100,6 +106,7 @@ export class Monitors {
   private put(monitor: Stored): void {
     this.all.set(monitor.id, monitor)
     this.backend.database.documents.put(KIND, monitor.id, monitor)
+    this.follow()
     this.tell()
   }
   private drop(id: string): void {
@@ -112,6 +119,7 @@ export class Monitors {
   }
 
   private tick(now: number): void {
+    if (!this.all.size) return this.close()
     const minute = Math.floor(now / MINUTE_MS)
     const isNewMinute = minute !== this.lastMinute
     this.lastMinute = minute
@@ -161,40 +169,22 @@ export class Monitors {
     this.wake(ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
   }
 
-  /** What a thread's summary tells against the one before. */
-  noteThread(summary: AiThreadSummary): void {
-    const before = this.summaries.get(summary.threadId)
-    this.summaries.set(summary.threadId, summary)
+  /** Wakes those who wait for this: what `tell` answers goes with the wake. */
+  notice(tell: (source: MonitorSource, monitor: AiMonitor) => Record<string, unknown> | null): void {
     for (const monitor of this.active()) {
-      const payload = before && this.fits(monitor.source, before, summary)
-      if (payload) this.fire(monitor, payload, Date.now())
+      try {
+        const payload = tell(monitor.source, monitor)
+        if (payload) this.fire(monitor, payload, Date.now())
+      } catch (error) {
+        this.put({ ...monitor, status: 'failed' })
+        this.tellOwner(monitor, 'failed', { error: toErrorMessage(error) })
+      }
     }
   }
-  private fits(
-    source: MonitorSource,
-    before: AiThreadSummary,
-    now: AiThreadSummary,
-  ): Record<string, unknown> | null {
-    if (!('threadId' in source) || source.threadId !== now.threadId) return null
-    switch (source.type) {
-      case 'threadTurn': {
-        const hasEnded = now.lastTurnCompletedAtMs !== before.lastTurnCompletedAtMs
-        const isWanted = (source.kind === 'failed') === (now.status === 'error')
-        return hasEnded && isWanted ? { lastAssistantText: now.headline, error: now.error } : null
-      }
-      case 'threadStatus': {
-        const isWanted = now.status !== before.status && (!source.to || source.to === now.status)
-        return isWanted ? { from: before.status, to: now.status } : null
-      }
-      case 'threadPending': {
-        const known = new Set(before.pending.map(({ key }) => key))
-        const found = now.pending.find(
-          ({ key, kind }) => !known.has(key) && (source.kind === 'any' || source.kind === kind),
-        )
-        return found ? { kind: found.kind } : null
-      }
-      default:
-        return null
-    }
+  /** Cheap enough to be asked for everything that a terminal prints. */
+  isAwaited(fits: (source: MonitorSource) => boolean): boolean {
+    for (const { source, status } of this.loaded?.values() ?? [])
+      if (status === 'active' && fits(source)) return true
+    return false
   }
 }

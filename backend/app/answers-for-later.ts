@@ -5,8 +5,6 @@ import type { Handlers, Service } from '../service.ts'
  * for itself; then its line goes.
  */
 const ANSWERS: Record<string, unknown> = {
-  // terminals
-  list_cloudflare_tunnels: [],
   // ai, agents
   get_available_agents: { agents: [], registry: { state: 'unavailable' } },
   get_registry_agents: { agents: [], registry: { state: 'unavailable' } },

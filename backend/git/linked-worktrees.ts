@@ -98,7 +98,8 @@ export class LinkedWorktrees {
       displayName: displayName ? displayName + number : null,
       awaitingName: !name,
       threadId,
-      targetBranch: targetBranch ?? null,
+      // What is made here goes back there, unless the person says otherwise.
+      targetBranch: worktree.base,
     }
     this.backend.database.documents.put(KIND, worktree.path, details)
     return this.describe(worktree)

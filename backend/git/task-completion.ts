@@ -7,7 +7,7 @@ import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
-import { OWN_BRANCHES } from './worktrees.ts'
+import { currentBranch, OWN_BRANCHES } from './worktrees.ts'
 import { captureState, mergeWorktree } from './worktree-merge.ts'
 
 const MAX_PATHS = 100
@@ -28,11 +28,6 @@ export interface FinishedWork {
   targetBranch: string | null
   /** Changes in the project's folder that aren't the agents'. */
   othersChanged: boolean
-}
-
-async function currentBranch(cwd: string): Promise<string | null> {
-  const branch = await runGit(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
-  return branch.trim() || null
 }
 interface FolderChanges {
   /** Those of the given files that differ from the last commit. */

@@ -44,6 +44,12 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
   return parseWorktrees(output)
 }
 
+/** Null when a commit is checked out by itself. */
+export async function currentBranch(cwd: string): Promise<string | null> {
+  const branch = await runGit(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
+  return branch.trim() || null
+}
+
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
   return (await runGit(cwd, ['status', '--porcelain', '-z'])) !== ''
 }
@@ -75,18 +81,23 @@ export interface AddWorktree {
   start: string | null
 }
 
-/** Makes a worktree with a branch of its own. */
-export async function addWorktree({ cwd, parent, name, start }: AddWorktree): Promise<Worktree> {
+/** Makes a worktree with a branch of its own; `base` is the branch from which it comes. */
+export async function addWorktree({
+  cwd,
+  parent,
+  name,
+  start,
+}: AddWorktree): Promise<Worktree & { base: string | null }> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
-  const base = start ?? 'HEAD'
-  const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${base}^{commit}`]).catch(() => {
+  const from = start ?? 'HEAD'
+  const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
     throw new GitError(
       start
         ? `There is no branch ${start}.`
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
   })
-  const prefix = await readPrefix(cwd)
+  const [prefix, base] = await Promise.all([readPrefix(cwd), start ?? currentBranch(cwd)])
   const taken = new Set(
     (await runGit(cwd, ['for-each-ref', '--format=%(refname:short)', `refs/heads/${OWN_BRANCHES}`])).split(
       '\n',
@@ -97,8 +108,16 @@ export async function addWorktree({ cwd, parent, name, start }: AddWorktree): Pr
   const path = join(parent, free)
   const branch = OWN_BRANCHES + free
   await mkdir(dirname(path), { recursive: true })
-  await runGit(cwd, ['worktree', 'add', '--no-track', '-b', branch, '--', path, base], { timeoutMs: 600_000 })
-  return { path, branch, head: commit.trim(), dirty: false, prunable: false, folder: join(path, prefix) }
+  await runGit(cwd, ['worktree', 'add', '--no-track', '-b', branch, '--', path, from], { timeoutMs: 600_000 })
+  return {
+    path,
+    branch,
+    base,
+    head: commit.trim(),
+    dirty: false,
+    prunable: false,
+    folder: join(path, prefix),
+  }
 }
 
 export async function findWorktree(cwd: string, path: string): Promise<Worktree> {

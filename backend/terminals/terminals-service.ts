@@ -31,8 +31,16 @@ function signInAgent({ binding }: TerminalSession): string | null {
   return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
 }
 
+/** Somebody who waits for something to happen in a terminal, by its runtime key. */
+export interface TerminalListener {
+  started: (key: string) => void
+  printed: (key: string, bytes: Buffer) => void
+  /** The program has ended, or a command of a shell. */
+  ended: (key: string, exitCode: number | null, stopped: boolean) => void
+}
+
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
-export function createTerminalsService(backend: Backend): Service {
+export function createTerminalsService(backend: Backend, listener?: TerminalListener): Service {
   const sessions = new Map<string, TerminalSession>()
   /** Pane id to runtime key. */
   const panes = new Map<string, string>()
@@ -101,7 +109,10 @@ export function createTerminalsService(backend: Backend): Service {
       { key, binding, cwd },
       {
         output(from, offset, bytes) {
-          if (isKept(from)) records.note(from)
+          if (isKept(from)) {
+            records.note(from)
+            listener?.printed(key, bytes)
+          }
           const wanted = panesOf(key).filter(id => interest.paneIds.has(id) || interest.runtimeKeys.has(key))
           for (const paneId of wanted) paceOf(paneId).push(from, offset, bytes)
         },
@@ -117,6 +128,7 @@ export function createTerminalsService(backend: Backend): Service {
           backend.emit('session:exit', { sessionId: id!, code, success: code === 0 })
         },
         commandExited({ id, exitCode: code }) {
+          listener?.ended(key, code, false)
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },
         shellIntegration({ id }, kind, value) {
@@ -131,6 +143,7 @@ export function createTerminalsService(backend: Backend): Service {
           if (isKept(from) && !(isClosing && from.kind === 'shell')) void records.save(from)
           const agentId = signInAgent(from)
           if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
+          if (!isClosing) listener?.ended(key, from.exitCode, from.status === 'stopped')
         },
       },
     )
@@ -193,6 +206,7 @@ export function createTerminalsService(backend: Backend): Service {
     })
     if (isKept(session)) void records.save(session)
     const { id, status, key, kind } = session
+    listener?.started(key)
     backend.emit('session:registered', { session: { id: id!, status, spec: { key, kind } } })
   }
   async function forEach(

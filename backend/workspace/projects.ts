@@ -39,12 +39,13 @@ export function createProjectService(
   backend.onFocusChange(focused => watch.setActive(focused))
   watch.setActive(backend.focused)
 
+  const tellProblem = (message: string) => backend.emit('scan:problem', { message })
   /** Reads the scripts anew; answers the project if that changed anything. */
-  async function scan(projectId: string): Promise<Project | null> {
+  async function scan(projectId: string, onProblem?: (message: string) => void): Promise<Project | null> {
     const { path, scriptGroups: known } = findProject(documents(), projectId)
     if (!(await isFolder(path)))
       throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
-    const found = await scanScripts(path, projectId, known)
+    const found = await scanScripts(path, projectId, known, onProblem)
     const scanned = backend.database.transaction(() => {
       // The project may have changed, or gone, while its folder was read.
       const project = findProject(documents(), projectId)
@@ -85,7 +86,7 @@ export function createProjectService(
         return data
       },
       async scan_project({ projectId }) {
-        await scan(projectId)
+        await scan(projectId, tellProblem)
         return appData()
       },
       remove_project({ projectId }) {
@@ -99,7 +100,7 @@ export function createProjectService(
       },
       async relocate_project({ projectId, path: given }) {
         const path = await checkProjectFolder(given)
-        const found = await scanScripts(path, projectId)
+        const found = await scanScripts(path, projectId, [], tellProblem)
         backend.database.transaction(() => {
           const other = listProjects(documents()).find(known => known.path === path && known.id !== projectId)
           if (other) throw new Error(`This folder is already the project ${other.name}.`)

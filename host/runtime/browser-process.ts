@@ -14,6 +14,8 @@ const FEATURES = [
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
 ]
 const FEATURES_OFF = [
+  // A process kept ready for the next site, which none of our pages can use: each has a storage of its own.
+  'SpareRendererForSitePerProcess',
   // After a key it would hold back the answer of the program in a terminal until another frame has been drawn.
   'DeferRendererTasksAfterInput',
   // It would ask the person whether our own page may reach this machine.

@@ -15,6 +15,7 @@ export interface DialogRequest {
 interface Tool {
   command: string
   args: string[]
+  env?: Record<string, string>
 }
 
 function zenity({ kind, multiple, defaultPath, filters = [] }: DialogRequest): Tool {
@@ -52,19 +53,35 @@ return answer
 end run`
   return { command: 'osascript', args: ['-e', script, ...(defaultPath ? [defaultPath] : [])] }
 }
-function windowsForms({ kind, multiple }: DialogRequest): Tool {
+/** Paths come by the environment, where nothing in them can be taken for a part of the script. */
+function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }: DialogRequest): Tool {
+  const isFolder = kind === 'folder'
   const dialog = { open: 'OpenFileDialog', folder: 'FolderBrowserDialog', save: 'SaveFileDialog' }[kind]
-  const paths = kind === 'folder' ? '$d.SelectedPath' : '$d.FileNames'
-  const script = `Add-Type -AssemblyName System.Windows.Forms; $d = New-Object System.Windows.Forms.${dialog}; ${
-    multiple && kind === 'open' ? '$d.Multiselect = $true; ' : ''
-  }if ($d.ShowDialog() -eq 'OK') { ${paths} } else { exit 1 }`
-  return { command: 'powershell', args: ['-NoProfile', '-STA', '-Command', script] }
+  const place =
+    '$d.InitialDirectory = Split-Path $env:ORVO_PATH; $d.FileName = Split-Path $env:ORVO_PATH -Leaf'
+  const script = [
+    '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
+    'Add-Type -AssemblyName System.Windows.Forms',
+    `$d = New-Object System.Windows.Forms.${dialog}`,
+    `if ($env:ORVO_PATH) { ${isFolder ? '$d.SelectedPath = $env:ORVO_PATH' : place} }`,
+    isFolder ? '' : '$d.Filter = $env:ORVO_FILTER',
+    kind === 'open' && multiple ? '$d.Multiselect = $true' : '',
+    `if ($d.ShowDialog() -eq 'OK') { ${isFolder ? '$d.SelectedPath' : '$d.FileNames'} } else { exit 1 }`,
+  ]
+  const patterns = filters.map(
+    ({ name, extensions }) => `${name}|${extensions.map(extension => `*.${extension}`).join(';')}`,
+  )
+  return {
+    command: 'powershell',
+    args: ['-NoProfile', '-STA', '-Command', script.filter(Boolean).join('; ')],
+    env: { ORVO_PATH: defaultPath, ORVO_FILTER: patterns.join('|') },
+  }
 }
 
 /** What the person chose, null when they cancelled; undefined when the tool isn't on this machine. */
-function ask({ command, args }: Tool): Promise<string[] | null | undefined> {
+function ask({ command, args, env }: Tool): Promise<string[] | null | undefined> {
   return new Promise(resolve =>
-    execFile(command, args, (error, output) => {
+    execFile(command, args, { env: { ...process.env, ...env } }, (error, output) => {
       if (error?.code === 'ENOENT') resolve(undefined)
       else if (error) resolve(null)
       else resolve(output.split(/\r?\n/).filter(Boolean))

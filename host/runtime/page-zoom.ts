@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
 import { ZOOM_PATH } from './shell-server.ts'
 
@@ -6,6 +7,8 @@ const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.css'
 /** Between two steps the helper stays, so that the second acts at once. */
 const HELPER_REST_MS = 2000
 const PATIENCE_MS = 3000
+/** A busy machine may be too slow once; a browser that can't do it fails each time. */
+const MAX_FAILURES = 2
 
 interface Helper {
   targetId: string
@@ -22,7 +25,8 @@ export class PageZoom {
   private rest: NodeJS.Timeout | undefined
   private wanted = 0
   private running: Promise<void> | null = null
-  private isRefused = false
+  /** In a row. */
+  private failures = 0
 
   constructor(
     private readonly pipe: BrowserPipe,
@@ -40,14 +44,25 @@ export class PageZoom {
     for (let done = 0; done !== this.wanted;) {
       done = this.wanted
       // The profile keeps the zoom, so that a start has nothing to do.
-      if (!this.isRefused && Math.abs((await currentZoom(page)) - done) < 0.005) continue
-      await (this.isRefused ? Promise.reject() : this.apply(done)).catch(async (error?: Error) => {
-        if (error) console.error("[window] the browser can't zoom our pages:", error.message)
-        this.isRefused = true
-        // Measured lengths are wrong then, but what is drawn is as large as wished.
-        const expression = `document.documentElement.style.zoom = ${done}`
-        await page.send('Runtime.evaluate', { expression })
-      })
+      if (!this.failures && Math.abs((await currentZoom(page)) - done) < 0.005) continue
+      const isZoomed = this.failures < MAX_FAILURES && (await this.tryApply(done))
+      if (isZoomed && !this.failures) continue
+      // Measured lengths are wrong without it, but what is drawn is as large as wished.
+      const drawn = isZoomed ? '' : done / (await currentZoom(page))
+      if (isZoomed) this.failures = 0
+      await page.send('Runtime.evaluate', { expression: `document.documentElement.style.zoom = '${drawn}'` })
+    }
+  }
+  private async tryApply(factor: number): Promise<boolean> {
+    try {
+      await this.apply(factor)
+      return true
+    } catch (error) {
+      console.error("[window] the browser can't zoom our pages:", toErrorMessage(error))
+      this.failures++
+      this.viewer = null
+      void this.closeHelper()
+      return false
     }
   }
 
@@ -66,9 +81,9 @@ export class PageZoom {
       expression: `(async () => {
         for (const end = Date.now() + ${PATIENCE_MS}; Date.now() < end;) {
           const tab = (await chrome.tabs.query({})).find(({ url, pendingUrl }) => (url || pendingUrl) === ${JSON.stringify(address)})
-          // While it is still loading, it refuses.
-          const isSet = tab && (await chrome.tabs.setZoom(tab.id, ${factor}).then(() => true, () => false))
-          if (isSet && Math.abs(await chrome.tabs.getZoom(tab.id) - ${factor}) < 0.005) return true
+          // While it is still loading, it refuses; a former helper may be about to go.
+          const zoom = tab && (await chrome.tabs.setZoom(tab.id, ${factor}).then(() => chrome.tabs.getZoom(tab.id)).catch(() => 0))
+          if (zoom && Math.abs(zoom - ${factor}) < 0.005) return true
           await new Promise(next => setTimeout(next, 5))
         }
         return false
@@ -100,8 +115,9 @@ export class PageZoom {
     return { targetId, address }
   }
   private async closeHelper(): Promise<void> {
-    const helper = await this.helper
+    const closing = this.helper
     this.helper = null
+    const helper = await closing?.catch(() => null)
     if (helper) this.pipe.root.post('Target.closeTarget', { targetId: helper.targetId })
   }
 }

@@ -34,6 +34,8 @@ function manifest(): string {
         'clipboard-read',
         'clipboard-write',
         'fullscreen',
+        // Without it no sound or film plays at all.
+        'media-playback-while-not-visible',
       ].map(name => [name, own]),
     ),
   })

@@ -1,3 +1,5 @@
+import { isPlainRecord, trimmedOrAbsent } from '../value-coercers.ts'
+
 // Conditions that wake a thread.
 
 /** What a monitor watches. */
@@ -39,4 +41,52 @@ export interface MonitorWake {
   fires?: number
   maxFires?: number
   expiresAtMs?: number
+}
+
+const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
+
+/** A source as an agent wrote it; null for one that says too little. */
+export function normalizeMonitorSource(value: unknown): MonitorSource | null {
+  if (!isPlainRecord(value)) return null
+  const text = (key: string) => {
+    const field = value[key]
+    return typeof field === 'number' ? String(field) : (trimmedOrAbsent(field) ?? '')
+  }
+  const orNull = (key: string) => text(key) || null
+  const { type } = value
+  const [threadId, paneKey, projectId, kind] = ['threadId', 'paneKey', 'projectId', 'kind'].map(text) as [
+    string,
+    string,
+    string,
+    string,
+  ]
+  switch (type) {
+    case 'time':
+      return {
+        type,
+        atMs: finite(value.atMs),
+        delayMs: finite(value.delayMs),
+        cron: text('cron') || undefined,
+      }
+    case 'threadTurn':
+      return threadId ? { type, threadId, kind: kind === 'failed' ? kind : 'finished' } : null
+    case 'threadStatus':
+      return threadId ? { type, threadId, to: orNull('to') } : null
+    case 'threadPending':
+      return threadId ? { type, threadId, kind: kind || 'any' } : null
+    case 'threadMessage':
+      return threadId ? { type, threadId } : null
+    case 'automation':
+      return { type, automationId: orNull('automationId'), kind }
+    case 'process':
+      return paneKey ? { type, paneKey, kind, exitCode: finite(value.exitCode) } : null
+    case 'output':
+      return paneKey ? { type, paneKey, pattern: text('pattern') } : null
+    case 'task':
+      return { type, taskId: orNull('taskId'), projectId: orNull('projectId'), kind, to: orNull('to') }
+    case 'pullRequest':
+      return projectId ? { type, projectId, number: finite(value.number), kind } : null
+    default:
+      return null
+  }
 }

@@ -13,7 +13,7 @@ export function looksLikePlanApproval({ toolTitle, toolKind, toolContent, option
     isPlan &&
     options.some(
       ({ kind: answer, title }) =>
-        /^(allow|reject)/i.test(answer) || /\b(yes|no|proceed|keep planning)\b/i.test(title),
+        /^(allow|reject)/i.test(answer) || /yes|no|proceed|keep planning/i.test(title),
     )
   )
 }

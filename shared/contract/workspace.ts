@@ -240,6 +240,8 @@ export interface WorkspaceEvents {
   /** The ids of the projects whose folders are missing. */
   'projects:folders': string[]
   'scan:completed': { project: Project }
+  /** What a scan that the person asked for had to leave out. */
+  'scan:problem': { message: string }
   'project-logo:changed': null
   'onboarding:candidate-tooling': { scanId: string; path: string; tooling: ProjectCandidateTooling[] }
   'onboarding:candidate-logo': {

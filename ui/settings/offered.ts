@@ -23,20 +23,15 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['terminal.block-terminal', 'terminal.fold-live-line'],
     scopes: ['terminalPrompt'],
   },
-  tunnels: { settings: ['terminal.cloudflared-path', 'terminal.tunnel-grace-period'] },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
   notifications: { pages: ['notifications'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  quickAiPrompt: { scopes: ['quickAiPrompt'] },
-  terminalAi: {
-    settings: ['default-models.task-ai-completion', 'default-models.task-terminal-command-suggestion'],
-  },
+  terminalCompletion: { settings: ['default-models.task-ai-completion'] },
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
   reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
   agents: { pages: ['agents', 'skills-mcp'] },
-  monitors: { pages: ['monitors'] },
   browser: { pages: ['browser'] },
   pullRequests: {
     settings: [

@@ -1,39 +1,35 @@
-import type { MonitorSource } from '@shared/ai/monitors.ts'
+import { type MonitorSource, normalizeMonitorSource } from '@shared/ai/monitors.ts'
+import type { MonitorTargets } from '../monitor-targets.ts'
 import type { Monitors } from '../monitors.ts'
 import type { AgentTool } from './tool-server.ts'
 
 const MINUTE_MS = 60_000
-const SOURCES = `One of: {"type":"time","delayMs":…} or "atMs" or "cron"; {"type":"threadTurn","threadId":…,"kind":"finished"|"failed"}; \
-{"type":"threadStatus","threadId":…,"to":status|null}; {"type":"threadPending","threadId":…,"kind":"any"|"permission"|"question"|"plan"}.`
+const SOURCES = `One of:
+{"type":"time","delayMs":…} or "atMs" or "cron";
+{"type":"threadTurn","threadId":…,"kind":"finished"|"failed"};
+{"type":"threadStatus","threadId":…,"to":status|null};
+{"type":"threadPending","threadId":…,"kind":"any"|"permission"|"question"|"plan"};
+{"type":"threadMessage","threadId":…};
+{"type":"process","paneKey":…,"kind":"exited"|"failed"|"started","exitCode"?:…} for a script of this project or a terminal in your folder, by its name;
+{"type":"output","paneKey":…,"pattern":regular expression} for a line that it prints from now on;
+{"type":"task","taskId":number|null,"kind":"statusChanged"|"comment","to"?:status};
+{"type":"automation","automationId":name,"kind":"started"|"finished"|"failed"}.`
 
 const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
 function readSource(value: unknown): MonitorSource {
-  const { type, threadId, kind, to, ...time } = (value ?? {}) as Record<string, unknown>
-  if (type === 'time') {
-    const cron = typeof time.cron === 'string' && time.cron.trim() ? { cron: time.cron.trim() } : {}
-    const [atMs, delayMs] = [finite(time.atMs), finite(time.delayMs)]
-    return {
-      type,
-      ...cron,
-      ...(atMs !== undefined && { atMs }),
-      ...(delayMs !== undefined && { delayMs: Math.max(1000, delayMs) }),
-    }
-  }
-  if (typeof threadId === 'string' && threadId) {
-    if (type === 'threadTurn') return { type, threadId, kind: kind === 'failed' ? kind : 'finished' }
-    if (type === 'threadStatus') return { type, threadId, to: typeof to === 'string' && to ? to : null }
-    if (type === 'threadPending') return { type, threadId, kind: typeof kind === 'string' ? kind : 'any' }
-  }
-  throw new Error(`Orvo can't watch this. ${SOURCES}`)
+  const source = normalizeMonitorSource(value)
+  if (!source) throw new Error(`Orvo can't watch this. ${SOURCES}`)
+  if (source.type !== 'time' || source.delayMs === undefined) return source
+  return { ...source, delayMs: Math.max(1000, source.delayMs) }
 }
 
 /** Lets an agent ask to be woken later, in place of waiting. */
-export function createMonitorTools(monitors: Monitors): AgentTool[] {
+export function createMonitorTools(monitors: Monitors, targets: MonitorTargets): AgentTool[] {
   return [
     {
       name: 'create_monitor',
       description:
-        'Wakes you with a new message in this thread at a time, or when something happens to another thread. End your turn after it; never wait in a loop.',
+        'Wakes you with a new message in this thread at a time, or when something happens to another thread, a script, a terminal, a task or an automation. End your turn after it; never wait in a loop.',
       properties: {
         label: { type: 'string', description: 'What you wait for, in a few words.' },
         source: { type: 'object', description: SOURCES },
@@ -44,11 +40,12 @@ export function createMonitorTools(monitors: Monitors): AgentTool[] {
         wakeOnExpiry: { type: 'boolean' },
       },
       required: ['label', 'source'],
-      run(callerId, args) {
+      async run(callerId, args) {
+        const source = await targets.find(callerId, readSource(args.source))
         const [maxFires, minutes] = [finite(args.maxFires), finite(args.expiresInMinutes)]
         return monitors.create(callerId, {
           label: String(args.label),
-          source: readSource(args.source),
+          source,
           condition: typeof args.condition === 'string' ? args.condition : null,
           repeat: args.recurring
             ? { type: 'recurring', ...(maxFires !== undefined && { maxFires }) }

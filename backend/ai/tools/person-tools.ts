@@ -17,7 +17,8 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value.trim().sli
 function readAction(value: unknown): NonNullable<AiNextStep['actions']> {
   const { action, label, message } = (value ?? {}) as Record<string, unknown>
   const known = WORKTREE_ACTIONS.find(name => name === action)
-  if (!textOf(label)) return []
+  // A button that does something else than its agent meant is worse than none.
+  if (!textOf(label) || (textOf(action) && !known)) return []
   return [
     {
       label: textOf(label),

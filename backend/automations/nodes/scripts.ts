@@ -1,7 +1,7 @@
-import { stripVTControlCharacters } from 'node:util'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createCustomScriptBinding, createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { plainOutput } from '../../terminals/plain-output.ts'
 import {
   describeExit,
   keep,
@@ -12,14 +12,10 @@ import {
 } from '../run-context.ts'
 
 const MAX_LOG = 100_000
-const REWRITTEN = new RegExp(`[^\\n]*(?:\\r(?=[^\\n])|\\u001b\\[(?:1?G|2K))`, 'g')
 
-/** What a terminal shows, without colours and the like. */
 async function readLog({ invoke }: NodeContext, key: string): Promise<string> {
   const { seedBase64 } = await invoke('read_terminal_log', { key })
-  const text = Buffer.from(seedBase64, 'base64').toString().replaceAll(/\r+\n/g, '\n')
-  // A line that is written anew, as by a spinner, shows what was written last.
-  return stripVTControlCharacters(text.replaceAll(REWRITTEN, '')).slice(-MAX_LOG)
+  return plainOutput(Buffer.from(seedBase64, 'base64').toString()).slice(-MAX_LOG)
 }
 
 /** Settles when a session has ended; it may have done so before anybody asks. */

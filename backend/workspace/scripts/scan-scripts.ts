@@ -30,7 +30,7 @@ const SOURCES: readonly ScriptSource[] = [
   composeScripts,
 ]
 /** Nothing that people or their tools write as a list of scripts is larger. */
-const MAX_FILE_BYTES = 64 * 1024 * 1024
+const MAX_FILE_MB = 64
 
 const fits = (file: string | RegExp, name: string) =>
   typeof file === 'string' ? file === name : file.test(name)
@@ -45,6 +45,7 @@ async function readGroup(
   folder: SourceFolder,
   projectId: string,
   known: readonly ScriptGroup[],
+  onProblem: (message: string) => void,
 ): Promise<ScriptGroup | null> {
   const names = [...folder.names].toSorted()
   const file = source.files.flatMap(wanted => names.find(name => fits(wanted, name)) ?? [])[0]
@@ -52,7 +53,10 @@ async function readGroup(
   const sourcePath = join(folder.path, file)
   const id = `${projectId}:${source.type}:${folder.relative}`
   try {
-    if ((await stat(sourcePath)).size > MAX_FILE_BYTES) return null
+    if ((await stat(sourcePath)).size > MAX_FILE_MB * 1024 * 1024) {
+      onProblem(`${sourcePath} is larger than ${MAX_FILE_MB} MB, so its scripts are not listed.`)
+      return null
+    }
     const text = (await readFile(sourcePath, 'utf8')).replace(/^\uFEFF/, '')
     const found = await source.read(text, folder)
     if (!found?.scripts.length) return null
@@ -88,10 +92,13 @@ export async function scanScripts(
   root: string,
   projectId: string,
   known: readonly ScriptGroup[] = [],
+  onProblem: (message: string) => void = () => {},
 ): Promise<ScriptGroup[]> {
   const groups: ScriptGroup[] = []
   for (const folder of await findSourceFolders(root, isScriptSourceFile)) {
-    const found = await Promise.all(SOURCES.map(source => readGroup(source, folder, projectId, known)))
+    const found = await Promise.all(
+      SOURCES.map(source => readGroup(source, folder, projectId, known, onProblem)),
+    )
     groups.push(...found.filter(group => group !== null))
   }
   return groups

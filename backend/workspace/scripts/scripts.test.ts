@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -160,6 +160,16 @@ test('finds the packages of a workspace, skips what is installed, and outlives b
   mkdirSync(join(root, '.git'), { recursive: true })
   const [own] = await scanScripts(join(root, 'packages', 'a'), 'p2')
   expect(own).toMatchObject({ packageManager: 'pnpm', scripts: [{ command: 'pnpm run test' }] })
+})
+
+test('tells of a file that is too large to be read', async () => {
+  const file = join(root, 'huge', 'package.json')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, '{"scripts":{"dev":"vite"}}')
+  truncateSync(file, 65 * 1024 * 1024)
+  const problems: string[] = []
+  expect(await scanScripts(dirname(file), 'p1', [], text => problems.push(text))).toEqual([])
+  expect(problems).toEqual([`${file} is larger than 64 MB, so its scripts are not listed.`])
 })
 
 test('says that the folder is gone instead of finding nothing', async () => {

@@ -14,7 +14,7 @@ export function attachmentPreviewUrl({
 }: AiAttachment): string | null {
   if (previewUrl) return previewUrl
   // Browsers play it under this name alone.
-  const type = mimeType === 'video/quicktime' ? 'video/mp4' : mimeType
+  const type = mimeType.toLowerCase() === 'video/quicktime' ? 'video/mp4' : mimeType
   if (dataBase64) return `data:${type};base64,${dataBase64}`
   return path ? getActivePlatformAdapter().paths.convertFileSrc(path) : null
 }

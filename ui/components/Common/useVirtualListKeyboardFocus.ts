@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, readonly, type Ref, ref } from 'vue'
-import { rovingIndexForKey } from './roving-index.ts'
+import { rovingIndexForKey } from '@/model/app/roving-index.ts'
 
 /** A row that is far away is only built once the list has scrolled there. */
 const MOST_FRAMES = 10

@@ -13,6 +13,8 @@ export interface VirtualRow<T> {
 export interface VirtualRows<T> {
   visible: ComputedRef<VirtualRow<T>[]>
   height: ComputedRef<number>
+  /** Of the list on screen; 0 while it isn't. */
+  viewHeight: Readonly<Ref<number>>
   scrollTop: Ref<number>
   /** The row at this distance from the top of the first; one more than the last when it lies below them. */
   indexAt: (offset: number) => number
@@ -45,6 +47,7 @@ export function useVirtualRows<T>(
     return low
   }
   return {
+    viewHeight,
     scrollTop,
     indexAt,
     topOf: index => tops.value[index]!,

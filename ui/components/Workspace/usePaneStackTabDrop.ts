@@ -1,5 +1,5 @@
 import type { LayoutStack } from '@shared/workspace/layout-types.ts'
-import { findLeaf, shownPane } from '@shared/workspace/layout-tree.ts'
+import { shownPane } from '@shared/workspace/layout-tree.ts'
 import { type Ref, ref, shallowRef, watch } from 'vue'
 import { markDropEffect, workspaceDrag } from '@/store/workspace/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -49,9 +49,7 @@ export function usePaneStackTabDrop(target: () => { tabId: string; stack: Layout
         tabId,
         beforePaneId ? { ...place, beforeTabId: beforePaneId } : place,
       )
-    } else if (findLeaf(store.activeTab.value?.root ?? null, drag.paneId))
-      store.reorderStackTab(tabId, drag.paneId, stack.id, beforePaneId)
-    else store.movePaneOnTab(tabId, drag.paneId, stack.id, 'header')
+    } else store.reorderStackTab(tabId, drag.paneId, stack.id, beforePaneId)
   }
 
   return {

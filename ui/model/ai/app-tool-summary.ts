@@ -1,6 +1,7 @@
+import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
 import { formatDateTime, formatDuration } from '../app/formats.ts'
 import { appToolVerbs } from './app-tool-labels.ts'
-import { monitorSourceLabel, normalizeMonitorSource } from './monitor-sources.ts'
+import { monitorSourceLabel } from './monitor-sources.ts'
 import { appToolRefs, type ToolRef } from './tool-refs.ts'
 import { type Fields, isRecord, textOf, toolCallArguments, unwrapToolOutput } from './tool-values.ts'
 

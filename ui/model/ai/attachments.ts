@@ -29,7 +29,7 @@ const KINDS: Record<Exclude<AttachmentKind, 'file'>, readonly string[]> = {
   video: ['mp4', 'mov', 'webm', 'mkv', 'avi'],
   audio: ['mp3', 'wav', 'm4a', 'ogg', 'oga', 'flac', 'aac', 'opus'],
 }
-const extensionOf = (name: string) => name.split('.').at(-1)!.toLowerCase()
+const extensionOf = (name: string) => (/\.([^.]*)$/.exec(name)?.[1] ?? '').toLowerCase()
 
 export function attachmentKindOf({ type, name }: Pick<File, 'type' | 'name'>): AttachmentKind {
   const kinds = ['image', 'video', 'audio'] as const

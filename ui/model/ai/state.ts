@@ -1,5 +1,5 @@
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
-import type { AiSessionHistoryEntry, AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { PageAiSession } from './page-session.ts'
 import { type AiRailState, defaultAiRailState } from './rail-state.ts'
 
@@ -9,7 +9,6 @@ export interface AiAreaState {
   aiSessions: Record<string, PageAiSession>
   /** Every thread, by its id. */
   aiThreadSummaries: Record<string, AiThreadSummary>
-  aiSessionHistory: AiSessionHistoryEntry[]
   /** What each agent was last heard to offer, by its id. */
   agentConfigOptions: Record<string, AgentConfigOption[]>
   agentAvailableCommands: Record<string, AvailableCommand[]>
@@ -25,7 +24,6 @@ export function defaultAiAreaState(
   return {
     aiSessions: {},
     aiThreadSummaries: {},
-    aiSessionHistory: [],
     ...known,
     agentProbing: {},
     agentProbeErrors: {},

@@ -38,12 +38,11 @@ export function formatShortAge(isoTime: string, now: number): string {
   return days < 30 ? `${days}d` : new Date(time).toLocaleDateString()
 }
 
-/** A thread as lists know it; the newest news first. */
+/** What is needed to list and open a thread; null when it was deleted. */
 export function resolveAiThreadEntry(
-  state: Pick<AiAreaState, 'aiThreadSummaries' | 'aiSessionHistory'>,
+  { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,
   threadId: string,
 ): AiSessionHistoryEntry | null {
-  const summary = state.aiThreadSummaries[threadId]
-  if (summary) return threadSummaryToHistoryEntry(summary)
-  return state.aiSessionHistory.find(({ id }) => id === threadId) ?? null
+  const summary = aiThreadSummaries[threadId]
+  return summary ? threadSummaryToHistoryEntry(summary) : null
 }

@@ -1,10 +1,10 @@
 import type { AiSessionHistoryEntry, AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { findWorktreeOfPath } from '../git/worktree-of-path.ts'
 
 // What the card of a thread tells of the place where it works and of its task.
-
-const plainPath = (path: string) => path.replace(/[/\\]+$/, '')
 
 export interface ThreadWorkspaceInfo {
   projectId: string
@@ -37,7 +37,10 @@ export function threadWorkspaceInfo(
 ): ThreadWorkspaceInfo | null {
   const project = context.getProjectForCwd(projectRootPath ?? cwd)
   if (!project) return null
-  const isWorktree = !!projectRootPath && plainPath(cwd) !== plainPath(projectRootPath)
+  const known = context.linkedWorktrees[project.id]
+  const worktree = findWorktreeOfPath(known, cwd)
+  // A folder of the project's own checkout is no worktree.
+  const isWorktree = !!worktree || (!!projectRootPath && !isPathInside(cwd, projectRootPath))
   const base = { projectId: project.id, projectName: project.name, isWorktree }
   if (!isWorktree) {
     const {
@@ -48,8 +51,6 @@ export function threadWorkspaceInfo(
     } = context.checkoutOf(project.id) ?? { branch: null }
     return { ...base, branch, dirty, ahead, behind, targetBranch: null, worktreeMissing: false }
   }
-  const known = context.linkedWorktrees[project.id]
-  const worktree = known?.find(({ path }) => plainPath(path) === plainPath(cwd))
   return {
     ...base,
     branch: worktree?.branch ?? null,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { classifyToolCall, isBrowserToolCall } from './tool-classification.ts'
-import { normalizeMonitorSource } from './monitor-sources.ts'
+import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
 
 const call = (name: string, args: object = {}, more: object = {}) =>
   classifyToolCall({ name, input: JSON.stringify(args), output: null, ...more })

@@ -1,4 +1,5 @@
-import { monitorSourceRefs, normalizeMonitorSource } from './monitor-sources.ts'
+import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
+import { monitorSourceRefs } from './monitor-sources.ts'
 import { type Fields, isRecord, textOf, unwrapToolOutput } from './tool-values.ts'
 
 /** Something of the application that a tool call names. */

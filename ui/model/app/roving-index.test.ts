@@ -20,10 +20,9 @@ test.each([
   ['PageUp', 3, { pageSize: 10 }, 0],
   ['x', 3, {}, null],
 ])('%s at %i with %j leads to %s', (key, index, options, expected) => {
-  const all = { orientation: 'vertical' as const, wrap: false, ...options }
-  expect(rovingIndexForKey(press(key), index, 5, all)).toBe(expected)
-  expect(rovingIndexForKey(press(key, { ctrlKey: true }), index, 5, all)).toBeNull()
-  expect(rovingIndexForKey(press(key), 0, 0, all)).toBeNull()
+  expect(rovingIndexForKey(press(key), index, 5, options)).toBe(expected)
+  expect(rovingIndexForKey(press(key, { ctrlKey: true }), index, 5, options)).toBeNull()
+  expect(rovingIndexForKey(press(key), 0, 0, options)).toBeNull()
 })
 
 test('up and down lead to the nearest cell of the next row, a short one too', () => {

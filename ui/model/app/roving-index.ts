@@ -1,7 +1,7 @@
 export interface RovingOptions {
-  orientation: 'vertical' | 'horizontal'
+  orientation?: 'vertical' | 'horizontal'
   /** From the last to the first and back. */
-  wrap: boolean
+  wrap?: boolean
   /** Without it, Page Up and Page Down mean nothing. */
   pageSize?: number
 }
@@ -15,7 +15,7 @@ export function rovingIndexForKey(
   event: Key,
   index: number,
   count: number,
-  { orientation, pageSize, wrap }: RovingOptions,
+  { orientation = 'vertical', pageSize, wrap = false }: RovingOptions = {},
 ): number | null {
   if (!count || hasModifier(event)) return null
   const step = { vertical: ['ArrowUp', 'ArrowDown'], horizontal: ['ArrowLeft', 'ArrowRight'] }[orientation]

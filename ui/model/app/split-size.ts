@@ -15,7 +15,7 @@ export function clampSplitSizeToLimits(size: number, min: number, max?: number):
   return Math.min(max === undefined ? Infinity : Math.max(low, max), Math.max(low, size))
 }
 export function clampSplitSize(size: number, { unit, axis, divider, min, max }: SplitMetrics): number {
-  const most = unit === '%' ? 100 : axis > 0 ? axis - divider : Infinity
+  const most = unit === '%' ? 100 : axis > 0 ? Math.max(0, axis - divider) : Infinity
   return Math.min(most, clampSplitSizeToLimits(size, min, max))
 }
 export function splitSizeToPx(size: number, { unit, axis }: Pick<SplitMetrics, 'unit' | 'axis'>): number {

@@ -1,8 +1,6 @@
 const THRESHOLD = 8000
 const HEAD = 6000
 const TAIL = 2000
-/** How much captured text one prompt carries at most. */
-export const PROMPT_CONTEXT_LIMIT = 24_000
 
 /** A long text with its middle left out; a character outside the basic plane counts once and stays whole. */
 export function elideLongText(text: string): {

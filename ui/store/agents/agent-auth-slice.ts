@@ -4,6 +4,7 @@ import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
+import { onAppStateReset } from '../app/state-reset.ts'
 
 const STALE_MS = 600_000
 
@@ -26,7 +27,10 @@ export function createAgentAuthSlice(state: AppState): AgentAuthSlice {
   const running = shallowReactive(new Map<string, Promise<AgentAuthProbe>>())
   /** When each agent's status last changed: what was asked for before is old. */
   const versions = new Map<string, number>()
-  let changes = 0
+  let [changes, loads] = [0, 0]
+  onAppStateReset(state, () => [probes, running, versions].forEach(known => known.clear()), {
+    detached: true,
+  })
 
   function holdProbe(agentId: string, probe: AgentAuthProbe): void {
     if (probe.probedAtMs >= (probes.get(agentId)?.probedAtMs ?? 0)) probes.set(agentId, probe)
@@ -52,10 +56,10 @@ export function createAgentAuthSlice(state: AppState): AgentAuthSlice {
   return {
     async loadAgentAuthStatuses() {
       const isCurrent = createStaleResultGuard(state)
-      const before = changes
+      const [load, before] = [++loads, changes]
       try {
         const loaded = await invokeBackend('get_agent_auth_statuses')
-        if (!isCurrent()) return
+        if (!isCurrent() || load !== loads) return
         const merged = { ...loaded }
         for (const [id, status] of Object.entries(state.agentAuthStatuses))
           if ((versions.get(id) ?? 0) > before || status.updatedAtMs > (loaded[id]?.updatedAtMs ?? Infinity))
@@ -72,7 +76,7 @@ export function createAgentAuthSlice(state: AppState): AgentAuthSlice {
         return Promise.reject(new Error('Agent auth probing requires an active desktop client'))
       const known = running.get(agentId)
       if (known) return known
-      const run = probe(agentId).finally(() => running.delete(agentId))
+      const run = probe(agentId).finally(() => running.get(agentId) === run && running.delete(agentId))
       running.set(agentId, run)
       return run
     },

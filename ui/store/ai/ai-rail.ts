@@ -104,6 +104,12 @@ export function createAiRail(
   )
 
   const railComposerPrefill = shallowRef<RailPrefill | null>(null)
+  // It was meant for a thread about the project that was open then.
+  watch(
+    () => state.projectSpaces.active,
+    () => (railComposerPrefill.value = null),
+    { flush: 'sync' },
+  )
   return {
     ...createRailThreadCreation(state, store, openRailThread),
     openRailThread,

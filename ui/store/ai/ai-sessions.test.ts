@@ -159,3 +159,38 @@ test('a setting that the agent takes only later stands as it is until then', asy
   await store.applyAiSessionSettings(KEY, { model: 'large' })
   expect(session()).toMatchObject({ model: 'small', pendingSettings })
 })
+
+test('a file that waits with the prompt stays the same one while the agent works', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const file = { kind: 'image', name: 'a.png', mimeType: 'image/png', size: 3, path: null } as const
+  const added = { ...file, id: 'att-1', previewUrl: 'blob:a', dataBase64: 'AAAA' }
+  backend.answers.update_ai_session_composer = () => null
+  store.updateAiSessionComposer(KEY, { attachments: [added] })
+  const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+  const kept = { text: '', document: null, attachments: [{ ...file, path: '/kept/a.png', dataBase64: null }] }
+  backend.emit('ai-session-view:patch', {
+    ...patch,
+    ops: [{ kind: 'setFields', fields: { composer: kept } }],
+  })
+  const [shown] = session().pendingAttachments
+  expect(shown).toMatchObject({ id: 'att-1', previewUrl: 'blob:a', path: '/kept/a.png' })
+  const next = { ...patch, baseRevision: 2, revision: 3 }
+  backend.emit('ai-session-view:patch', { ...next, ops: [{ kind: 'appendStreaming', text: 'more' }] })
+  expect(session().pendingAttachments[0]).toBe(shown)
+})
+
+test('a thread that did not come is asked for again by the next prompt, which says why when it fails', async () => {
+  backend.answers.ensure_ai_session_view = () => {
+    throw new Error('Timed out loading this conversation.')
+  }
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => session().errorRecovery).toBe('ensure')
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(false)
+  expect(session()).toMatchObject({ error: 'Timed out loading this conversation.', turns: [] })
+  backend.answers.ensure_ai_session_view = () => viewOf()
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(true)
+  expect(sentPrompts()).toMatchObject([{ prompt: 'hello' }])
+  expect(session().error).toBeNull()
+  expect(backend.countCalls('create_ai_session')).toBe(0)
+})

@@ -60,6 +60,8 @@ export async function clipboardImageToPng({ width, height, rgba }: PixelImage): 
   const context = canvas.getContext('2d')
   if (!context) throw new Error('Failed to acquire 2D canvas context')
   context.putImageData(new ImageData(new Uint8ClampedArray(rgba), width, height), 0, 0)
-  const blob = await canvas.convertToBlob({ type: 'image/png' })
+  const blob = await canvas.convertToBlob({ type: 'image/png' }).catch(cause => {
+    throw new Error('Failed to encode clipboard image as PNG', { cause })
+  })
   return new File([blob], pastedFileName('image'), { type: 'image/png' })
 }

@@ -34,6 +34,7 @@ export function createThreadOpener(
     | 'getProjectForCwd'
     | 'openPane'
     | 'refreshProjectEnvs'
+    | 'getActiveEnvId'
     | 'setActiveEnv'
   >,
 ): ThreadOpener {
@@ -75,7 +76,8 @@ export function createThreadOpener(
       if (!opened) return null
       const { tabId, paneId } = opened
       // What is opened beside the thread belongs where it works.
-      if (env && opened.created) store.setActiveEnv(tabId, env.projectId, env.envId)
+      if (env && opened.created && store.getActiveEnvId(tabId, env.projectId) !== env.envId)
+        store.setActiveEnv(tabId, env.projectId, env.envId)
       return { tabId, paneId }
     },
   }

@@ -11,6 +11,7 @@ import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { backendStatusOf, type OptimisticSubmittedTurn } from '@/model/ai/optimistic-turn.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
 import { pushPromptHistory } from './ai-storage.ts'
@@ -96,6 +97,20 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     const { threadId } = held
     await arriving.catch(() => {})
     return state.aiSessions[key] ?? Object.values(state.aiSessions).find(other => other.threadId === threadId)
+  }
+
+  /**
+   * Asks once more for a thread that didn't come. An agent of the page's own would answer as well, but what it says is
+   * gone with the page.
+   */
+  async function bringThread(key: string, session: PageAiSession): Promise<PageAiSession | null> {
+    try {
+      const view = await ai.ensureBackendSessionView(key, session)
+      return state.aiSessions[view ? aiThreadSessionKey(view.threadId) : key] ?? null
+    } catch (error) {
+      ai.markRecoveryFailed(key, error)
+      return null
+    }
   }
 
   /** The fields that both an immediate prompt and one that joins a running turn have. */
@@ -321,9 +336,13 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       return true
     }
     if (session.status === 'awaiting-input' || session.status === 'authenticating') return false
-    if (!ai.ensureWorktreeTarget(sessionKeyOf(state, session), session)) return false
-    if (!isAiSessionView(session)) await compactContextIfNeeded(session)
-    return submitPromptNow(session, prompt, attachments, { ...options, interactive: true })
+    const place = sessionKeyOf(state, session)
+    if (!ai.ensureWorktreeTarget(place, session)) return false
+    const isMissing = !isAiSessionView(session) && session.purpose === 'default'
+    const target = isMissing ? await bringThread(place, session) : session
+    if (!target) return false
+    if (!isAiSessionView(target)) await compactContextIfNeeded(target)
+    return submitPromptNow(target, prompt, attachments, { ...options, interactive: true })
   }
 
   return {

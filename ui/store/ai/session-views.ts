@@ -1,4 +1,5 @@
 import { isSessionBusy } from '@shared/ai/session-status.ts'
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { type AiViewPatch, applyPatchToView, shouldReplaceSessionView } from '@shared/ai/view-patches.ts'
 import { toErrorMessage } from '@shared/errors.ts'
@@ -42,15 +43,24 @@ export interface SessionViews {
   watchAiSessionStaleness: (key: string) => () => void
 }
 
+/** The files of a thread's composer; those that the page shows already stay the same ones. */
+function composerFiles(held: PageAiSession | undefined, view: AiSessionView): AiAttachment[] {
+  const files = view.composer?.attachments ?? []
+  if (!files.length || held?.composer === view.composer) return view.pendingAttachments
+  const shown = [...(held?.pendingAttachments ?? [])]
+  return files.map(file => {
+    // The backend may have put it elsewhere meanwhile.
+    const place = shown.findIndex(
+      ({ name, size, mimeType }) => name === file.name && size === file.size && mimeType === file.mimeType,
+    )
+    const [known] = place < 0 ? [] : shown.splice(place, 1)
+    return { ...file, id: known?.id ?? newAttachmentId(), previewUrl: known?.previewUrl ?? null }
+  })
+}
+
 /** What a new view must not take from the person. */
 function carryPageFields(held: PageAiSession | undefined, view: AiSessionView): HeldSessionView {
-  const { attachments } = view.composer ?? { attachments: [] }
-  const next: HeldSessionView = {
-    ...view,
-    ...(attachments.length && {
-      pendingAttachments: attachments.map(file => ({ id: newAttachmentId(), previewUrl: null, ...file })),
-    }),
-  }
+  const next: HeldSessionView = { ...view, pendingAttachments: composerFiles(held, view) }
   if (held) {
     const isRecoveredPlan =
       view.status === 'awaiting-input' &&

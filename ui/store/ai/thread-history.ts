@@ -2,6 +2,7 @@ import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared
 import type { Project } from '@shared/contract/workspace.ts'
 import { computed } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { mergeOrder } from '@/model/app/lists.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/thread-entries.ts'
 import {
@@ -52,8 +53,6 @@ export function createThreadHistory(
       if (archived) session.unreadBadge = null
       else if (isAsking) session.unreadBadge = 'question'
     }
-    const entry = state.aiSessionHistory.find(({ id }) => id === threadId)
-    if (entry) entry.archived = archived
   }
 
   async function archiveAll(threadIds: readonly string[], from: string): Promise<void> {
@@ -71,6 +70,7 @@ export function createThreadHistory(
     showUndoToast({
       title: isOne ? 'Thread archived' : 'Threads archived',
       description: `${isOne ? '1 thread' : `${archived.length} threads`} archived from ${from}.`,
+      icon: 'lucide:archive',
       async undo() {
         for (const id of archived) await archive(id, false)
         reopen()
@@ -111,8 +111,11 @@ export function createThreadHistory(
     },
     getArchivedAiSessionHistoryGroupedByProject() {
       const groups = archivedByProject.value
-      return [...state.data.projects, null].flatMap(project => {
-        const entries = groups.get(project?.id ?? null)
+      const { explorer, data } = state
+      const ids = data.projects.map(({ id }) => id)
+      return [...mergeOrder(explorer.projectOrder, ids), null].flatMap(id => {
+        const entries = groups.get(id)
+        const project = data.projects.find(other => other.id === id) ?? null
         return entries ? [{ project, entries }] : []
       })
     },
@@ -134,6 +137,7 @@ export function createThreadHistory(
       showUndoToast({
         title: 'Thread archived',
         description: `"${threadDisplayTitle(entry)}" was archived.`,
+        icon: 'lucide:archive',
         async undo() {
           await archive(threadId, false)
           reopen()
@@ -164,8 +168,6 @@ export function createThreadHistory(
         console.warn('Failed to rename AI session:', error)
         return false
       }
-      const entry = state.aiSessionHistory.find(({ id }) => id === threadId)
-      if (entry) entry.generatedTitle = name
       return true
     },
   }

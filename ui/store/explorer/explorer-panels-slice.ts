@@ -12,7 +12,7 @@ import { explorerRowForBinding, type ExplorerRowRef } from '@/model/explorer/row
 import type { SettingsSlice } from '../settings/settings-slice.ts'
 import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
 
-const FALLBACK: ExplorerTreeId = 'scripts'
+const FALLBACK: ExplorerTreeId = 'ai'
 
 export interface ExplorerPanelsSlice {
   /** The panels that have a tab, in the order that the person chose. */

@@ -25,19 +25,19 @@ beforeEach(async () => {
 
 test('only panels that exist have a tab, and moving one keeps the others in their places', async () => {
   const { explorerPanels, activeExplorerPanel } = store
-  store.offerExplorerPanels(['scripts', 'envs', 'activity'])
+  store.offerExplorerPanels(['ai', 'scripts', 'envs', 'activity'])
   // A page that has more panels left this one open.
   store.state.explorer.activePanel = 'library'
   expect([explorerPanels.value, activeExplorerPanel.value]).toEqual([
-    ['scripts', 'envs', 'activity'],
-    'scripts',
+    ['ai', 'scripts', 'envs', 'activity'],
+    'ai',
   ])
 
   const layout: ExplorerTreeLayout = { ...store.state.settings.explorerPanelLayout, hidden: ['envs'] }
   await store.persistExplorerPanelLayout(layout)
   store.setExplorerActivePanel('envs')
   store.reorderExplorerPanels('activity', 'scripts', 'before')
-  expect([explorerPanels.value, activeExplorerPanel.value]).toEqual([['activity', 'scripts'], 'envs'])
+  expect([explorerPanels.value, activeExplorerPanel.value]).toEqual([['ai', 'activity', 'scripts'], 'envs'])
   const order: ExplorerTreeId[] = [
     'ai',
     'activity',

@@ -83,7 +83,7 @@ export function createScriptsTreeSlice(
       dashboards: state.data.dashboards,
       explorer,
       missingProjectIds: state.missingProjectIds,
-      limit: Math.max(1, Math.round(Number(state.settings.explorerDefaultVisibleItems)) || 10),
+      limit: Math.max(1, Math.round(state.settings.explorerDefaultVisibleItems)),
       projectOfDashboard: ({ id }) => getDashboardProject(id)?.id ?? null,
       projectsOfDashboard,
     }),

@@ -1,5 +1,6 @@
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import type { NotificationOptions } from './notification-dispatcher.ts'
+import { playNotificationSound } from './notification-sound.ts'
 
 export async function showSystemNotification(
   title: string,
@@ -11,5 +12,6 @@ export async function showSystemNotification(
   if (!notification.supported || (runtime && notification.runtimeDelivery === 'serverPush')) return false
   if (!(await notification.isPermissionGranted()) && !(await notification.requestPermission())) return false
   await notification.show(title, body, target, urgency && { urgency })
+  void playNotificationSound()
   return true
 }

@@ -5,9 +5,11 @@ import { createKillPortSlice, type KillPortSlice } from './kill-port-slice.ts'
 import { createPaneStatusesSlice, type PaneStatusesSlice } from './pane-statuses-slice.ts'
 import { createSessionEvents } from './session-events.ts'
 import { createTerminalSessionsSlice, type TerminalSessionsSlice } from './terminal-sessions-slice.ts'
+import { createTunnelsSlice, type TunnelsSlice } from './tunnels-slice.ts'
 
 /** Terminals, scripts and how everything that runs is doing. */
-export interface TerminalsOperations extends KillPortSlice, PaneStatusesSlice, TerminalSessionsSlice {}
+export interface TerminalsOperations
+  extends KillPortSlice, PaneStatusesSlice, TerminalSessionsSlice, TunnelsSlice {}
 
 export function createTerminalsArea(
   state: AppState,
@@ -15,19 +17,23 @@ export function createTerminalsArea(
 ): StoreArea<TerminalsOperations> {
   const statuses = createPaneStatusesSlice(state)
   const sessions = createTerminalSessionsSlice(state, statuses)
+  const tunnels = createTunnelsSlice(state)
   const sessionEvents = createSessionEvents(state, notifications)
   return {
-    operations: { ...createKillPortSlice(state), ...statuses, ...sessions },
+    operations: { ...createKillPortSlice(state), ...statuses, ...sessions, ...tunnels },
     events: {
       'session:registered': sessionEvents.handleSessionRegistered,
       'session:status': sessionEvents.handleSessionStatus,
       'session:command-exit': sessionEvents.handleSessionCommandExit,
       'session:exit': sessionEvents.handleSessionExit,
       'session:shell-integration': sessionEvents.handleSessionShellIntegration,
+      'cloudflare-tunnel:changed': tunnels.handleCloudflareTunnelChanged,
       'terminal:state': sessions.handleTerminalState,
       'pane-status:changed': statuses.handlePaneStatusChanged,
     },
-    loads: { load: [statuses.loadPaneStatuses, sessions.loadTerminalHistories] },
+    loads: {
+      load: [statuses.loadPaneStatuses, sessions.loadTerminalHistories, tunnels.loadCloudflareTunnels],
+    },
     markLiveWorkLost: sessions.markBackendRuntimesLost,
   }
 }

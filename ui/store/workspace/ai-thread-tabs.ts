@@ -265,9 +265,10 @@ export function createAiThreadTabs(
       const tab = findTab(state, tabId)
       const binding = tab && findAiPaneNode(tab, paneId)?.binding
       if (!binding) return
-      const { cwd, label, followsDefaultProvider } = binding
+      const { cwd, label, followsDefaultProvider, projectRootPath } = binding
       const { provider } = freshFields(binding)
-      reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { followsDefaultProvider, ...options })
+      const place = { followsDefaultProvider, projectRootPath }
+      reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { ...place, ...options })
     },
   }
 }

@@ -122,17 +122,18 @@ export function createEnvSwitching(
       const envs = getProjectEnvs(projectId)
       const env = findEnv(envs, envId)
       const from = context.getActiveEnvId(tabId, projectId)
-      if (!tab || !env || env.id === from) return
+      const isOther = env?.id !== from
+      if (!tab || !env || (!isOther && keepAiPanes)) return
       const roots = envs.map(({ rootPath }) => rootPath)
       context.commitHistoryMutation(() => {
-        chooseEnv(tab, projectId, env.id)
+        if (isOther) chooseEnv(tab, projectId, env.id)
         editPanes(tab, leaf => {
           const project = getProjectForBinding(leaf.binding)
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return keepAiPanes ? leaf : aiPanes.enterEnv(leaf, project, env, envs)
-          return leaf.pinnedEnvId ? leaf : switchLeafEnv(leaf, from, env, roots)
+          return leaf.pinnedEnvId || !isOther ? leaf : switchLeafEnv(leaf, from, env, roots)
         })
-        context.markDashboardDirty(tab)
+        if (isOther) context.markDashboardDirty(tab)
       })
     },
     leaveRemovedEnvs,

@@ -97,13 +97,9 @@ export function dropZoneAt(
 ): DropZone {
   if (place === 'empty') return 'center'
   if (place === 'pane' && clientY - target.top < PANE_HEADER_PX) return 'header'
-  const x = (clientX - target.left) / target.width
-  const y = (clientY - target.top) / target.height
-  const sides: [DropZone, number][] = [
-    ['left', x],
-    ['right', 1 - x],
-    ['top', y],
-    ['bottom', 1 - y],
-  ]
-  return sides.toSorted((a, b) => a[1] - b[1])[0]![0]
+  if (!target.width || !target.height) return 'right'
+  const x = (clientX - target.left) / target.width - 0.5
+  const y = (clientY - target.top) / target.height - 0.5
+  if (Math.abs(x) > Math.abs(y)) return x < 0 ? 'left' : 'right'
+  return y < 0 ? 'top' : 'bottom'
 }

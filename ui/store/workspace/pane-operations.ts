@@ -89,6 +89,10 @@ export function createPaneOperations(
     return changed
   }
 
+  /** The pane that is seen of one, or of a whole stack, which may dissolve where it goes. */
+  const shownIn = (tabId: string, paneId: string) =>
+    resolveVisiblePaneId(findLayoutNode(findTab(state, tabId)?.root ?? null, paneId))
+
   /** As one step; a failure is told, and nobody waits for it. */
   function drop(change: () => MaybePromise<unknown>): void {
     context.commitHistoryMutationAsync(change).catch(context.setError)
@@ -203,15 +207,15 @@ export function createPaneOperations(
       if (isAdded) focusPane(tabId, empty.id, { skipNavigationHistory: true })
     },
     reorderStackTab(tabId, paneId, stackId, beforePaneId) {
+      const shown = shownIn(tabId, paneId)
       edit(tabId, root => movePaneInLayout(root, paneId, stackId, 'header', beforePaneId ?? undefined))
-      if (state.focusedPaneByTab[tabId] !== paneId && findTab(state, tabId)?.root) focusPane(tabId, paneId)
+      if (shown && state.focusedPaneByTab[tabId] !== shown) focusPane(tabId, shown)
     },
     movePaneOnTab(tabId, paneId, targetPaneId, zone) {
       commitHistoryMutation(() => {
-        if (!edit(tabId, root => movePaneInLayout(root, paneId, targetPaneId, zone))) return
-        const node = findLayoutNode(getTab(state, tabId).root, paneId)
-        const shown = node && resolveVisiblePaneId(node)
-        if (shown) focusPane(tabId, shown)
+        const shown = shownIn(tabId, paneId)
+        const isMoved = edit(tabId, root => movePaneInLayout(root, paneId, targetPaneId, zone))
+        if (isMoved && shown) focusPane(tabId, shown)
       })
     },
     movePaneToNewTab(tabId, paneId, position) {

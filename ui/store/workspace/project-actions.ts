@@ -257,12 +257,17 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
   ],
 ]
 
-export function buildProjectActionMenu(state: ProjectActionState): MenuGroups<ProjectActionType> {
+/** `newItem` is what the key for a new item does where the menu stands. */
+export function buildProjectActionMenu(
+  state: ProjectActionState,
+  newItem?: ProjectActionType,
+): MenuGroups<ProjectActionType> {
   return PROJECT_ACTIONS.map(group =>
     group
       .filter(({ isOffered }) => isOffered(state))
       .map(({ type, isOffered: _, isRunning, run: _run, ...entry }) => ({
         ...entry,
+        ...(type === newItem && { command: 'newExplorerProjectItem' }),
         action: type,
         loading: isRunning?.(state),
       })),

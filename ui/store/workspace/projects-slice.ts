@@ -119,6 +119,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
     applyAppData(state, { ...state.data, projects })
   })
+  void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
 
   /** Panes that stand for something that was not found in the project, and now never will be. */
   function dropUnresolvedPanes(projectId: string): void {

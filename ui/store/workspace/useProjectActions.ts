@@ -21,6 +21,8 @@ export interface ProjectMenuOptions {
   withThreads?: boolean
   /** Its stashes are offered in the short menu, too. */
   withStashes?: boolean
+  /** What the key for a new item does in the list. */
+  newItem?: ProjectActionType
 }
 export interface ProjectActions {
   menuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
@@ -72,7 +74,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
     archivableThreads: withThreads ? store.getActiveAiSessionEntriesForProject(id).length : 0,
   })
   return {
-    menuOf: (project, options) => buildProjectActionMenu(stateOf(project, options)),
+    menuOf: (project, options) => buildProjectActionMenu(stateOf(project, options), options?.newItem),
     tileMenuOf: (project, options) => buildProjectTileMenu(stateOf(project, options), options?.withStashes),
     runAction(type, projectId) {
       const project = store.getProjectById(projectId)

@@ -6,6 +6,7 @@ import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { aiSessionDisplayStatus } from '@/model/ai/session-display-status.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import { distinctNames } from '@/model/workspace/distinct-names.ts'
@@ -103,10 +104,18 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     )
   })
   const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
+  /** Of what a pane runs, be it a thread; one that was put away says nothing any more. */
+  function openStatus(key: string): string | null {
+    if (!key.startsWith('ai:')) return getScriptDisplayStatus(key)
+    const thread = state.aiThreadSummaries[key.slice('ai:'.length)]
+    if (thread?.archived) return null
+    return thread ? aiSessionDisplayStatus(thread) : 'idle'
+  }
   const tabStatuses = computed<ReadonlyMap<string, string>>(before => {
     const byTab = new Map<string, Set<string>>()
     for (const [key, panes] of openPanesByKey.value) {
-      const status = getScriptDisplayStatus(key)
+      const status = openStatus(key)
+      if (status === null) continue
       for (const { tabId } of panes) byTab.set(tabId, (byTab.get(tabId) ?? new Set()).add(status))
     }
     const statuses = new Map([...byTab].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { findStackOfPane, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
@@ -86,6 +87,31 @@ test('panes are split, stacked, moved to another tab and closed, and every step 
   await store.redo()
   expect(active().id).toBe(tabId)
   expect(dropped).toEqual([])
+})
+
+test('a stack that is dropped among the tabs of another stands where it was dropped, and in front', async () => {
+  const [a, b, c, d] = [await openShell(), await openShell(), await openShell(), await openShell()]
+  store.movePaneOnTab(active().id, b, a, 'header')
+  store.movePaneOnTab(active().id, d, c, 'header')
+  const stackOf = (paneId: string) => findStackOfPane(active().root, paneId)!.id
+  store.focusPane(active().id, a)
+  store.reorderStackTab(active().id, stackOf(d), stackOf(a), b)
+  expect([paneIds(), store.activePaneId.value]).toEqual([[a, c, d, b], d])
+})
+
+test('a tab tells of a thread that works beside other things', async () => {
+  await openShell()
+  await store.openPane({
+    binding: { ...createAiBinding('x', '/p', 'a'), threadId: 'a' },
+    placement: { mode: 'activeTab' },
+  })
+  const status = () => store.getTabDisplayStatus(active().id)
+  expect(status()).toBe('idle')
+  const thread = { activity: 'streaming', status: 'ready', archived: false, pending: [] }
+  store.state.aiThreadSummaries = { a: thread as unknown as AiThreadSummary }
+  expect(status()).toBe('running')
+  store.state.aiThreadSummaries = { a: { ...thread, archived: true } as unknown as AiThreadSummary }
+  expect(status()).toBe('idle')
 })
 
 test('every thread on screen is told, but none behind another pane or a full one', async () => {

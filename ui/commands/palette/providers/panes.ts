@@ -49,6 +49,16 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
         openBindingInPaneTarget(source, createShellBindingInstance(createProjectShellBinding(project))),
     },
     {
+      id: `empty-pane:create:custom-script:${project.id}`,
+      kind: 'script',
+      label: 'Custom script',
+      description: `Create a script in ${project.name}`,
+      suffix: project.name,
+      icon: 'i-lucide-square-terminal',
+      search: createPaletteSearchInfo(project, 'custom script command shell'),
+      onSelect: () => store.createCustomScriptForPaneTarget(target, project.path),
+    },
+    {
       id: `empty-pane:create:ai:${project.id}`,
       kind: 'ai',
       label: 'AI agent',
@@ -92,16 +102,6 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
           source,
           createGitCommitGraphBinding(project.id, project.path, `Git Tree · ${project.name}`),
         ),
-    },
-    {
-      id: `empty-pane:create:custom-script:${project.id}`,
-      kind: 'script',
-      label: 'Custom script',
-      description: `Create a script in ${project.name}`,
-      suffix: project.name,
-      icon: 'i-lucide-square-terminal',
-      search: createPaletteSearchInfo(project, 'custom script command shell'),
-      onSelect: () => store.createCustomScriptForPaneTarget(target, project.path),
     },
   ])
 }

@@ -1,4 +1,5 @@
 import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
+import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 
@@ -94,7 +95,10 @@ export function useComposerKeys(actions: {
       if (event.isComposing || event.defaultPrevented) return false
       if (actions.recallHistory(event)) return true
       if (actions.isSuggesting() || breaksLine(event) || !match(event, 'sendAiPrompt')) return false
-      if (!match(event, 'acceptAiNextStep') || !actions.acceptNextStep()) actions.submit()
+      // The pane's own command has the same key: with nothing written it means the proposal.
+      const { acceptAiNextStep } = actions.bindings()
+      const accepts = !!acceptAiNextStep && keyEventMatchesBinding(event, acceptAiNextStep)
+      if (!accepts || !actions.acceptNextStep()) actions.submit()
       event.preventDefault()
       return true
     },

@@ -1,6 +1,7 @@
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { Editor, Range } from '@tiptap/core'
+import { watch } from 'vue'
 import { findMentionableAgents } from '@/model/agents/mentionable-agents.ts'
 import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
 import {
@@ -154,6 +155,11 @@ export function useAtMentionSuggestions(options: {
   const found = useProjectFileMatches(
     () => suggestions.query.value,
     () => options.place().cwd,
+  )
+  // Agents are files that people write by hand, too, and nobody tells of that.
+  watch(
+    () => suggestions.query.value !== null,
+    isOpen => isOpen && void definitions.refresh().catch(() => {}),
   )
   return suggestions
 }

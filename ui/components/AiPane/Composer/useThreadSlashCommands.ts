@@ -7,7 +7,7 @@ import type { ComposerCommand } from './useComposerSlashCommands.ts'
 /** What the application itself does in a thread after a "/". */
 export function useThreadSlashCommands(options: {
   sessionKey: () => string
-  isStreaming: () => boolean
+  isTurnRunning: () => boolean
   mode: Ref<AiMode>
   isModeLocked: () => boolean
   stop: () => void
@@ -27,17 +27,16 @@ export function useThreadSlashCommands(options: {
       name: 'Clear',
       description: 'Clear the conversation history',
       icon: 'i-lucide-trash-2',
-      isAvailable: !options.isStreaming(),
-      run() {
-        void clearConversation(store, options.sessionKey())
-        options.clearEditor()
+      isAvailable: !options.isTurnRunning(),
+      async run() {
+        if (await clearConversation(store, options.sessionKey())) options.clearEditor()
       },
     },
     {
       name: 'Stop',
       description: 'Stop the current AI run',
       icon: 'i-lucide-square',
-      isAvailable: options.isStreaming(),
+      isAvailable: options.isTurnRunning(),
       run: options.stop,
     },
     ...(options.isModeLocked()

@@ -31,7 +31,7 @@ function chipOf(summary: AiThreadSummary): TinyPaneFacts['chip'] {
 }
 
 export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPaneFacts {
-  const { aiThreadSummaries, aiSessionHistory, availableAgents } = store.state
+  const { aiThreadSummaries, availableAgents } = store.state
   const { threadId } = binding
   const nameOf = (provider: string) => agentDisplayName(provider, availableAgents)
   const summary = threadId ? aiThreadSummaries[threadId] : undefined
@@ -52,9 +52,7 @@ export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPa
       },
     }
   }
-  const entry = summary
-    ? threadSummaryToHistoryEntry(summary)
-    : threadId && aiSessionHistory.find(({ id }) => id === threadId)
+  const entry = summary && threadSummaryToHistoryEntry(summary)
   const icon = 'i-lucide-message-square'
   if (!entry || !entry.turnCount)
     return {

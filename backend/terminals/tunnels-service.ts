@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto'
+import type { CloudflareTunnel } from '@shared/contract/terminals.ts'
+import { localOriginOfUrl, withPublicOrigin } from '@shared/terminals/local-origins.ts'
+import type { Backend, Service } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { startCloudflared } from './cloudflared.ts'
+
+const GRACE_SECONDS = 60
+
+interface HeldTunnel {
+  record: CloudflareTunnel
+  /** The run of the script that it leads to. */
+  sessionId: string
+  end: () => void
+  /** Runs while the script doesn't. */
+  grace?: NodeJS.Timeout
+}
+
+/** Public addresses that lead to what scripts serve on this machine. Each ends with its script. */
+export function createTunnelsService(backend: Backend): Service {
+  const tunnels = new Map<string, HeldTunnel>()
+  const running = new Set<string>()
+  const settings = () => readSettings(backend.database.documents)
+
+  function change(tunnel: HeldTunnel, changes: Partial<CloudflareTunnel>): void {
+    tunnel.record = { ...tunnel.record, ...changes }
+    backend.emit('cloudflare-tunnel:changed', { tunnel: tunnel.record })
+  }
+  function stop(tunnel: HeldTunnel): void {
+    clearTimeout(tunnel.grace)
+    tunnels.delete(tunnel.record.id)
+    if (tunnel.record.status !== 'stopped') change(tunnel, { status: 'stopped' })
+    tunnel.end()
+  }
+
+  backend.onEvent('session:registered', ({ session: { id, spec } }) => {
+    running.add(id)
+    for (const tunnel of tunnels.values()) {
+      if (tunnel.record.runtimeKey !== spec.key) continue
+      clearTimeout(tunnel.grace)
+      tunnel.sessionId = id
+    }
+  })
+  backend.onEvent('session:status', ({ sessionId, status }) => {
+    if (status === 'running') return
+    running.delete(sessionId)
+    const seconds = settings().cloudflareTunnelGracePeriodSeconds ?? GRACE_SECONDS
+    for (const tunnel of tunnels.values())
+      if (tunnel.sessionId === sessionId) tunnel.grace = setTimeout(stop, seconds * 1000, tunnel)
+  })
+
+  return {
+    handlers: {
+      list_cloudflare_tunnels: () => [...tunnels.values()].map(({ record }) => record),
+      async start_cloudflare_tunnel({ sessionId, runtimeKey, sourceUrl }) {
+        const localOrigin = localOriginOfUrl(sourceUrl)
+        if (!localOrigin) throw new Error(`${sourceUrl} is no address of this machine.`)
+        if (!running.has(sessionId))
+          throw new Error('Cloudflare tunnels can only be created for running script sessions.')
+        const known = [...tunnels.values()].find(
+          ({ record }) => record.runtimeKey === runtimeKey && record.localOrigin === localOrigin,
+        )
+        if (known && known.record.status !== 'error') return known.record
+
+        const id = known?.record.id ?? randomUUID()
+        const tunnel: HeldTunnel = {
+          record: { id, runtimeKey, localOrigin, sourceUrl, publicUrl: '', status: 'starting' },
+          sessionId,
+          end: () => {},
+        }
+        tunnels.set(id, tunnel)
+        try {
+          tunnel.end = await startCloudflared(
+            settings().cloudflaredExecutablePath || 'cloudflared',
+            localOrigin,
+            {
+              opened(publicOrigin) {
+                const publicUrl = withPublicOrigin(sourceUrl, publicOrigin)
+                change(tunnel, { status: 'running', publicOrigin, publicUrl })
+              },
+              ended(error) {
+                if (tunnel.record.status !== 'stopped')
+                  change(tunnel, { status: 'error', error, publicUrl: '', publicOrigin: undefined })
+              },
+            },
+          )
+        } catch (error) {
+          tunnels.delete(id)
+          throw error
+        }
+        // The script may have ended for good meanwhile.
+        if (tunnel.record.status === 'stopped') tunnel.end()
+        else change(tunnel, {})
+        return tunnel.record
+      },
+      stop_cloudflare_tunnel({ tunnelId }) {
+        const tunnel = tunnels.get(tunnelId)
+        if (!tunnel) throw new Error('This tunnel has ended already.')
+        stop(tunnel)
+        return tunnel.record
+      },
+    },
+    close: () => tunnels.forEach(stop),
+  }
+}

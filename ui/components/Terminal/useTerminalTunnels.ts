@@ -1,0 +1,77 @@
+import { useOverlay } from '@nuxt/ui/composables'
+import type { TerminalLink } from '@shared/contract/terminals.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { computed, type ComputedRef } from 'vue'
+import {
+  listTunnelActions,
+  type TerminalTunnelAction,
+  type TunnelMenuAction,
+} from '@/model/terminals/tunnel-offers.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { openLink } from '@/store/open-link.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const FAILURES: Record<TunnelMenuAction['type'], string> = {
+  create: 'Tunnel failed to start',
+  open: 'Could not open tunnel',
+  showQr: 'Could not show the QR code',
+  stop: 'Could not stop tunnel',
+}
+
+/** The public addresses that a script's pane offers for what the script serves. */
+export function useTerminalTunnels(
+  paneId: () => string,
+  links: () => readonly TerminalLink[],
+): {
+  tunnelActions: ComputedRef<TerminalTunnelAction[]>
+  /** Never fails: what goes wrong is told. */
+  runTunnelAction: (action: TunnelMenuAction) => Promise<void>
+} {
+  const store = useVelmora()
+  const overlay = useOverlay()
+  const runtimeKey = computed(() => {
+    const binding = store.getPaneBinding(paneId())
+    return binding?.kind === 'script' || binding?.kind === 'customScript'
+      ? getBindingRuntimeKey(binding, paneId())
+      : null
+  })
+
+  async function run(action: TunnelMenuAction): Promise<unknown> {
+    switch (action.type) {
+      case 'create':
+        return store.startCloudflareTunnel(runtimeKey.value ?? '', action.url)
+      case 'open':
+        return openLink(action.tunnel.publicUrl)
+      case 'stop':
+        return store.stopCloudflareTunnel(action.tunnel.id)
+      case 'showQr': {
+        const { localOrigin, publicUrl } = action.tunnel
+        const { default: TunnelQrModal } = await import('./TunnelQrModal.vue')
+        return overlay.create(TunnelQrModal, { destroyOnClose: true }).open({ localOrigin, publicUrl })
+      }
+    }
+  }
+  return {
+    tunnelActions: computed(() =>
+      listTunnelActions(
+        links(),
+        Object.values(store.state.cloudflareTunnels),
+        runtimeKey.value ? store.getScriptRuntime(runtimeKey.value) : null,
+      ),
+    ),
+    async runTunnelAction(action) {
+      try {
+        await run(action)
+      } catch (error) {
+        const description = toErrorMessage(error)
+        useToastQueue().add({
+          title: FAILURES[action.type],
+          description,
+          icon: 'i-lucide-cloud-off',
+          color: 'error',
+        })
+      }
+    },
+  }
+}

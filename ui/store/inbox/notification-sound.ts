@@ -1,0 +1,14 @@
+import sound from './notification.mp3'
+
+let player: HTMLAudioElement | null = null
+
+/** Whoever looks elsewhere hears it. */
+export async function playNotificationSound(): Promise<void> {
+  try {
+    player ??= new Audio(sound)
+    player.currentTime = 0
+    await player.play()
+  } catch (error) {
+    console.warn('[notification] sound playback failed:', error)
+  }
+}
