@@ -14,6 +14,7 @@ import { createLibraryService } from './library/library-service.ts'
 import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
+import { createCommandSuggestions } from './terminals/command-suggestions.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
@@ -30,6 +31,7 @@ function createAreas(backend: Backend): Service[] {
     createWorkspaceService(backend),
     terminals,
     createTunnelsService(backend),
+    createCommandSuggestions(ai.work),
     createAgentsService(backend),
     ai,
     createGitService(backend, {

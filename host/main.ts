@@ -86,7 +86,14 @@ async function main(): Promise<void> {
   sidecar.onEvent((event, payload, data) =>
     sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
   )
-  sidecar.onHealth(health => sendRendererEvent('backend:health', health))
+  let told = ''
+  sidecar.onHealth(health => {
+    // It is looked after every few seconds, and a window in which nothing happens should sleep.
+    const { changedAt: _, ...condition } = health
+    const news = JSON.stringify(condition)
+    if (news !== told) sendRendererEvent('backend:health', health)
+    told = news
+  })
   if (isDev) watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
 
   const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')

@@ -343,6 +343,10 @@ const scenes = {
   async Write(turn) {
     await turn.say('{"message": "feat: add what was missing\\n\\nIt was asked for."}')
   },
+  /** What a terminal asks for the command that a person describes. */
+  async Command(turn) {
+    await turn.say('```sh\necho suggested\n```')
+  },
   /** Never ends by itself. */
   async babble(turn) {
     const content = { type: 'text', text: 'blah '.repeat(100_000) }

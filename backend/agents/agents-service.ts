@@ -7,8 +7,8 @@ import { endLeftOvers } from './marked-processes.ts'
 import { listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
 import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
-/** The catalogue that comes with the program; there is none to ask for a newer one yet. */
-const REGISTRY = { state: 'stale' } as const
+/** The catalogue comes with the program, and is as new as that: nobody is asked for it who could be out of reach. */
+const REGISTRY = { state: 'fresh' } as const
 
 /** Which agents there are, which the person uses, and whether they are signed in. */
 export function createAgentsService(backend: Backend): Service {

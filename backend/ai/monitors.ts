@@ -43,13 +43,19 @@ function dueTime(source: MonitorSource, now: number): number | undefined {
 /** Conditions that agents set to be woken by. */
 export class Monitors {
   private loaded: Map<string, Stored> | undefined
-  private readonly timer: NodeJS.Timeout
-  private lastMinute = Math.floor(Date.now() / MINUTE_MS)
+  /** Runs while there are any. */
+  private timer: NodeJS.Timeout | undefined
+  private lastMinute = 0
 
   constructor(
     private readonly backend: Backend,
     private readonly wake: (threadId: string, wake: MonitorWake) => void,
   ) {
+    this.follow()
+  }
+  private follow(): void {
+    if (this.timer) return
+    this.lastMinute = Math.floor(Date.now() / MINUTE_MS)
     this.timer = setInterval(() => this.tick(Date.now()), TICK_MS).unref()
   }
   private get all(): Map<string, Stored> {
@@ -59,6 +65,7 @@ export class Monitors {
   }
   close(): void {
     clearInterval(this.timer)
+    this.timer = undefined
   }
 
   list(): AiMonitor[] {
@@ -99,6 +106,7 @@ export class Monitors {
   private put(monitor: Stored): void {
     this.all.set(monitor.id, monitor)
     this.backend.database.documents.put(KIND, monitor.id, monitor)
+    this.follow()
     this.tell()
   }
   private drop(id: string): void {
@@ -111,6 +119,7 @@ export class Monitors {
   }
 
   private tick(now: number): void {
+    if (!this.all.size) return this.close()
     const minute = Math.floor(now / MINUTE_MS)
     const isNewMinute = minute !== this.lastMinute
     this.lastMinute = minute

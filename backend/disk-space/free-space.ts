@@ -35,13 +35,16 @@ export async function readFreeSpace(folder: string, settings: Partial<AppSetting
   return { tier, freeBytes, totalBytes, softBytes, hardBytes }
 }
 
-/** Refuses a new worktree on a disk that is nearly full, unless the person accepted that. */
+/**
+ * Refuses a new worktree on a disk that is nearly full, unless the person accepted that. Where they don't let the
+ * application watch their disk they are never asked, and so could never accept it.
+ */
 export async function requireSpace(
   folder: string,
   settings: Partial<AppSettings>,
   allowLowDisk = false,
 ): Promise<void> {
-  if (allowLowDisk) return
+  if (allowLowDisk || !settings.diskSpaceUi) return
   const { tier, freeBytes } = await readFreeSpace(folder, settings)
   if (tier === 'hard')
     throw new Error(

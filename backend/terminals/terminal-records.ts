@@ -18,7 +18,7 @@ export class TerminalRecords {
   /** The files written by this program, by key. */
   private readonly files = new Map<string, string>()
   private last = Promise.resolve()
-  private readonly timer = setInterval(() => void this.saveAll(), SAVE_MS).unref()
+  private timer: NodeJS.Timeout | undefined
 
   constructor(private readonly backend: Backend) {
     this.folder = join(backend.folder, 'terminals')
@@ -43,12 +43,15 @@ export class TerminalRecords {
   /** Has changed, and is saved within seconds. */
   note(session: TerminalSession): void {
     this.dirty.add(session)
+    this.timer ??= setTimeout(() => void this.saveAll(), SAVE_MS).unref()
   }
   save(session: TerminalSession): Promise<void> {
     this.note(session)
     return this.saveAll()
   }
   saveAll(): Promise<void> {
+    clearTimeout(this.timer)
+    this.timer = undefined
     return (this.last = this.last.then(async () => {
       const changed = [...this.dirty]
       this.dirty.clear()
@@ -96,7 +99,6 @@ export class TerminalRecords {
 
   /** Saves what is left, for the last time if everything has ended. */
   close(): Promise<void> {
-    clearInterval(this.timer)
     return this.saveAll()
   }
 }

@@ -90,6 +90,7 @@ export function createTunnelsService(backend: Backend): Service {
         }
         // The script may have ended for good meanwhile.
         if (tunnel.record.status === 'stopped') tunnel.end()
+        else change(tunnel, {})
         return tunnel.record
       },
       stop_cloudflare_tunnel({ tunnelId }) {

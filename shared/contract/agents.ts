@@ -18,7 +18,7 @@ export interface AgentInfo {
   }
 }
 export interface AgentRegistryStatus {
-  /** "stale" when the catalogue that came with the program is used. */
+  /** "stale" when an old copy is used because there was no way to a newer one. */
   state: 'fresh' | 'stale' | 'unavailable'
   error?: string
 }

@@ -125,6 +125,19 @@ export interface CloudflareTunnel {
   error?: string
 }
 
+/** What an agent is told of a terminal for which it shall write a command. */
+export interface CommandSuggestionContext {
+  cwd: string | null
+  projectRoot: string | null
+  recentOutput: string
+  /** The line at the cursor: the prompt, and what the person has typed there. */
+  currentInput: string
+}
+export interface CommandSuggestionExchange {
+  prompt: string
+  command: string
+}
+
 type Panes = Command<{ paneIds: string[] }, TerminalPaneState[]>
 
 export interface TerminalsCommands {
@@ -174,6 +187,16 @@ export interface TerminalsCommands {
     { title: string; body?: string } | null
   >
   kill_processes_on_port: Command<{ port: number }, { port: number; killed: { name: string; pid: number }[] }>
+  generate_terminal_command_suggestion: Command<
+    {
+      agentId: string
+      model: string | null
+      context: CommandSuggestionContext
+      history: CommandSuggestionExchange[]
+      userPrompt: string
+    },
+    string
+  >
   list_cloudflare_tunnels: Command<null, CloudflareTunnel[]>
   start_cloudflare_tunnel: Command<
     { sessionId: string; runtimeKey: string; sourceUrl: string },

@@ -28,10 +28,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
-  quickAiPrompt: { scopes: ['quickAiPrompt'] },
-  terminalAi: {
-    settings: ['default-models.task-ai-completion', 'default-models.task-terminal-command-suggestion'],
-  },
+  terminalCompletion: { settings: ['default-models.task-ai-completion'] },
   commitSplitting: { settings: ['default-models.task-git-commit-split'] },
   reviewGroups: { settings: ['default-models.task-pr-semantic-grouping'] },
   agents: { pages: ['agents', 'skills-mcp'] },

@@ -34,6 +34,8 @@ export interface TerminalPaneHandle {
   scrollToBottom: () => boolean
   selectAll: () => boolean
   openLinks: () => boolean
+  /** Lets an agent write a command. */
+  suggestCommand: () => boolean
   copySelection: () => boolean
   paste: () => boolean
 }

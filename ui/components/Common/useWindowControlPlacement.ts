@@ -16,7 +16,8 @@ export function useWindowControlPlacement(
     const { settings } = state
     const areas = {
       explorerSide: settings.explorerSide,
-      explorerVisible: !explorerCollapsed.value,
+      // While it is collapsed it comes over the workspace, and so under the buttons.
+      explorerVisible: host === 'explorer' || !explorerCollapsed.value,
       railSide: settings.projectRailSide,
       pinnedEdge: pinnedRailPlace.widthPx > 0 ? pinnedRailPlace.side : null,
     }

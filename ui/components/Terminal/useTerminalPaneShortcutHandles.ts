@@ -9,6 +9,8 @@ interface HandleOptions {
   emulator: TerminalEmulator
   /** Offers the links that the terminal shows. */
   openLinks: () => void
+  /** Opens what writes commands for the person. */
+  suggestCommand: () => boolean
   onError: (error: unknown) => void
 }
 
@@ -17,6 +19,7 @@ export function useTerminalPaneShortcutHandles({
   paneId,
   emulator,
   openLinks,
+  suggestCommand,
   onError,
 }: HandleOptions): void {
   const store = useVelmora()
@@ -57,6 +60,7 @@ export function useTerminalPaneShortcutHandles({
       void emulator.findAllLinks().then(openLinks)
       return true
     },
+    suggestCommand,
     copySelection() {
       if (terminal.value?.hasSelection()) void emulator.copySelection()
       return true

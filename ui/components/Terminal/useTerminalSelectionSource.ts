@@ -39,7 +39,7 @@ export function terminalSelectionLocator(
 }
 
 /** Where a cell is in the window; null when its row isn't on screen. */
-function terminalCellRect(terminal: Terminal, { x, y }: IBufferRange['end']): DOMRect | null {
+export function terminalCellRect(terminal: Terminal, { x, y }: IBufferRange['end']): DOMRect | null {
   const row = y - terminal.buffer.active.viewportY
   const box = terminal.element?.querySelector('.xterm-screen')?.getBoundingClientRect()
   if (row < 0 || row >= terminal.rows || !box?.width || !box.height) return null

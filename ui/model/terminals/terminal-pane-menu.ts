@@ -5,6 +5,7 @@ export type TerminalPaneAction =
   | 'editShell'
   | 'openSearch'
   | 'openLinks'
+  | 'suggestCommand'
   | 'clearTerminal'
 
 /** What a terminal adds to the menu of its pane. */
@@ -23,6 +24,16 @@ export function buildTerminalPaneMenuItems({
     ...(editableShell ? [{ ...pencil, label: 'Rename terminal', action: 'editShell' } as const] : []),
     { label: 'Search...', icon: 'i-lucide-search', command: 'openTerminalSearch', action: 'openSearch' },
     { label: 'Open links...', icon: 'i-lucide-link', command: 'openTerminalLinks', action: 'openLinks' },
+    ...(editableShell
+      ? [
+          {
+            label: 'Generate...',
+            icon: 'i-lucide-sparkles',
+            command: 'openTerminalCommandSuggestion',
+            action: 'suggestCommand',
+          } as const,
+        ]
+      : []),
     { label: 'Clear terminal', icon: 'i-lucide-eraser', command: 'clearTerminal', action: 'clearTerminal' },
   ]
 }

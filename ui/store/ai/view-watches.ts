@@ -1,4 +1,4 @@
-import { getCurrentScope, onScopeDispose } from 'vue'
+import { getCurrentScope, onScopeDispose, watch } from 'vue'
 import { threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
@@ -85,7 +85,7 @@ export function createAiSessionEvictionWatch({
       }
     wanted = now
   })
-  const timer = setInterval(() => {
+  function check(): void {
     const now = Date.now()
     for (const id of leftAtMs.keys()) if (!sessions[`ai:${id}`]) leftAtMs.delete(id)
     for (const [key, session] of Object.entries(sessions)) {
@@ -103,9 +103,20 @@ export function createAiSessionEvictionWatch({
         evict(key)
       }
     }
-  }, EVICTION_CHECK_MS)
+  }
+  let timer: ReturnType<typeof setInterval> | undefined
+  const unwatch = watch(
+    () => Object.keys(sessions).length > 0,
+    isAny => {
+      clearInterval(timer)
+      if (isAny) timer = setInterval(check, EVICTION_CHECK_MS)
+      else leftAtMs.clear()
+    },
+    { immediate: true },
+  )
 
   function stop(): void {
+    unwatch()
     clearInterval(timer)
     unsubscribe()
   }

@@ -31,6 +31,7 @@ export class FakeBackend {
     list_builtin_workspace_templates: () => [],
     list_pane_statuses: () => [],
     list_terminal_pane_states: () => [],
+    list_cloudflare_tunnels: () => [],
     add_project: ({ path }: { path: string }) => this.addProject(path),
     scan_project: () => this.stored.data,
     list_activity: () => [],

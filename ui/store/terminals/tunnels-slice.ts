@@ -1,4 +1,4 @@
-import type { CloudflareTunnel, TerminalsEvents } from '@shared/contract/terminals.ts'
+import type { TerminalsEvents } from '@shared/contract/terminals.ts'
 import { findScriptKey } from '@/model/terminals/script-ids.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -13,17 +13,17 @@ export interface TunnelsSlice {
 }
 
 export function createTunnelsSlice(state: AppState): TunnelsSlice {
-  const hold = (tunnel: CloudflareTunnel) => (state.cloudflareTunnels[tunnel.id] = tunnel)
+  // What becomes of a tunnel is told by events alone: an answer may come after news that are newer.
   return {
     async startCloudflareTunnel(runtimeKey, sourceUrl) {
       const { key, sessionId, status } =
         state.scriptRuntime[findScriptKey(state.scriptRuntime, runtimeKey)] ?? {}
       if (!key || !sessionId || status !== 'running')
         throw new Error('Cloudflare tunnels can only be created for running script sessions.')
-      hold(await invokeBackend('start_cloudflare_tunnel', { sessionId, runtimeKey: key, sourceUrl }))
+      await invokeBackend('start_cloudflare_tunnel', { sessionId, runtimeKey: key, sourceUrl })
     },
     async stopCloudflareTunnel(tunnelId) {
-      hold(await invokeBackend('stop_cloudflare_tunnel', { tunnelId }))
+      await invokeBackend('stop_cloudflare_tunnel', { tunnelId })
     },
     async loadCloudflareTunnels() {
       const isCurrent = createStaleResultGuard(state)
@@ -31,6 +31,8 @@ export function createTunnelsSlice(state: AppState): TunnelsSlice {
       if (isCurrent())
         state.cloudflareTunnels = Object.fromEntries(tunnels.map(tunnel => [tunnel.id, tunnel]))
     },
-    handleCloudflareTunnelChanged: ({ tunnel }) => void hold(tunnel),
+    handleCloudflareTunnelChanged({ tunnel }) {
+      state.cloudflareTunnels[tunnel.id] = tunnel
+    },
   }
 }

@@ -71,14 +71,6 @@ function applicationCommands(store: Velmora): SystemCommand[] {
       onSelect: () => store.openAddProject(),
     },
     {
-      id: 'clone-repository',
-      label: 'Clone repository…',
-      description: 'Clone from a URL',
-      icon: 'git-fork',
-      keywords: 'clone git repository url project add download',
-      onSelect: () => store.openAddProject('clone'),
-    },
-    {
       id: 'open-settings',
       label: 'Open settings',
       description: 'Open the settings window',

@@ -8,6 +8,7 @@ const terminalPaneShortcutActions = {
   scrollToTop: 'scrollTerminalToTop',
   scrollToBottom: 'scrollTerminalToBottom',
   selectAll: 'selectAllTerminal',
+  suggestCommand: 'openTerminalCommandSuggestion',
   copySelection: 'copyTerminalSelection',
   paste: 'pasteIntoTerminal',
 } as const

@@ -1,0 +1,49 @@
+import { expect, test, vi } from 'vitest'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+
+test('what was asked before goes along until the talk ends, and what comes after it is dropped', async () => {
+  const backend = new FakeBackend()
+  const store = await backend.openPage()
+  await store.init()
+  const { useTerminalCommandSuggestion } = await import('./useTerminalCommandSuggestion.ts')
+  const run = vi.fn()
+  const context = { cwd: '/shop', projectRoot: null, recentOutput: '', currentInput: '' }
+  const talk = useTerminalCommandSuggestion({ readContext: () => context, run, onClosed: () => {} })
+  const command = 'generate_terminal_command_suggestion'
+  backend.answers[command] = ({ userPrompt }: { userPrompt: string }) => `echo ${userPrompt}\x1b[201~`
+  async function ask(prompt: string): Promise<void> {
+    talk.currentPrompt.value = ` ${prompt} `
+    talk.submitPrompt()
+    await expect.poll(() => talk.status.value).not.toBe('loading')
+  }
+  const asked = () => backend.calls.filter(([name]) => name === command).map(([, payload]) => payload)
+
+  talk.open()
+  await ask(' ')
+  expect(talk.status.value).toBe('input')
+  await ask('one')
+  talk.requestModification()
+  await ask('two')
+  const history = [{ prompt: 'one', command: 'echo one[201~' }]
+  expect(asked()).toMatchObject([{ history: [] }, { history, userPrompt: 'two', context }])
+  talk.confirmCommand()
+  expect(run).toHaveBeenCalledExactlyOnceWith('echo two[201~')
+
+  talk.open()
+  const release = backend.hold(command)
+  talk.currentPrompt.value = 'late'
+  talk.submitPrompt()
+  talk.close()
+  talk.open()
+  release()
+  await ask('next')
+  expect(asked().at(-1)).toMatchObject({ history: [] })
+  expect(talk.generatedCommand.value).toBe('echo next[201~')
+
+  backend.answers[command] = () => ' '
+  await ask('nothing')
+  expect(talk).toMatchObject({
+    status: { value: 'error' },
+    error: { value: 'Agent returned an empty command.' },
+  })
+})
