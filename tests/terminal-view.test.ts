@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
@@ -17,9 +17,16 @@ async function openShell(): Promise<Page> {
   const project = join(folder, 'home', 'shop')
   mkdirSync(project)
   writeFileSync(join(folder, 'home', '.bashrc'), `PS1='$ '\n`)
-  app = await openApp({ folder, env: { SHELL: '/bin/bash' } })
+  app = await openApp({
+    folder,
+    env: { SHELL: '/bin/bash', ORVO_SCRIPTED_AGENT: resolve('tests/scripted-agent.mjs') },
+  })
   const { page } = app
-  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
+  await page.evaluate(async path => {
+    const bridge = window.sidecar!
+    await bridge.invoke('add_project', { path })
+    await bridge.invoke('save_settings', { settings: { defaultAiProvider: 'scripted' } })
+  }, project)
   await page.reload()
   await page.getByRole('button', { name: 'Quick pane types' }).first().click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
@@ -43,4 +50,14 @@ test('a shell takes what is typed, and shows the same after the page was loaded 
   await page.locator('.xterm').click()
   await page.keyboard.type('echo still $((6 * 7))\r')
   await expect.poll(() => screenText(page)).toMatch(/\$ echo still \$\(\(6 \* 7\)\)\s+still 42\s+\$ /)
+})
+
+test('an agent writes the command that a person describes at the prompt', async () => {
+  const page = await openShell()
+  await page.keyboard.type('begun already')
+  await page.keyboard.press('Control+i')
+  await page.getByLabel('What the command should do').fill('say something')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Run', exact: true }).click()
+  await expect.poll(() => screenText(page)).toMatch(/^\$ echo suggested\s+suggested\s+\$ /)
 })

@@ -26,18 +26,18 @@ interface PaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
 const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'spaces', label: 'Spaces', build: buildSpaceItems },
   { id: 'workspaces', label: 'Workspaces', build: buildWorkspaceItems },
-  { id: 'system', label: 'System', build: buildSystemItems },
-  { id: 'help', label: 'Help', build: buildHelpItems },
-  { id: 'scripts', label: 'Scripts', isFirst: true, build: buildScriptItems },
+  { id: 'templates', label: 'Templates', searchOrder: 1, build: buildTemplateItems },
   { id: 'ai', label: 'AI', build: buildAiItems },
+  { id: 'automations', label: 'Automations', build: buildAutomationItems },
   { id: 'git', label: 'Git', build: buildGitItems },
   { id: 'tasks', label: 'Tasks', build: buildTaskItems },
-  { id: 'automations', label: 'Automations', build: buildAutomationItems },
-  { id: 'templates', label: 'Templates', build: buildTemplateItems },
-  { id: 'install', label: 'Install dependencies', build: buildInstallItems },
-  { id: 'packages', label: 'Packages', build: buildPackageItems },
-  { id: 'projects', label: 'Projects', build: buildProjectItems },
-  { id: 'settings', label: 'Settings', build: buildSettingsItems },
+  { id: 'system', label: 'System', build: buildSystemItems },
+  { id: 'help', label: 'Help', build: buildHelpItems },
+  { id: 'scripts', label: 'Scripts', searchOrder: -1, build: buildScriptItems },
+  { id: 'install', label: 'Install dependencies', searchOrder: 1, build: buildInstallItems },
+  { id: 'packages', label: 'Packages', searchOrder: 1, build: buildPackageItems },
+  { id: 'projects', label: 'Projects', searchOrder: 1, build: buildProjectItems },
+  { id: 'settings', label: 'Settings', searchOrder: 1, build: buildSettingsItems },
 ]
 
 /** Everything that the palette offers now, for who asks once. */

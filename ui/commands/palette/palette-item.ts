@@ -61,8 +61,8 @@ export interface CommandPaletteItem {
 export interface CommandPaletteGroup {
   id: string
   label: string
-  /** Its items go before those of other groups where a search finds them equally good. */
-  isFirst?: boolean
+  /** Where a search finds items of several groups equally good, those of the lowest go first; 0 without one. */
+  searchOrder?: number
   items: CommandPaletteItem[]
 }
 

@@ -27,3 +27,9 @@ export const aiPaneShortcutActions = [
 /** What the thread in a pane does for a command. Each answers whether there was anything to do. */
 export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], () => boolean>
 export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()
+
+/** In place of a pane's id, for the thread that stands beside the panes. */
+export const AI_RAIL_KEY = 'rail'
+export function isAiRailThreadFocused(): boolean {
+  return !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
+}

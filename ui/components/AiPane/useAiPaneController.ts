@@ -1,5 +1,8 @@
-import { type AiPaneController, useAiPaneRegistry } from '@/commands/shortcuts/ai-pane-handles.ts'
-import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
+import {
+  AI_RAIL_KEY,
+  type AiPaneController,
+  useAiPaneRegistry,
+} from '@/commands/shortcuts/ai-pane-handles.ts'
 import { lastCopyableAssistantMessage, lastRevertableChangeMessage } from '@/model/ai/message-pickers.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { startedThreadTitle } from '@/model/ai/thread-entries.ts'
@@ -12,9 +15,10 @@ import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts
 import { useAiThreadMenuItems } from './Threads/useAiThreadMenuItems.ts'
 import type { TurnToc } from './useTurnToc.ts'
 
-/** Lets commands act on the thread of a pane. One that stands in no pane hears its keys itself, by the answered listener. */
+/** Lets commands act on a thread, in a pane or beside them. */
 export function useAiPaneController(options: {
   sessionKey: () => string
+  /** Empty for the thread beside the panes. */
   paneId: string
   /** Closes the thread's tab, unless it is the only one. */
   closeTab: () => boolean
@@ -31,7 +35,7 @@ export function useAiPaneController(options: {
   retry: () => (() => void) | null
   revertTurnFiles: (turnId: string) => void
   runPaneAction: (failureTitle: string, work: Promise<unknown>) => void
-}): (event: KeyboardEvent) => void {
+}): void {
   const { runPaneAction, interactions, messages, paneId, sessionKey, toc } = options
   const { selection, subagents } = interactions
   const store = useVelmora()
@@ -119,9 +123,5 @@ export function useAiPaneController(options: {
       return true
     },
   }
-  if (paneId) useAiPaneRegistry().register(paneId, handle)
-  const hearKey = useLocalShortcuts('aiPane', handle)
-  return event => {
-    if (!paneId) hearKey(event)
-  }
+  useAiPaneRegistry().register(paneId || AI_RAIL_KEY, handle)
 }

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, type CSSProperties, type Ref, watchEffect } from 'vue'
 import { useObservedSize } from '@/components/Common/useObservedSize.ts'
+import { useRailWidth } from '@/components/Rail/useRailWidth.ts'
 import { fitPinnedRail } from '@/model/explorer/pinned-rail-fit.ts'
 import { isPinnableRailView } from '@/model/explorer/pinned-rail.ts'
 import { resolvePinnedRailSide } from '@/settings/setting-options.ts'
@@ -7,7 +8,6 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-const RAIL_PX = 56
 const px = (value: number) => `${value}px`
 
 export interface ShellGeometry {
@@ -25,8 +25,9 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
   const { railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
   // It fills the window.
   const { width: shellPx } = useObservedSize(shell, { width: window.innerWidth, height: window.innerHeight })
+  const railWidth = useRailWidth()
   /** What the rail takes from the row. */
-  const railPx = computed(() => (railInFloatingExplorer.value ? 0 : RAIL_PX))
+  const railPx = computed(() => (railInFloatingExplorer.value ? 0 : railWidth.value))
 
   const activeView = () => {
     const { pinnedRailActive: view } = state.explorer
@@ -65,7 +66,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
       // Only a page that is controlled from elsewhere stands away from the window's edges.
       '--app-shell-top': '0px',
       '--app-shell-bottom': '0px',
-      '--project-space-rail-width': px(RAIL_PX),
+      '--project-space-rail-width': px(railWidth.value),
       '--project-space-rail-left': on('left', railSide, railPx.value),
       '--project-space-rail-right': on('right', railSide, railPx.value),
       '--pinned-rail-left': on('left', side, widthPx),

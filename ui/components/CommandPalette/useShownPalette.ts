@@ -39,7 +39,9 @@ export function useShownPalette(
     return level ? [{ id: level.id, label: level.label, items: level.children ?? [] }] : content().groups
   })
   const searched = computed(() =>
-    groups.value.toSorted((a, b) => Number(!!b.isFirst) - Number(!!a.isFirst)).flatMap(({ items }) => items),
+    groups.value
+      .toSorted((a, b) => (a.searchOrder ?? 0) - (b.searchOrder ?? 0))
+      .flatMap(({ items }) => items),
   )
   watch(searched, (items, _, onCleanup) => onCleanup(prepareInIdleTime(items)), { immediate: true })
 

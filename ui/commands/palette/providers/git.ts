@@ -111,6 +111,14 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
     kbds: kbds('focusExplorerGitTree'),
     onSelect: () => dispatchShortcutAction('focusExplorerGitTree'),
   }
+  const clone: GitItem = {
+    key: 'clone-repository',
+    label: 'Clone repository…',
+    description: 'Clone a repository from a URL',
+    icon: 'git-fork',
+    fields: { context: 'git Clone repository… url project add download' },
+    onSelect: () => store.openAddProject('clone'),
+  }
   const ofProjects = orderedProjects(store).flatMap(project => {
     const { id, name, path } = project
     const snapshot = store.getGitRepoSnapshot(id)
@@ -140,5 +148,5 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
     const rows = [pane, ...listCommands(project, snapshot)]
     return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))
   })
-  return [buildGitPaletteItem(panel), ...ofProjects]
+  return [buildGitPaletteItem(panel), buildGitPaletteItem(clone), ...ofProjects]
 }

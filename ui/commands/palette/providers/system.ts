@@ -71,14 +71,6 @@ function applicationCommands(store: Velmora): SystemCommand[] {
       onSelect: () => store.openAddProject(),
     },
     {
-      id: 'clone-repository',
-      label: 'Clone repository…',
-      description: 'Clone from a URL',
-      icon: 'git-fork',
-      keywords: 'clone git repository url project add download',
-      onSelect: () => store.openAddProject('clone'),
-    },
-    {
       id: 'open-settings',
       label: 'Open settings',
       description: 'Open the settings window',
@@ -150,14 +142,11 @@ function railCommands(store: Velmora): SystemCommand[] {
   )
   if (!store.isRailViewAvailable('ai')) return shelf
   const isInExplorer = store.sidebarView.value === 'ai'
-  const label = store.isRailViewPinned('ai')
-    ? `${store.pinnedRailShown.value === 'ai' ? 'Hide' : 'Show'} Orvo AI shelf`
-    : isInExplorer
-      ? 'Show explorer'
-      : 'Show Orvo AI pane'
+  const shown = store.pinnedRailShown.value === 'ai' ? 'Hide Orvo AI shelf' : isInExplorer && 'Show explorer'
+  const hidden = store.isRailViewPinned('ai') ? 'Show Orvo AI shelf' : 'Show Orvo AI pane'
   const toggle: SystemCommand = {
     id: 'toggle-ai-sidebar',
-    label,
+    label: shown || hidden,
     description: '',
     icon: isInExplorer ? 'panel-left' : 'sparkles',
     keywords: 'orvo ai explorer sidebar rail show hide pinned shelf',

@@ -5,12 +5,19 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/context-routing.ts'
-import { aiPaneShortcutActions, useAiPaneRegistry } from '../ai-pane-handles.ts'
+import {
+  AI_RAIL_KEY,
+  aiPaneShortcutActions,
+  isAiRailThreadFocused,
+  useAiPaneRegistry,
+} from '../ai-pane-handles.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledAction, handledActionOutsideModal, type ShortcutHandlerGroup } from './types.ts'
 
-/** What the thread in the active pane can do, and what is selected in any pane. */
+/** What the thread that has the keyboard can do, or else that of the active pane, and what is selected in any pane. */
 export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
+  const findController = () =>
+    useAiPaneRegistry().get(isAiRailThreadFocused() ? AI_RAIL_KEY : target.getVisiblePane()?.paneId)
   const withSelection = (act: (context: PaneContext) => unknown) => () =>
     target.withActivePane(paneId => {
       const context = useContextProviders().getActive(paneId)?.capture()
@@ -19,17 +26,14 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     })
   return {
     ...Object.fromEntries(
-      aiPaneShortcutActions.map(command => [
-        command,
-        () => target.withActivePane(paneId => useAiPaneRegistry().get(paneId)?.[command]() ?? false),
-      ]),
+      aiPaneShortcutActions.map(command => [command, () => findController()?.[command]() ?? false]),
     ),
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),
     previousAiThreadTab: () => store.cycleAiThreadTab('previous'),
     newAiThreadInPlace() {
       const pane = target.getVisiblePane()
       const binding = target.getActiveBinding()
-      if (!pane || binding?.kind !== 'ai') return false
+      if (!pane || binding?.kind !== 'ai' || isAiRailThreadFocused()) return false
       const session = store.state.aiSessions[aiThreadSessionKey(binding.threadId ?? pane.paneId)]
       if (session && isSessionBusy(session)) return false
       const { paneId, tab } = pane

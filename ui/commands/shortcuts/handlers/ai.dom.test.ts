@@ -1,0 +1,27 @@
+import { afterEach, expect, it } from 'vitest'
+import { effectScope } from 'vue'
+import type { Velmora } from '@/store/useVelmora.ts'
+import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
+import type { ShortcutTarget } from '../shortcut-target.ts'
+import { createAiPaneShortcutHandlers } from './ai.ts'
+
+afterEach(() => document.body.replaceChildren())
+
+it('acts on the thread that has the keyboard, not on that of the pane beside it', () => {
+  document.body.innerHTML = '<div data-ai-thread-surface="rail"><textarea></textarea></div>'
+  const cleared: string[] = []
+  const controller = (name: string) =>
+    ({ clearAiConversation: () => cleared.push(name) > 0 }) as AiPaneController
+  const scope = effectScope()
+  scope.run(() => {
+    useAiPaneRegistry().register('p1', controller('pane'))
+    useAiPaneRegistry().register(AI_RAIL_KEY, controller('rail'))
+  })
+  const target = { getVisiblePane: () => ({ paneId: 'p1' }) } as ShortcutTarget
+  const { clearAiConversation } = createAiPaneShortcutHandlers({} as Velmora, target)
+  clearAiConversation!()
+  document.querySelector('textarea')!.focus()
+  clearAiConversation!()
+  expect(cleared).toEqual(['pane', 'rail'])
+  scope.stop()
+})
