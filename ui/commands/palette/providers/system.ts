@@ -142,14 +142,11 @@ function railCommands(store: Velmora): SystemCommand[] {
   )
   if (!store.isRailViewAvailable('ai')) return shelf
   const isInExplorer = store.sidebarView.value === 'ai'
-  const label = store.isRailViewPinned('ai')
-    ? `${store.pinnedRailShown.value === 'ai' ? 'Hide' : 'Show'} Orvo AI shelf`
-    : isInExplorer
-      ? 'Show explorer'
-      : 'Show Orvo AI pane'
+  const shown = store.pinnedRailShown.value === 'ai' ? 'Hide Orvo AI shelf' : isInExplorer && 'Show explorer'
+  const hidden = store.isRailViewPinned('ai') ? 'Show Orvo AI shelf' : 'Show Orvo AI pane'
   const toggle: SystemCommand = {
     id: 'toggle-ai-sidebar',
-    label,
+    label: shown || hidden,
     description: '',
     icon: isInExplorer ? 'panel-left' : 'sparkles',
     keywords: 'orvo ai explorer sidebar rail show hide pinned shelf',
