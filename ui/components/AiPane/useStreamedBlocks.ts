@@ -13,8 +13,9 @@ const RENDER_MS = 100
 /** Whole sentences at once are no longer read while they come; drawing them seldom leaves the page free. */
 const FAST_CHARACTERS = 300
 const FAST_RENDER_MS = 300
-/** More at once is drawn in steps, between which the page answers. */
+/** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
 const STEP_CHARACTERS = 2500
+const STEP_MS = 14
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
 
@@ -55,11 +56,14 @@ export function useStreamedBlocks(
     const open = reached ? blocks.value.slice(-OPEN_BLOCKS) : []
     pauseMs = now.text.length - reached > FAST_CHARACTERS ? FAST_RENDER_MS : RENDER_MS
     text = now.text.slice(0, reached + STEP_CHARACTERS)
-    if (text !== now.text) timer = setTimeout(render)
     const last = kept.at(-1)
     let start = last ? last.start + last.raw.length : 0
     const next = [...kept]
     for (const { raw, type } of markdownParser('escape').lexer(text.slice(start))) {
+      if (start > reached && performance.now() - renderedAt > STEP_MS) {
+        text = text.slice(0, start)
+        break
+      }
       const known = open.find(block => block.start === start)
       if (type !== 'space') {
         const animator = known?.animator ?? createStreamWordAnimator()
@@ -68,6 +72,7 @@ export function useStreamedBlocks(
       start += raw.length
     }
     blocks.value = next
+    if (text !== now.text) timer = setTimeout(render)
   }
   /** Draws those anew whose links would be others by now. */
   function refreshLinks(): void {
