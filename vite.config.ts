@@ -12,6 +12,7 @@ const replacements: Record<string, string> = {
   UCheckbox: path('./ui/components/Common/UCheckbox.vue'),
   UContextMenu: path('./ui/components/Common/ContextMenuTouchSwitch.vue'),
   UIcon: path('./ui/components/Common/UIcon.ts'),
+  UTooltip: path('./ui/components/Common/UTooltip.ts'),
 }
 /** Icons and looks are most of what the kit's own components take their time for. */
 const partsOfTheKit: Plugin = {

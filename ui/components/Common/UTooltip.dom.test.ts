@@ -1,0 +1,33 @@
+import App from '@nuxt/ui/components/App.vue'
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import { defineComponent, h, nextTick } from 'vue'
+import UTooltip from './UTooltip.ts'
+
+const shown = () => document.querySelector('[role="tooltip"]')?.textContent
+
+test('a button gets its tooltip when somebody comes near, and stays the same button', async () => {
+  const tip = { text: 'Settings', 'delay-duration': 0, 'data-test': 'passed on' }
+  const button = () => h('button', { 'aria-label': 'Open' })
+  const Page = defineComponent(() => () => h(App, { toaster: null }, () => h(UTooltip, tip, button)))
+  const page = mount(Page, { attachTo: document.body })
+  const { element } = page.get('button')
+  expect(element.outerHTML).toContain('data-test="passed on"')
+
+  // Pressed, it has the keyboard without having been looked for.
+  element.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch' }))
+  await nextTick()
+  await nextTick()
+  element.focus()
+  await nextTick()
+  expect(shown()).toBeUndefined()
+  element.blur()
+
+  element.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse' }))
+  await expect.poll(shown).toBe('Settings')
+  expect(page.get('button').element).toBe(element)
+  expect(element.getAttribute('aria-describedby')).toBe(document.querySelector('[role="tooltip"]')!.id)
+  element.click()
+  await expect.poll(shown).toBeUndefined()
+  page.unmount()
+})
