@@ -49,6 +49,7 @@ test('a prompt that is sent while the thread is on its way goes to the thread, o
   const sent = store.sendAiPrompt(KEY, 'hello')
   await Promise.resolve()
   expect(sentPrompts()).toEqual([])
+  expect(session().optimisticSubmittedTurn).toMatchObject({ displayText: 'hello' })
   arrive()
   expect(await sent).toBe(true)
   expect(sentPrompts()).toMatchObject([{ prompt: 'hello' }])
