@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { devNull } from 'node:os'
 import { createInterface } from 'node:readline'
+import { createRunMark } from '../agents/marked-processes.ts'
 
 const PUBLIC_ADDRESS = /https:\/\/(?!api\.)[a-z0-9-]+\.trycloudflare\.com/
 const CONNECTED = /registered tunnel connection|connection \S+ registered/i
@@ -34,7 +35,12 @@ export async function startCloudflared(
       // They sign their certificates themselves.
       ...(protocol === 'https:' ? ['--no-tls-verify'] : []),
     ],
-    { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true },
+    {
+      // Should we be killed, the next start finds what is left by its mark, and ends it.
+      env: { ...process.env, ...createRunMark().env },
+      stdio: ['ignore', 'ignore', 'pipe'],
+      windowsHide: true,
+    },
   )
   await once(child, 'spawn').catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'ENOENT'
@@ -61,5 +67,6 @@ export async function startCloudflared(
     clearTimeout(connecting)
     ended(failure ?? `cloudflared ended with code ${code}.`)
   })
-  return () => void child.kill()
+  // Asked kindly, it would go on serving those who are connected for half a minute.
+  return () => void child.kill('SIGKILL')
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { homedir, platform } from 'node:os'
 import { basename } from 'node:path'
 import type { CommandPayload } from '@shared/contract/index.ts'
@@ -39,8 +40,13 @@ export function createCommandSuggestions(work: Pick<AgentWork, 'ask'>): Service 
   return {
     handlers: {
       async generate_terminal_command_suggestion({ agentId, model, ...request }) {
-        const cwd = request.context.cwd || homedir()
-        return readSuggestedCommand(await work.ask({ agentId, model, cwd, prompt: commandPrompt(request) }))
+        // A shell may stand in a folder that is gone, or on another machine.
+        const folder = request.context.cwd
+        const cwd = folder && existsSync(folder) ? folder : homedir()
+        const prompt = commandPrompt(request)
+        return readSuggestedCommand(
+          await work.ask({ agentId, model, cwd, prompt, effort: 'off', maxTurns: 1 }),
+        )
       },
     },
   }
