@@ -195,3 +195,15 @@ test('a thread that did not come is asked for again by the next prompt, which sa
   expect(session().error).toBeNull()
   expect(backend.countCalls('create_ai_session')).toBe(0)
 })
+
+test('a prompt is not sent when it is stopped while its thread is on its way', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  const sent = store.sendAiPrompt(KEY, 'hello')
+  await store.stopAiSession(KEY)
+  expect(await sent).toBe(false)
+  expect(session()).toMatchObject({ status: 'ready', optimisticSubmittedTurn: null })
+  arrive()
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  expect(sentPrompts()).toEqual([])
+})
