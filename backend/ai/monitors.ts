@@ -163,15 +163,17 @@ export class Monitors {
     else this.tellOwner(next, 'fired', payload)
   }
   private tellOwner(monitor: Stored, kind: MonitorWake['kind'], payload: Record<string, unknown>): void {
-    const { id: monitorId, label, source, status, fires, expiresAtMs, repeat, ownerThreadId } = monitor
+    const { id: monitorId, label, source, condition, status, fires, expiresAtMs, repeat } = monitor
     const { maxFires } = repeat
-    const wake = { kind, monitorId, label, source, payload, status, fires, expiresAtMs }
-    this.wake(ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
+    const wake = { kind, monitorId, label, source, condition, payload, status, fires, expiresAtMs }
+    this.wake(monitor.ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
   }
 
   /** Wakes those who wait for this: what `tell` answers goes with the wake. */
   notice(tell: (source: MonitorSource, monitor: AiMonitor) => Record<string, unknown> | null): void {
     for (const monitor of this.active()) {
+      // A thread that was woken just now is news as well, and may have had its effect here.
+      if (this.all.get(monitor.id) !== monitor) continue
       try {
         const payload = tell(monitor.source, monitor)
         if (payload) this.fire(monitor, payload, Date.now())
@@ -183,8 +185,7 @@ export class Monitors {
   }
   /** Cheap enough to be asked for everything that a terminal prints. */
   isAwaited(fits: (source: MonitorSource) => boolean): boolean {
-    for (const { source, status } of this.loaded?.values() ?? [])
-      if (status === 'active' && fits(source)) return true
+    for (const { source, status } of this.all.values()) if (status === 'active' && fits(source)) return true
     return false
   }
 }
