@@ -40,10 +40,14 @@ function dueTime(source: MonitorSource, now: number): number | undefined {
   return due
 }
 
+function isShown({ expiresAtMs, lastFiredAtMs, status }: Stored, now: number): boolean {
+  return status === 'active' || now <= Math.max(expiresAtMs, lastFiredAtMs ?? 0) + KEEP_MS
+}
+
 /** Conditions that agents set to be woken by. */
 export class Monitors {
   private loaded: Map<string, Stored> | undefined
-  /** Runs while there are any. */
+  /** Runs while any is active. */
   private timer: NodeJS.Timeout | undefined
   private lastMinute = 0
 
@@ -71,7 +75,9 @@ export class Monitors {
   }
 
   list(): AiMonitor[] {
-    return [...this.all.values()].map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
+    const now = Date.now()
+    const shown = [...this.all.values()].filter(monitor => isShown(monitor, now))
+    return shown.map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
   }
   create(ownerThreadId: string, { expiresInMs = DAY_MS, ...given }: NewMonitor): AiMonitor {
     const active = this.active().filter(known => known.ownerThreadId === ownerThreadId)
@@ -121,16 +127,18 @@ export class Monitors {
   }
 
   private tick(now: number): void {
-    if (!this.all.size) return this.close()
+    for (const monitor of this.all.values()) if (!isShown(monitor, now)) this.drop(monitor.id)
+    const active = this.active()
+    if (!active.length) return this.close()
     const minute = Math.floor(now / MINUTE_MS)
     const isNewMinute = minute !== this.lastMinute
     this.lastMinute = minute
     const isAllowed = this.isAllowed()
-    for (const monitor of this.all.values()) {
-      const { source, dueAtMs, expiresAtMs, status } = monitor
-      if (status !== 'active') {
-        if (now > Math.max(expiresAtMs, monitor.lastFiredAtMs ?? 0) + KEEP_MS) this.drop(monitor.id)
-      } else if (isAllowed && dueAtMs !== undefined && now >= dueAtMs)
+    for (const monitor of active) {
+      // One that was woken before may have cancelled it.
+      if (this.all.get(monitor.id) !== monitor) continue
+      const { source, dueAtMs, expiresAtMs } = monitor
+      if (isAllowed && dueAtMs !== undefined && now >= dueAtMs)
         this.fire(monitor, { late: now - dueAtMs > MINUTE_MS }, now)
       else if (
         isAllowed &&
@@ -170,7 +178,14 @@ export class Monitors {
     const { id: monitorId, label, source, condition, status, fires, expiresAtMs, repeat } = monitor
     const { maxFires } = repeat
     const wake = { kind, monitorId, label, source, condition, payload, status, fires, expiresAtMs }
-    this.wake(monitor.ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
+    try {
+      this.wake(monitor.ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
+    } catch (error) {
+      // A thread that can't be woken keeps no other asleep.
+      setImmediate(() => {
+        throw error
+      })
+    }
   }
 
   /** Wakes those who wait for this: what `tell` answers goes with the wake. */

@@ -66,7 +66,7 @@ export interface AgentWork {
     agentId: string
     model: string | null
     effort?: string | null
-    /** How many steps it may take; one leaves no room for tools. */
+    /** How often it may use tools before it answers. */
     maxTurns?: number
     cwd: string
     prompt: string
