@@ -58,8 +58,11 @@ export function createAiService(backend: Backend): Service & {
   const calls = new AgentCalls(threads, definitions, runs)
   const requireBudget = (agentId: string) =>
     checkBudget(backend.database.documents, settings(), agentId, Date.now())
-  const monitors = new Monitors(backend, (threadId, wake) =>
-    wakeThread(threads, threadId, wake, requireBudget),
+  const hasMonitors = () => settings().aiMonitors !== false
+  const monitors = new Monitors(
+    backend,
+    (threadId, wake) => wakeThread(threads, threadId, wake, requireBudget),
+    hasMonitors,
   )
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
@@ -70,7 +73,7 @@ export function createAiService(backend: Backend): Service & {
     ...createPersonTools(threads, () => settings()),
     ...createMonitorTools(monitors, targets).map(tool => ({
       ...tool,
-      isOffered: () => settings().aiMonitors !== false,
+      isOffered: hasMonitors,
     })),
   ])
   threads.describeTools = threadId => tools.describe(threadId)

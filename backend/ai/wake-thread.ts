@@ -27,7 +27,9 @@ export function wakeThread(
   const details =
     wake.payload && Object.keys(wake.payload).length ? `\n\n${JSON.stringify(wake.payload)}` : ''
   const check = wake.condition ? `\n\nYou wanted to check: ${wake.condition}` : ''
-  const prompt = `${WHAT[wake.kind]}: ${wake.label}${check}${details}`
+  const isLast = wake.kind === 'fired' && wake.maxFires !== undefined && wake.status !== 'active'
+  const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
+  const prompt = `${what}: ${wake.label}${check}${details}`
   const author: TurnAuthor = { kind: 'monitor', label: wake.label, wakes: [wake] }
   const request = { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }
   try {
