@@ -100,6 +100,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     const where = { threadId, cwd, projectRootPath, target, provider }
     ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
     ai.applyView(view)
+    await ai.applyEarlySettings(threadKey)
     await readNewWorktree(view, target)
     if (before !== cwd) followPlace(threadId)
     return view
