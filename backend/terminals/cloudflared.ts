@@ -6,7 +6,8 @@ import { createRunMark } from '../agents/marked-processes.ts'
 
 const PUBLIC_ADDRESS = /https:\/\/(?!api\.)[a-z0-9-]+\.trycloudflare\.com/
 const CONNECTED = /registered tunnel connection|connection \S+ registered/i
-const FAILURE = /\b(?:ERR|FTL)\b\s*(.+)/
+/** What it says last of all stands by itself, without a time and a level. */
+const FAILURE = /^(?!\S+ (?:DBG|INF|WRN)\b)(?:\S+ (?:ERR|FTL)\s+)?(\S.*)/
 /** An address is told before it works; if nothing says that it does, it is taken as working after this. */
 const CONNECTING_MS = 10_000
 

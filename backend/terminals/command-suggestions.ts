@@ -9,7 +9,7 @@ type Request = CommandPayload<'generate_terminal_command_suggestion'>
 const MAX_OUTPUT = 6000
 
 export function commandPrompt({ context, history, userPrompt }: Omit<Request, 'agentId' | 'model'>): string {
-  const shell = basename(process.env.SHELL || (platform() === 'win32' ? 'cmd.exe' : 'sh'))
+  const shell = basename(process.env.SHELL || (platform() === 'win32' ? 'powershell.exe' : 'sh'))
   const before = history.map(({ prompt, command }) => `Asked: ${prompt}\nAnswered: ${command}`)
   return [
     `Command line wanted: ${userPrompt}`,

@@ -11,7 +11,9 @@ import { createTunnelsService } from './tunnels-service.ts'
 const CLOUDFLARED = `#!/bin/sh
 echo "$@" > "$0.arguments"
 case "$*" in *:9999*) ;; *) echo $$ > "$0.pid";; esac
-case "$*" in *:9999*) echo '2026-01-01T00:00:00Z ERR no way out' >&2; exit 1;; esac
+case "$*" in *:9999*) echo '2026-01-01T00:00:00Z ERR Empty settings
+2026-01-01T00:00:00Z INF Requesting new quick Tunnel
+failed to request quick Tunnel: no way out' >&2; exit 1;; esac
 echo '2026-01-01T00:00:00Z INF Requesting new quick Tunnel on trycloudflare.com...' >&2
 echo '2026-01-01T00:00:00Z INF |  https://red-fish.trycloudflare.com  |' >&2
 echo '2026-01-01T00:00:01Z INF Registered tunnel connection connIndex=0' >&2
@@ -58,7 +60,7 @@ test('a tunnel leads to a script for as long as that runs', async () => {
   expect(readFileSync(`${program}.arguments`, 'utf8')).toContain('--url=http://localhost:5173 ')
 
   await expect(start('http://localhost:9999')).rejects.toThrow('no way out')
-  expect(told.at(-1)).toMatchObject({ status: 'error', error: 'no way out' })
+  expect(told.at(-1)).toMatchObject({ status: 'error', error: 'failed to request quick Tunnel: no way out' })
 
   const pid = Number(readFileSync(`${program}.pid`, 'utf8'))
   backend.emit('session:status', { sessionId: 's1', status: 'stopped' })
