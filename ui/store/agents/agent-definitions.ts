@@ -1,7 +1,7 @@
 import type { AgentDefinition, AgentLoadIssue, AgentScope } from '@shared/agents/agent-definition.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { effectScope, shallowReactive, watch } from 'vue'
-import { getActivePlatformAdapter, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { createCoalescedRefresh } from '../app/coalesced-refresh.ts'
 import { state } from '../app/state.ts'
 
@@ -40,10 +40,6 @@ function createAgentDefinitions(): AgentDefinitionsStore {
     isReady => isReady && refreshQuietly(),
     { immediate: true },
   )
-  // They are files, which the person may have written elsewhere before coming back.
-  getActivePlatformAdapter().window.onFocusChanged(focused => {
-    if (focused && state.ready) refreshQuietly()
-  })
 
   async function change<T>(send: () => Promise<T>): Promise<T> {
     try {
