@@ -51,6 +51,8 @@ export interface SendPrompts {
     attachments?: AiAttachment[],
     options?: PromptSendOptions & { interrupt?: boolean },
   ) => Promise<boolean>
+  /** Prompts for a thread that is still on its way are not sent any more. */
+  stopWaitingPrompts: (threadId: string) => void
   /** Sends the first prompt that waits in a session of the page's own, when it is ready. */
   drainQueueOnce: (session: PageAiSession) => Promise<void>
   /** Goes on with a prompt that the backend prepared; rejects when it can't be sent. */
@@ -70,10 +72,17 @@ interface Submission extends PromptSendOptions {
 
 type Shown = Pick<Submission, 'attachments' | 'displayText' | 'displaySegments' | 'submittedAtMs'>
 
+/** A prompt whose thread is still on its way. */
+interface WaitingPrompt {
+  threadId: string
+  stop: () => void
+}
+
 const orElse = (text: string | undefined, other: string) => (text?.trim() ? text : other)
 
 export function createSendPrompts(context: AiContext): SendPrompts {
   const { state, ai, inflight, syncPaneStatusesAround: synced } = context
+  const waitingPrompts = new Set<WaitingPrompt>()
 
   function recordHistory(session: PageAiSession, text: string): void {
     const kind = session.purpose === 'appAiPrompt' ? 'appAiPrompt' : 'aiPane'
@@ -135,7 +144,15 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     if (!held || isAiSessionView(held) || held.purpose !== 'default') return held ?? null
     const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }
     const takeBack = showWaitingPrompt(held, waiting)
-    return bringThread(key, held).finally(takeBack)
+    const { threadId } = held
+    let entry: WaitingPrompt | undefined
+    const stopped = new Promise<null>(resolve => {
+      waitingPrompts.add((entry = { threadId, stop: () => resolve(null) }))
+    })
+    const thread = await Promise.race([bringThread(key, held), stopped])
+    waitingPrompts.delete(entry!)
+    takeBack()
+    return thread
   }
 
   /** The fields that both an immediate prompt and one that joins a running turn have. */
@@ -380,6 +397,9 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       queueOwnPrompt(session, prompt, attachments, { ...options, recordHistory: true }, 'steer')
       await ai.stopAiSession(sessionKeyOf(state, session))
       return true
+    },
+    stopWaitingPrompts(threadId) {
+      for (const waiting of waitingPrompts) if (waiting.threadId === threadId) waiting.stop()
     },
     async drainQueueOnce(session) {
       if (isAiSessionView(session) || session.status !== 'ready') return
