@@ -74,6 +74,13 @@ export default defineConfig({
               priority: 1,
             },
             { name: 'shell', tags: ['$initial'] },
+            // What many panes and dialogs need: in dozens of small files it holds up the first frame with panes in it.
+            {
+              name: 'controls',
+              test: /node_modules[\\/](@nuxt[\\/]ui|reka-ui)[\\/]|virtual:nuxt-ui/,
+              minShareCount: 6,
+            },
+            { name: 'parts', test: /[\\/](shared|ui)[\\/]/, minShareCount: 6, maxModuleSize: 30_000 },
           ],
         },
       },

@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { BridgeEvents } from '@shared/bridge-channels.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
@@ -172,9 +173,9 @@ async function main(): Promise<void> {
 main().catch(async error => {
   // A window that was still opening can't be, once Orvo ends.
   if (quitting) return
-  if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) {
-    console.error(`\n${error.message}`)
-    await notifyDesktop(error.message)
-  } else console.error(error)
+  const isExplained = error instanceof BrowserMissingError || error instanceof InstanceSilentError
+  console.error(isExplained ? `\n${error.message}` : error)
+  // Who started it with a click sees no output.
+  await notifyDesktop(isExplained ? error.message : `Orvo could not start: ${toErrorMessage(error)}`)
   process.exit(1)
 })

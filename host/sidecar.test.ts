@@ -97,6 +97,18 @@ test('a backend may take its time for the first answer, and not for a later one'
   await expect.poll(() => sidecar.getHealth().generation).toBe(2)
 })
 
+test('a backend that misses two questions is only busy, and keeps what runs in it', async () => {
+  writeBackend(`(() => {
+    let asked = 0
+    return () => (++asked === 2 || asked === 3 ? undefined : { ok: true, asked })
+  })()`)
+  supervise({ pingTimeoutMs: 300 })
+  await reached('ready')
+  await expect.poll(() => seen.length).toBeGreaterThan(3)
+  const ready = seen.findIndex(({ status }) => status === 'ready')
+  expect(seen.slice(ready).filter(({ status }) => status !== 'ready')).toEqual([])
+})
+
 test('a backend that stops answering is replaced, and what waited for it fails', async () => {
   writeBackend(
     `name => (name === 'health_check' && !globalThis.stuck ? { ok: true } : (globalThis.stuck = true, undefined))`,

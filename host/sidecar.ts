@@ -22,6 +22,9 @@ export interface SidecarOptions {
   exitTimeoutMs?: number
 }
 
+/** How often a backend that was well is asked again before it counts as stuck. */
+const MORE_TRIES = 2
+
 /** Keeps one backend process running: starts it, asks whether it is well, and starts it again when it isn't. */
 export class Sidecar {
   private readonly options: Required<Omit<SidecarOptions, 'requiredVersion'>> & { requiredVersion?: string }
@@ -191,17 +194,22 @@ export class Sidecar {
     }
   }
 
-  /** A time-out that comes late says that our own loop was held up, and nothing of the backend: it is asked again. */
-  private async probe(client: SidecarRpcClient): Promise<unknown> {
+  /**
+   * A time-out that comes late says that our own loop was held up, and nothing of the backend: it is asked again. So is one
+   * that was well before: with it every terminal and agent would end, and a busy machine may hold it up for a moment.
+   */
+  private async probe(client: SidecarRpcClient, triesLeft = MORE_TRIES): Promise<unknown> {
     const { pingTimeoutMs, startTimeoutMs } = this.options
-    const timeoutMs = this.answered === this.generation ? pingTimeoutMs : startTimeoutMs
+    const wasWell = this.answered === this.generation
+    const timeoutMs = wasWell ? pingTimeoutMs : startTimeoutMs
     const asked = performance.now()
     try {
       return await client.invoke('health_check', null, { timeoutMs })
     } catch (error) {
       const late = performance.now() - asked - timeoutMs > timeoutMs / 4
-      if (!late || client !== this.client) throw error
-      return this.probe(client)
+      const isAskedAgain = late || (wasWell && triesLeft > 0)
+      if (!isAskedAgain || client !== this.client) throw error
+      return this.probe(client, late ? triesLeft : triesLeft - 1)
     }
   }
 

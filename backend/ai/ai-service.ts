@@ -56,7 +56,14 @@ export function createAiService(backend: Backend): Service & {
   const threads = new Threads(backend, definitions)
   const runs = new AgentRuns(threads, definitions)
   const calls = new AgentCalls(threads, definitions, runs)
-  const monitors = new Monitors(backend, (threadId, wake) => wakeThread(threads, threadId, wake))
+  const requireBudget = (agentId: string) =>
+    checkBudget(backend.database.documents, settings(), agentId, Date.now())
+  const hasMonitors = () => settings().aiMonitors !== false
+  const monitors = new Monitors(
+    backend,
+    (threadId, wake) => wakeThread(threads, threadId, wake, requireBudget),
+    hasMonitors,
+  )
   const news = new MonitorNews(monitors, threads)
   const targets = new MonitorTargets(threads, backend)
   const tools = new ToolServer([
@@ -66,7 +73,7 @@ export function createAiService(backend: Backend): Service & {
     ...createPersonTools(threads, () => settings()),
     ...createMonitorTools(monitors, targets).map(tool => ({
       ...tool,
-      isOffered: () => settings().aiMonitors !== false,
+      isOffered: hasMonitors,
     })),
   ])
   threads.describeTools = threadId => tools.describe(threadId)
@@ -110,7 +117,7 @@ export function createAiService(backend: Backend): Service & {
     send_ai_session_prompt({ threadId, request, budgetOverride }) {
       const thread = threads.get(threadId)
       const { provider } = thread.record.view
-      if (!budgetOverride) checkBudget(backend.database.documents, settings(), provider, Date.now())
+      if (!budgetOverride) requireBudget(provider)
       const reply = thread.send(request)
       void runs.resume(thread)
       return reply

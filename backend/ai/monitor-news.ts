@@ -8,6 +8,7 @@ import { TASK_STATUSES } from '../tasks/task-statuses.ts'
 import { plainOutput } from '../terminals/plain-output.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
 import { turnText } from './build-prompt.ts'
+import { outcomeOf } from './agent-runs.ts'
 import type { Monitors } from './monitors.ts'
 import type { Threads } from './threads.ts'
 
@@ -90,7 +91,10 @@ export class MonitorNews implements TerminalListener {
       case 'threadTurn': {
         const hasEnded = now.lastTurnCompletedAtMs !== before.lastTurnCompletedAtMs
         const isWanted = (source.kind === 'failed') === (now.status === 'error')
-        return hasEnded && isWanted ? { lastAssistantText: now.headline, error: now.error } : null
+        if (!hasEnded || !isWanted) return null
+        const thread = this.threads.find(now.threadId)
+        const cancelled = !!thread && outcomeOf(thread) === 'stopped'
+        return { lastAssistantText: now.headline, error: now.error, ...(cancelled && { cancelled }) }
       }
       case 'threadStatus': {
         const isWanted = now.status !== before.status && (!source.to || source.to === now.status)
@@ -148,13 +152,13 @@ export class MonitorNews implements TerminalListener {
     for (const [key, bytes] of unread) {
       const text = plainOutput(bytes.toString())
       const lastLine = text.lastIndexOf('\n') + 1
-      // A line that goes on is looked at again as a whole, unless it was what somebody waited for.
+      // A line that goes on is looked at again as a whole, unless it would be told again.
       let rest = bytes.subarray(bytes.lastIndexOf(LINE_FEED) + 1)
-      this.monitors.notice(source => {
+      this.monitors.notice((source, { repeat }) => {
         if (source.type !== 'output' || source.paneKey !== key) return null
         const at = findMatch(source.pattern, text)
         if (at < 0) return null
-        if (at >= lastLine) rest = rest.subarray(rest.length)
+        if (at >= lastLine && repeat.type === 'recurring') rest = rest.subarray(rest.length)
         const start = text.lastIndexOf('\n', at - 1) + 1
         return { line: text.slice(start).split('\n', 1)[0]!.trim().slice(0, MAX_LINE) }
       })

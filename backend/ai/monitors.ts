@@ -40,16 +40,22 @@ function dueTime(source: MonitorSource, now: number): number | undefined {
   return due
 }
 
+function isShown({ expiresAtMs, lastFiredAtMs, status }: Stored, now: number): boolean {
+  return status === 'active' || now <= Math.max(expiresAtMs, lastFiredAtMs ?? 0) + KEEP_MS
+}
+
 /** Conditions that agents set to be woken by. */
 export class Monitors {
   private loaded: Map<string, Stored> | undefined
-  /** Runs while there are any. */
+  /** Runs while any is active. */
   private timer: NodeJS.Timeout | undefined
   private lastMinute = 0
 
   constructor(
     private readonly backend: Backend,
     private readonly wake: (threadId: string, wake: MonitorWake) => void,
+    /** Whether the person lets agents be woken; until then nothing fires. */
+    private readonly isAllowed: () => boolean,
   ) {
     this.follow()
   }
@@ -69,7 +75,9 @@ export class Monitors {
   }
 
   list(): AiMonitor[] {
-    return [...this.all.values()].map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
+    const now = Date.now()
+    const shown = [...this.all.values()].filter(monitor => isShown(monitor, now))
+    return shown.map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
   }
   create(ownerThreadId: string, { expiresInMs = DAY_MS, ...given }: NewMonitor): AiMonitor {
     const active = this.active().filter(known => known.ownerThreadId === ownerThreadId)
@@ -119,17 +127,21 @@ export class Monitors {
   }
 
   private tick(now: number): void {
-    if (!this.all.size) return this.close()
+    for (const monitor of this.all.values()) if (!isShown(monitor, now)) this.drop(monitor.id)
+    const active = this.active()
+    if (!active.length) return this.close()
     const minute = Math.floor(now / MINUTE_MS)
     const isNewMinute = minute !== this.lastMinute
     this.lastMinute = minute
-    for (const monitor of this.all.values()) {
-      const { source, dueAtMs, expiresAtMs, status } = monitor
-      if (status !== 'active') {
-        if (now > Math.max(expiresAtMs, monitor.lastFiredAtMs ?? 0) + KEEP_MS) this.drop(monitor.id)
-      } else if (dueAtMs !== undefined && now >= dueAtMs)
+    const isAllowed = this.isAllowed()
+    for (const monitor of active) {
+      // One that was woken before may have cancelled it.
+      if (this.all.get(monitor.id) !== monitor) continue
+      const { source, dueAtMs, expiresAtMs } = monitor
+      if (isAllowed && dueAtMs !== undefined && now >= dueAtMs)
         this.fire(monitor, { late: now - dueAtMs > MINUTE_MS }, now)
       else if (
+        isAllowed &&
         isNewMinute &&
         source.type === 'time' &&
         source.cron &&
@@ -138,7 +150,7 @@ export class Monitors {
         this.fire(monitor, {}, now)
       else if (now > expiresAtMs) {
         this.put({ ...monitor, status: 'expired' })
-        if (monitor.wakeOnExpiry) this.tellOwner(monitor, 'expired', {})
+        if (monitor.wakeOnExpiry && isAllowed) this.tellOwner(monitor, 'expired', {})
       }
     }
   }
@@ -163,15 +175,26 @@ export class Monitors {
     else this.tellOwner(next, 'fired', payload)
   }
   private tellOwner(monitor: Stored, kind: MonitorWake['kind'], payload: Record<string, unknown>): void {
-    const { id: monitorId, label, source, status, fires, expiresAtMs, repeat, ownerThreadId } = monitor
+    const { id: monitorId, label, source, condition, status, fires, expiresAtMs, repeat } = monitor
     const { maxFires } = repeat
-    const wake = { kind, monitorId, label, source, payload, status, fires, expiresAtMs }
-    this.wake(ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
+    const wake = { kind, monitorId, label, source, condition, payload, status, fires, expiresAtMs }
+    try {
+      this.wake(monitor.ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
+    } catch (error) {
+      // A thread that can't be woken keeps no other asleep.
+      setImmediate(() => {
+        throw error
+      })
+    }
   }
 
   /** Wakes those who wait for this: what `tell` answers goes with the wake. */
   notice(tell: (source: MonitorSource, monitor: AiMonitor) => Record<string, unknown> | null): void {
-    for (const monitor of this.active()) {
+    const active = this.active()
+    if (!active.length || !this.isAllowed()) return
+    for (const monitor of active) {
+      // A thread that was woken just now is news as well, and may have had its effect here.
+      if (this.all.get(monitor.id) !== monitor) continue
       try {
         const payload = tell(monitor.source, monitor)
         if (payload) this.fire(monitor, payload, Date.now())
@@ -183,8 +206,7 @@ export class Monitors {
   }
   /** Cheap enough to be asked for everything that a terminal prints. */
   isAwaited(fits: (source: MonitorSource) => boolean): boolean {
-    for (const { source, status } of this.loaded?.values() ?? [])
-      if (status === 'active' && fits(source)) return true
+    for (const { source, status } of this.all.values()) if (status === 'active' && fits(source)) return true
     return false
   }
 }

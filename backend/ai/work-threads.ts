@@ -66,6 +66,8 @@ export interface AgentWork {
     agentId: string
     model: string | null
     effort?: string | null
+    /** How often it may use tools before it answers. */
+    maxTurns?: number
     cwd: string
     prompt: string
     /** What JSON is wanted, where it is. */
@@ -181,12 +183,21 @@ export class WorkThreads implements AgentWork {
     const turns = this.threads.find(threadId)?.record.view.turns ?? []
     return [...new Set(turns.flatMap(turn => turn.fileChanges?.fileList.map(({ path }) => path) ?? []))]
   }
-  ask({ agentId, cwd, effort, model, prompt, schema }: Parameters<AgentWork['ask']>[0]): Promise<string> {
+  ask({
+    agentId,
+    cwd,
+    effort,
+    maxTurns,
+    model,
+    prompt,
+    schema,
+  }: Parameters<AgentWork['ask']>[0]): Promise<string> {
     const key = `ask-${Date.now()}-${Math.random()}`
     const spec = {
       agentId,
       model,
       effort,
+      maxTurns,
       cwd,
       threadId: key,
       label: 'Question',

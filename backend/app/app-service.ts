@@ -5,7 +5,7 @@ import type { Backend, Service } from '../service.ts'
 import { readAppData } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { setLaunchAtLogin } from './launch-at-login.ts'
-import { createOpenHandlers } from './open-local.ts'
+import { createOpenHandlers, expandHome } from './open-local.ts'
 import { getSystemAccentColor } from './system-accent-color.ts'
 
 const CAPABILITIES = [
@@ -50,7 +50,7 @@ export function createAppService(backend: Backend): Service {
       take_storage_notices: () => storageNotices.splice(0),
       get_home_directory: () => homedir(),
       async check_paths_exist({ cwd, paths }) {
-        const found = await Promise.all(paths.map(path => exists(resolve(cwd, path))))
+        const found = await Promise.all(paths.map(path => exists(resolve(cwd, expandHome(path)))))
         return paths.filter((_, index) => found[index])
       },
       // The browser underneath follows the system's scheme by itself.

@@ -62,8 +62,12 @@ async function failsAtOnce(child: ChildProcess): Promise<boolean> {
   const ended = once(child, 'exit').then(([code]) => code !== 0)
   return Promise.race([ended, setTimeout(FAILURE_MS, false, { ref: false })])
 }
+/** Output names files in the person's home by "~". */
+export function expandHome(path: string): string {
+  return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
+}
 async function resolveExisting(path: string): Promise<string> {
-  const full = path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
+  const full = expandHome(path)
   if (!isAbsolute(full)) throw new Error(`This isn't a full path: ${path}`)
   await access(full).catch(() => {
     throw new Error(`${path} doesn't exist.`)

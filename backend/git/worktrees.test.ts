@@ -44,6 +44,7 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   const first = await add('main')
   const second = await add(null)
   expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-2'])
+  expect([first.base, second.base]).toEqual(['main', 'main'])
   expect(existsSync(join(first.folder, 'file'))).toBe(true)
   expect((await listWorktrees({ cwd: project }))[0]!.folder).toBe(first.folder)
 

@@ -2,10 +2,12 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { devNull } from 'node:os'
 import { createInterface } from 'node:readline'
+import { createRunMark } from '../agents/marked-processes.ts'
 
 const PUBLIC_ADDRESS = /https:\/\/(?!api\.)[a-z0-9-]+\.trycloudflare\.com/
 const CONNECTED = /registered tunnel connection|connection \S+ registered/i
-const FAILURE = /\b(?:ERR|FTL)\b\s*(.+)/
+/** What it says last of all stands by itself, without a time and a level. */
+const FAILURE = /^(?!\S+ (?:DBG|INF|WRN)\b)(?:\S+ (?:ERR|FTL)\s+)?(\S.*)/
 /** An address is told before it works; if nothing says that it does, it is taken as working after this. */
 const CONNECTING_MS = 10_000
 
@@ -34,7 +36,12 @@ export async function startCloudflared(
       // They sign their certificates themselves.
       ...(protocol === 'https:' ? ['--no-tls-verify'] : []),
     ],
-    { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true },
+    {
+      // Should we be killed, the next start finds what is left by its mark, and ends it.
+      env: { ...process.env, ...createRunMark().env },
+      stdio: ['ignore', 'ignore', 'pipe'],
+      windowsHide: true,
+    },
   )
   await once(child, 'spawn').catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'ENOENT'
@@ -61,5 +68,6 @@ export async function startCloudflared(
     clearTimeout(connecting)
     ended(failure ?? `cloudflared ended with code ${code}.`)
   })
-  return () => void child.kill()
+  // Asked kindly, it would go on serving those who are connected for half a minute.
+  return () => void child.kill('SIGKILL')
 }

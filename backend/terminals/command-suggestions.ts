@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { homedir, platform } from 'node:os'
 import { basename } from 'node:path'
 import type { CommandPayload } from '@shared/contract/index.ts'
@@ -8,7 +9,7 @@ type Request = CommandPayload<'generate_terminal_command_suggestion'>
 const MAX_OUTPUT = 6000
 
 export function commandPrompt({ context, history, userPrompt }: Omit<Request, 'agentId' | 'model'>): string {
-  const shell = basename(process.env.SHELL || (platform() === 'win32' ? 'cmd.exe' : 'sh'))
+  const shell = basename(process.env.SHELL || (platform() === 'win32' ? 'powershell.exe' : 'sh'))
   const before = history.map(({ prompt, command }) => `Asked: ${prompt}\nAnswered: ${command}`)
   return [
     `Command line wanted: ${userPrompt}`,
@@ -39,8 +40,13 @@ export function createCommandSuggestions(work: Pick<AgentWork, 'ask'>): Service 
   return {
     handlers: {
       async generate_terminal_command_suggestion({ agentId, model, ...request }) {
-        const cwd = request.context.cwd || homedir()
-        return readSuggestedCommand(await work.ask({ agentId, model, cwd, prompt: commandPrompt(request) }))
+        // A shell may stand in a folder that is gone, or on another machine.
+        const folder = request.context.cwd
+        const cwd = folder && existsSync(folder) ? folder : homedir()
+        const prompt = commandPrompt(request)
+        return readSuggestedCommand(
+          await work.ask({ agentId, model, cwd, prompt, effort: 'off', maxTurns: 1 }),
+        )
       },
     },
   }

@@ -1,16 +1,19 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CloudflareTunnel } from '@shared/contract/terminals.ts'
 import { type Handlers, openBackend } from '../service.ts'
+import { isRunning } from './process-tree.ts'
 import { createTunnelsService } from './tunnels-service.ts'
 
-/** Speaks as the tool does, and leaves a file behind while it runs. */
+/** Speaks as the tool does. */
 const CLOUDFLARED = `#!/bin/sh
 echo "$@" > "$0.arguments"
-trap 'rm "$0.arguments"; exit' TERM
-case "$*" in *:9999*) echo '2026-01-01T00:00:00Z ERR no way out' >&2; exit 1;; esac
+case "$*" in *:9999*) ;; *) echo $$ > "$0.pid";; esac
+case "$*" in *:9999*) echo '2026-01-01T00:00:00Z ERR Empty settings
+2026-01-01T00:00:00Z INF Requesting new quick Tunnel
+failed to request quick Tunnel: no way out' >&2; exit 1;; esac
 echo '2026-01-01T00:00:00Z INF Requesting new quick Tunnel on trycloudflare.com...' >&2
 echo '2026-01-01T00:00:00Z INF |  https://red-fish.trycloudflare.com  |' >&2
 echo '2026-01-01T00:00:01Z INF Registered tunnel connection connIndex=0' >&2
@@ -56,12 +59,13 @@ test('a tunnel leads to a script for as long as that runs', async () => {
     .toMatchObject({ status: 'running', publicUrl: 'https://red-fish.trycloudflare.com/app?a' })
   expect(readFileSync(`${program}.arguments`, 'utf8')).toContain('--url=http://localhost:5173 ')
 
-  await start('http://localhost:9999')
-  await expect.poll(() => told.at(-1)).toMatchObject({ status: 'error', error: 'no way out' })
+  await expect(start('http://localhost:9999')).rejects.toThrow('no way out')
+  expect(told.at(-1)).toMatchObject({ status: 'error', error: 'failed to request quick Tunnel: no way out' })
 
+  const pid = Number(readFileSync(`${program}.pid`, 'utf8'))
   backend.emit('session:status', { sessionId: 's1', status: 'stopped' })
   await expect.poll(list).toEqual([])
-  await expect.poll(() => existsSync(`${program}.arguments`)).toBe(false)
+  await expect.poll(() => isRunning(pid)).toBe(false)
 
   useSettings(join(folder, 'missing'))
   backend.emit('session:registered', {

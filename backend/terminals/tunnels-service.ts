@@ -33,7 +33,9 @@ export function createTunnelsService(backend: Backend): Service {
     tunnel.end()
   }
 
-  backend.onEvent('session:registered', ({ session: { id, spec } }) => {
+  backend.onEvent('session:registered', ({ session: { id, spec, status } }) => {
+    // A short script may have ended before it was told of.
+    if (status !== 'running') return
     running.add(id)
     for (const tunnel of tunnels.values()) {
       if (tunnel.record.runtimeKey !== spec.key) continue
@@ -44,9 +46,12 @@ export function createTunnelsService(backend: Backend): Service {
   backend.onEvent('session:status', ({ sessionId, status }) => {
     if (status === 'running') return
     running.delete(sessionId)
-    const seconds = settings().cloudflareTunnelGracePeriodSeconds ?? GRACE_SECONDS
-    for (const tunnel of tunnels.values())
-      if (tunnel.sessionId === sessionId) tunnel.grace = setTimeout(stop, seconds * 1000, tunnel)
+    for (const tunnel of tunnels.values()) {
+      if (tunnel.sessionId !== sessionId) continue
+      const seconds = settings().cloudflareTunnelGracePeriodSeconds ?? GRACE_SECONDS
+      clearTimeout(tunnel.grace)
+      tunnel.grace = setTimeout(stop, seconds * 1000, tunnel)
+    }
   })
 
   return {
@@ -69,18 +74,25 @@ export function createTunnelsService(backend: Backend): Service {
           end: () => {},
         }
         tunnels.set(id, tunnel)
+        let settle!: (failure?: string) => void
+        const started = new Promise<void>((resolve, reject) => {
+          settle = failure => (failure === undefined ? resolve() : reject(new Error(failure)))
+        })
         try {
           tunnel.end = await startCloudflared(
             settings().cloudflaredExecutablePath || 'cloudflared',
             localOrigin,
             {
               opened(publicOrigin) {
+                if (tunnel.record.status !== 'starting') return
                 const publicUrl = withPublicOrigin(sourceUrl, publicOrigin)
                 change(tunnel, { status: 'running', publicOrigin, publicUrl })
+                settle()
               },
               ended(error) {
-                if (tunnel.record.status !== 'stopped')
-                  change(tunnel, { status: 'error', error, publicUrl: '', publicOrigin: undefined })
+                if (tunnel.record.status === 'stopped') return settle()
+                change(tunnel, { status: 'error', error, publicUrl: '', publicOrigin: undefined })
+                settle(error)
               },
             },
           )
@@ -91,6 +103,8 @@ export function createTunnelsService(backend: Backend): Service {
         // The script may have ended for good meanwhile.
         if (tunnel.record.status === 'stopped') tunnel.end()
         else change(tunnel, {})
+        // Whoever wants it hears if it never worked.
+        await started
         return tunnel.record
       },
       stop_cloudflare_tunnel({ tunnelId }) {

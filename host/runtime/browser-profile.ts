@@ -45,7 +45,10 @@ export function mergeInto(tree: Tree, wanted: Tree): boolean {
   return changed
 }
 
+const read = (file: string): string | null => (existsSync(file) ? readFileSync(file, 'utf8') : null)
+/** What is there already needs no room on a full disk. */
 function write(file: string, text: string): void {
+  if (read(file) === text) return
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   writeFileSync(`${file}.new`, text, { mode: 0o600 })
   renameSync(`${file}.new`, file)

@@ -36,6 +36,8 @@ export interface MonitorWake {
   monitorId: string
   label: string
   source: MonitorSource
+  /** What the agent wanted to check then. */
+  condition?: string | null
   payload?: Record<string, unknown>
   status?: string
   fires?: number

@@ -111,7 +111,10 @@ function streamText(session: AiSession, kind: 'text' | 'reasoning', delta: strin
       const text = (session[fields.text] = join(session[fields.text], delta))
       return {
         ...turn,
-        items: putItem(turn.items, turn.items.length - 1, { kind, segment: { ...last.segment, text } }),
+        items: putItem(session, turn.items, turn.items.length - 1, {
+          kind,
+          segment: { ...last.segment, text },
+        }),
       }
     }
     session[fields.text] = delta
@@ -150,12 +153,19 @@ function mergeCall(call: AiToolCall, event: ToolEvent): AiToolCall {
     ...(event.images?.length && { images: event.images }),
   }
 }
+/** Of sessions of which snapshots are taken: the list of items that was made since the last one. */
+const ownItems = new WeakMap<AiSession, readonly AiTurnItem[] | null>()
+/** A snapshot holds the same turns from now on. Between two of them a list is copied once, and then grows in place. */
+export function noteSharedTurns(session: AiSession): void {
+  ownItems.set(session, null)
+}
 /** Copies in one piece: in lists of thousands a spread or `with` takes many times as long. */
-function putItem(items: readonly AiTurnItem[], index: number, item: AiTurnItem): AiTurnItem[] {
-  if (index === items.length) return items.concat([item])
-  const copy = items.slice()
-  copy[index] = item
-  return copy
+function putItem(session: AiSession, items: AiTurnItem[], index: number, item: AiTurnItem): AiTurnItem[] {
+  const own = ownItems.get(session)
+  const changed = own === items ? items : items.slice()
+  changed[index] = item
+  if (own !== undefined) ownItems.set(session, changed)
+  return changed
 }
 
 /** Where each call of the running turn stands: a turn may hold many thousands, and nearly every event names one. */
@@ -205,7 +215,7 @@ function startTool(
     ...(event.output !== undefined && { output: event.output }),
   }
   const item: AiTurnItem = { kind: 'tool', call }
-  return { ...turn, items: putItem(turn.items, known ? index : turn.items.length, item) }
+  return { ...turn, items: putItem(session, turn.items, known ? index : turn.items.length, item) }
 }
 function completeTool(session: AiSession, event: Extract<AiSessionEvent, { kind: 'tool-complete' }>): void {
   withLastAssistantTurn(session, turn => {
@@ -220,7 +230,7 @@ function completeTool(session: AiSession, event: Extract<AiSessionEvent, { kind:
       ...(event.outcome && { outcome: event.outcome }),
       ...(event.atMs !== undefined && { completedAtMs: event.atMs }),
     }
-    return { ...turn, items: putItem(turn.items, index, { kind: 'tool', call }) }
+    return { ...turn, items: putItem(session, turn.items, index, { kind: 'tool', call }) }
   })
   dropQuestions(session, ({ toolId }) => toolId === event.toolId)
 }

@@ -1,3 +1,4 @@
+import { noteSharedTurns } from './reduce-session-event.ts'
 import type { AiSessionView, AiTurn, AiTurnItem } from './session-records.ts'
 import type { AiSubagent } from './thread-work.ts'
 
@@ -120,7 +121,10 @@ export function applyAiSessionViewPatch(
 }
 
 /** A view that later changes of `view` leave as it is. */
-export const snapshotView = (view: AiSessionView): AiSessionView => ({ ...view, turns: [...view.turns] })
+export function snapshotView(view: AiSessionView): AiSessionView {
+  noteSharedTurns(view)
+  return { ...view, turns: [...view.turns] }
+}
 
 export function applyPatchToView(
   held: AiSessionView | null | undefined,

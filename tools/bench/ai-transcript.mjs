@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../install.mjs'
 import { lengthen, TURNS } from './ai-threads.mjs'
-import { openApp } from './start.mjs'
+import { median, openApp } from './start.mjs'
 
 export const title = 'AI threads on the page'
 
@@ -51,6 +51,51 @@ async function measureAnswer(page, prompt) {
   return { work: after - before - (before - idle) * seconds, late, seconds }
 }
 
+/** From the click on a thread's row until its transcript is drawn. */
+async function measureOpening(page, row, text) {
+  const drawn = page.evaluate(
+    text =>
+      new Promise(done => {
+        let clicked
+        addEventListener('click', ({ timeStamp }) => (clicked = timeStamp), { capture: true, once: true })
+        const isShown = element => element.checkVisibility() && element.textContent.includes(text)
+        function look() {
+          const isDrawn = clicked && [...document.querySelectorAll('.ai-markdown')].some(isShown)
+          // The frame in which it is found is the one that shows it.
+          if (isDrawn) requestAnimationFrame(() => done(performance.now() - clicked))
+          else requestAnimationFrame(look)
+        }
+        look()
+      }),
+    text,
+  )
+  await page.getByRole('treeitem').filter({ hasText: row }).click()
+  return drawn
+}
+
+/** Scrolls up through many turns; answers how many frames were drawn, and how many came too late to be seen. */
+async function measureScrolling(page) {
+  await page.locator(transcript).hover()
+  await page.evaluate(() => {
+    window.frameTimes = []
+    const frame = time => {
+      window.frameTimes.push(time)
+      window.framing = requestAnimationFrame(frame)
+    }
+    window.framing = requestAnimationFrame(frame)
+  })
+  for (let i = 0; i < 120; i++) {
+    await page.mouse.wheel(0, -120)
+    await new Promise(done => setTimeout(done, 16))
+  }
+  return page.evaluate(() => {
+    cancelAnimationFrame(window.framing)
+    const gaps = window.frameTimes.slice(1).map((time, i) => time - window.frameTimes[i])
+    const dropped = gaps.reduce((sum, gap) => sum + Math.max(0, Math.round(gap / (1000 / 60)) - 1), 0)
+    return { drawn: gaps.length, dropped, longest: Math.max(...gaps) }
+  })
+}
+
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
   const project = join(folder, 'project')
@@ -79,13 +124,33 @@ export async function measure() {
     await app.quit()
     lengthen(join(folder, 'profile', 'data'))
     app = await openApp(folder)
+    await app.page.getByRole('button', { name: 'New thread' }).first().click()
+    await app.page.getByText('The check found').first().waitFor({ state: 'hidden' })
+    await say(app.page, 'say Short')
+    await settled(app.page, 'Short')
+    await app.quit()
+    app = await openApp(folder)
     const { page } = app
-    await page.locator(transcript).getByText('The check found 2 problems.').last().waitFor()
+    await page.locator(transcript).getByText('Short').last().waitFor()
+    await new Promise(done => setTimeout(done, 1000))
+    const first = await measureOpening(page, 'run', 'The check found')
+    const again = []
+    for (let i = 0; i < 5; i++) {
+      await measureOpening(page, 'Short', 'Short')
+      again.push(await measureOpening(page, 'run', 'The check found'))
+    }
+    const scrolled = await measureScrolling(page)
+    await page.locator(transcript).press('End')
     const answer = await measureAnswer(page, 'prose 40 200')
     const flood = await measureAnswer(page, 'prose 100 2000')
     const ms = value => `${value.toFixed(0)} ms`
     const slow = ({ late }) => `${ms(late.at(-1))}, 99 % ${ms(late[Math.floor(late.length * 0.99)])}`
     return [
+      [`opening a thread of ${TURNS} turns (under 300 ms)`, `${ms(first)}, ${ms(median(again))} again`],
+      [
+        'frames dropped while scrolling up through it (none)',
+        `${scrolled.dropped} of ${scrolled.drawn + scrolled.dropped}, longest ${ms(scrolled.longest)}`,
+      ],
       [`work for an answer of 40 KB in ${TURNS} turns (under 1 s)`, ms(answer.work)],
       ['  longest wait of the page meanwhile (at most 50 ms)', slow(answer)],
       ['the same for 100 KB in 2,000 pieces a second', ms(flood.work)],

@@ -1,6 +1,7 @@
 import type { App } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
+import { containMadeUpPresses } from './made-up-presses.ts'
 import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
 import { installPaletteCommands } from './palette-commands.ts'
 import { installPlatformAdapter } from './platform-adapter.ts'
@@ -18,6 +19,7 @@ const plugins: ((app: App) => void)[] = [
   installStorageNotices,
   installUpdateNotices,
   modalFocusFrameRevealPlugin,
+  containMadeUpPresses,
 ]
 
 export function installPlugins(app: App): void {

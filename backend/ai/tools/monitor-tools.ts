@@ -4,6 +4,8 @@ import type { Monitors } from '../monitors.ts'
 import type { AgentTool } from './tool-server.ts'
 
 const MINUTE_MS = 60_000
+/** Whoever follows a monitor that fires again and again is shown how far it has come. */
+const USUAL_FIRES = 100
 const SOURCES = `One of:
 {"type":"time","delayMs":…} or "atMs" or "cron";
 {"type":"threadTurn","threadId":…,"kind":"finished"|"failed"};
@@ -35,21 +37,19 @@ export function createMonitorTools(monitors: Monitors, targets: MonitorTargets):
         source: { type: 'object', description: SOURCES },
         condition: { type: 'string', description: 'What you want to check when you are woken.' },
         recurring: { type: 'boolean' },
-        maxFires: { type: 'integer', minimum: 1 },
+        maxFires: { type: 'integer', minimum: 1, description: `${USUAL_FIRES} unless you say otherwise.` },
         expiresInMinutes: { type: 'integer', minimum: 1 },
         wakeOnExpiry: { type: 'boolean' },
       },
       required: ['label', 'source'],
       async run(callerId, args) {
         const source = await targets.find(callerId, readSource(args.source))
-        const [maxFires, minutes] = [finite(args.maxFires), finite(args.expiresInMinutes)]
+        const [maxFires = USUAL_FIRES, minutes] = [finite(args.maxFires), finite(args.expiresInMinutes)]
         return monitors.create(callerId, {
           label: String(args.label),
           source,
           condition: typeof args.condition === 'string' ? args.condition : null,
-          repeat: args.recurring
-            ? { type: 'recurring', ...(maxFires !== undefined && { maxFires }) }
-            : { type: 'once' },
+          repeat: args.recurring ? { type: 'recurring', maxFires } : { type: 'once' },
           ...(minutes !== undefined && { expiresInMs: minutes * MINUTE_MS }),
           wakeOnExpiry: args.wakeOnExpiry === true,
         })

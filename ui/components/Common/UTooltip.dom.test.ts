@@ -1,13 +1,14 @@
 import App from '@nuxt/ui/components/App.vue'
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick } from 'vue'
 import UTooltip from './UTooltip.ts'
 
 const shown = () => document.querySelector('[role="tooltip"]')?.textContent
 
 test('a button gets its tooltip when somebody comes near, and stays the same button', async () => {
-  const tip = { text: 'Settings', 'delay-duration': 0, 'data-test': 'passed on' }
+  const openMenu = vi.fn()
+  const tip = { text: 'Settings', 'delay-duration': 0, 'data-test': 'passed on', onClick: openMenu }
   const button = () => h('button', { 'aria-label': 'Open' })
   const Page = defineComponent(() => () => h(App, { toaster: null }, () => h(UTooltip, tip, button)))
   const page = mount(Page, { attachTo: document.body })
@@ -28,6 +29,7 @@ test('a button gets its tooltip when somebody comes near, and stays the same but
   expect(page.get('button').element).toBe(element)
   expect(element.getAttribute('aria-describedby')).toBe(document.querySelector('[role="tooltip"]')!.id)
   element.click()
+  expect(openMenu).toHaveBeenCalledOnce()
   await expect.poll(shown).toBeUndefined()
   page.unmount()
 })

@@ -72,13 +72,15 @@ export default defineComponent({
       const forTheButton = Object.fromEntries(given.filter(([name]) => !isForTheKit(name)))
       return [
         isNear.value ? h(KitTooltip, forTheKit, { ...slots, default: () => h(StandIn) }) : null,
-        decorate(slots.default?.() ?? [], {
-          ...forTheButton,
-          ...hearing,
-          // By this the kit sees that the pointer has gone on to another one.
-          'data-grace-area-trigger': '',
-          ...(description.value !== undefined && { 'aria-describedby': description.value }),
-        }),
+        // A menu that the button opens listens to it as well.
+        decorate(
+          slots.default?.() ?? [],
+          mergeProps(forTheButton, hearing, {
+            // By this the kit sees that the pointer has gone on to another one.
+            'data-grace-area-trigger': '',
+            ...(description.value !== undefined && { 'aria-describedby': description.value }),
+          }),
+        ),
       ]
     }
   },

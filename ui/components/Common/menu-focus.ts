@@ -72,7 +72,7 @@ export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void 
 
 const CONTROLS = ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
 
-/** For dialogs with something to choose: the keyboard begins there, not at the button that closes them. */
+/** For dialogs with something to choose: the keyboard begins there, or at what asks for it, not at the cross. */
 export function useDialogFocus(): {
   onOpenAutoFocus: (event: Event) => void
   onCloseAutoFocus: (event: Event) => void
@@ -81,7 +81,9 @@ export function useDialogFocus(): {
     ...useFocusAfterMenu(),
     onOpenAutoFocus(event) {
       const dialog = event.target as HTMLElement
-      const control = dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`)
+      const control =
+        dialog.querySelector<HTMLElement>('[autofocus]') ??
+        dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`)
       if (!control) return
       event.preventDefault()
       control.focus()

@@ -3,8 +3,8 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { state } from '@/store/app/state.ts'
 
-/** Keeps a header clear of the window's buttons, unless those stand over the explorer or the shelf. */
-export function useTitlebarEnd(): ComputedRef<string> {
+/** Whether the workspace reaches the window's upper corners, or the explorer or the shelf stands there. */
+export function useOpenCorners(): ComputedRef<Record<'left' | 'right', boolean>> {
   const { explorerCollapsed } = useExplorerPaneLayout()
   return computed(() => {
     const { explorerSide } = state.settings
@@ -12,7 +12,14 @@ export function useTitlebarEnd(): ComputedRef<string> {
       !explorerCollapsed.value && (explorerSide === 'right' ? 'right' : 'left'),
       pinnedRailPlace.widthPx > 0 && pinnedRailPlace.side,
     ]
-    const start = covered.includes('left') ? '' : 'app-titlebar-start'
-    return covered.includes('right') ? start : `${start} app-titlebar-end`
+    return { left: !covered.includes('left'), right: !covered.includes('right') }
+  })
+}
+/** Keeps a header clear of the window's buttons, unless those stand over the explorer or the shelf. */
+export function useTitlebarEnd(): ComputedRef<string> {
+  const corners = useOpenCorners()
+  return computed(() => {
+    const start = corners.value.left ? 'app-titlebar-start' : ''
+    return corners.value.right ? `${start} app-titlebar-end` : start
   })
 }

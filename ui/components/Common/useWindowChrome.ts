@@ -1,3 +1,4 @@
+import { createSharedComposable } from '@vueuse/core'
 import { onMounted, onScopeDispose, reactive, toRefs, type ToRefs } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
@@ -25,8 +26,11 @@ export function getHostPlatform(): string {
   }
 }
 
-/** Follows the host window while the calling component is mounted. */
-export function useWindowChrome(): WindowChrome {
+/**
+ * Follows the host window while a calling component is mounted. They all share one look at it: each question goes through the
+ * host to the browser, and a window that is being resized asks at every step.
+ */
+export const useWindowChrome = createSharedComposable((): WindowChrome => {
   const state = reactive<WindowChromeState>({
     isDesktop: false,
     isFocused: true,
@@ -80,4 +84,4 @@ export function useWindowChrome(): WindowChrome {
       await refresh()
     },
   }
-}
+})

@@ -20,7 +20,7 @@ export interface MonitorOwner {
 export interface MonitorsSettingsView {
   total: ComputedRef<number>
   query: Ref<string>
-  statusFilter: Ref<StatusFilter>
+  statusFilter: Ref<string>
   statusItems: ComputedRef<{ label: string; value: StatusFilter; count: number }[]>
   owners: ComputedRef<MonitorOwner[]>
   cancel: (id: string) => Promise<void>
@@ -33,7 +33,7 @@ export function useMonitorsSettingsView(): MonitorsSettingsView {
   store.start()
   const { describe } = useMonitorTargetLinks()
   const query = ref('')
-  const statusFilter = ref<StatusFilter>('active')
+  const statusFilter = ref<string>('active')
 
   const threadTarget = (threadId: string): MonitorTarget => ({
     kind: 'thread',

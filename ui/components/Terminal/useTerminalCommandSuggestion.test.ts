@@ -10,7 +10,8 @@ test('what was asked before goes along until the talk ends, and what comes after
   const context = { cwd: '/shop', projectRoot: null, recentOutput: '', currentInput: '' }
   const talk = useTerminalCommandSuggestion({ readContext: () => context, run, onClosed: () => {} })
   const command = 'generate_terminal_command_suggestion'
-  backend.answers[command] = ({ userPrompt }: { userPrompt: string }) => `echo ${userPrompt}\x1b[201~`
+  backend.answers[command] = ({ userPrompt }: { userPrompt: string }) =>
+    `echo ${userPrompt}\x1b[201~\u202e\r\n\n\n\tls`
   async function ask(prompt: string): Promise<void> {
     talk.currentPrompt.value = ` ${prompt} `
     talk.submitPrompt()
@@ -24,10 +25,10 @@ test('what was asked before goes along until the talk ends, and what comes after
   await ask('one')
   talk.requestModification()
   await ask('two')
-  const history = [{ prompt: 'one', command: 'echo one[201~' }]
+  const history = [{ prompt: 'one', command: 'echo one[201~\n ls' }]
   expect(asked()).toMatchObject([{ history: [] }, { history, userPrompt: 'two', context }])
   talk.confirmCommand()
-  expect(run).toHaveBeenCalledExactlyOnceWith('echo two[201~')
+  expect(run).toHaveBeenCalledExactlyOnceWith('echo two[201~\n ls')
 
   talk.open()
   const release = backend.hold(command)
@@ -38,7 +39,7 @@ test('what was asked before goes along until the talk ends, and what comes after
   release()
   await ask('next')
   expect(asked().at(-1)).toMatchObject({ history: [] })
-  expect(talk.generatedCommand.value).toBe('echo next[201~')
+  expect(talk.generatedCommand.value).toBe('echo next[201~\n ls')
 
   backend.answers[command] = () => ' '
   await ask('nothing')

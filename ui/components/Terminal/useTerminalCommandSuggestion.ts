@@ -31,6 +31,17 @@ export interface TerminalCommandSuggestion {
   retry: () => void
 }
 
+/** What is run must be what is shown: nothing in it is invisible, in another order, or far below the rest. */
+function readCommand(answer: string): string {
+  const text = answer
+    .replaceAll(/\r\n?/g, '\n')
+    .replaceAll('\t', ' ')
+    .replaceAll(/\p{Cf}/gu, '')
+  return cleanPastedText(text)
+    .replaceAll(/\n\s*\n/g, '\n')
+    .trim()
+}
+
 /** A short talk in which an agent writes one command for a terminal, which the person runs or not. */
 export function useTerminalCommandSuggestion(options: SuggestionOptions): TerminalCommandSuggestion {
   const { settings } = useVelmora().state
@@ -80,8 +91,7 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     let answer: Partial<typeof talk>
     try {
       const raw = await invokeBackend('generate_terminal_command_suggestion', question)
-      // What is run must be what was shown.
-      const command = cleanPastedText(raw).trim()
+      const command = readCommand(raw)
       if (!command) throw new Error('Agent returned an empty command.')
       answer = { status: 'review', generatedCommand: command }
     } catch (error) {

@@ -61,16 +61,17 @@ export function useTerminalTunnels(
       ),
     ),
     async runTunnelAction(action) {
+      const icon = 'i-lucide-cloud-off'
+      if (action.type === 'create' && !runtimeKey.value) {
+        const description = 'No active script runtime for this terminal pane.'
+        useToastQueue().add({ title: 'Cannot create tunnel', description, icon, color: 'warning' })
+        return
+      }
       try {
         await run(action)
       } catch (error) {
         const description = toErrorMessage(error)
-        useToastQueue().add({
-          title: FAILURES[action.type],
-          description,
-          icon: 'i-lucide-cloud-off',
-          color: 'error',
-        })
+        useToastQueue().add({ title: FAILURES[action.type], description, icon, color: 'error' })
       }
     },
   }

@@ -1,6 +1,6 @@
 import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { type ActivityGroup, buildActivityGroups, mergeThreadGroups } from './activity-groups.ts'
-import { type ActivityStep, toolPartPresentation } from './activity-steps.ts'
+import { type ActivityStep, toolPartPresentation, type ToolStep } from './activity-steps.ts'
 import type {
   FilePart,
   PlanSnapshotPart,
@@ -23,33 +23,27 @@ export type MessageRenderItem =
   | { kind: 'session-message'; part: SessionMessagePart }
   | { kind: 'activity'; phases: ActivityGroup[] }
 
-type Placed = PartEntry & { position: number }
-
-/** A call that is told twice stands where it began, as it was told last. */
-function withoutRepeatedCalls(entries: readonly PartEntry[]): Placed[] {
+/** A call that is told twice stands where it began, as it was told last. Null when none is. */
+function lastOfRepeatedCalls(entries: readonly PartEntry[]): Map<string, ToolPart> | null {
   const latest = new Map<string, ToolPart>()
-  let repeats = false
+  let calls = 0
   for (const { part } of entries) {
     if (part.type !== 'dynamic-tool') continue
-    repeats ||= latest.has(part.toolCallId)
+    calls++
     latest.set(part.toolCallId, part)
   }
-  const placed = entries.map((entry, position) => ({ ...entry, position }))
-  if (!repeats) return placed
-  return placed.flatMap(entry => {
-    if (entry.part.type !== 'dynamic-tool') return [entry]
-    const part = latest.get(entry.part.toolCallId)
-    latest.delete(entry.part.toolCallId)
-    return part ? [{ ...entry, part }] : []
-  })
+  return latest.size < calls ? latest : null
 }
 
-function toStep({ part, position, turnId }: Placed, canStream: boolean): ActivityStep | null {
-  if (part.type === 'dynamic-tool')
-    return { type: 'tool', id: part.toolCallId, part, presentation: toolPartPresentation(part), turnId }
-  if (part.type !== 'reasoning') return null
-  const streaming = canStream && part.state === 'streaming'
-  return { type: 'reasoning', id: `reasoning:${turnId}:${position}`, text: part.text, streaming, turnId }
+/** Turns grow by a call at a time: the steps of all others stay the objects they were. */
+const toolSteps = new WeakMap<ToolPart, ToolStep>()
+function toolStepOf(part: ToolPart, turnId: string): ToolStep {
+  let step = toolSteps.get(part)
+  if (step?.turnId !== turnId) {
+    step = { type: 'tool', id: part.toolCallId, part, presentation: toolPartPresentation(part), turnId }
+    toolSteps.set(part, step)
+  }
+  return step
 }
 
 export function buildMessageRenderItems(
@@ -65,11 +59,23 @@ export function buildMessageRenderItems(
     if (run.length) items.push({ kind: 'activity', phases: buildActivityGroups(run, groupingKey) })
     run = []
   }
-  for (const entry of withoutRepeatedCalls(entries)) {
-    const { part } = entry
-    const step = toStep(entry, entry.position === lastReasoning)
-    if (step) {
-      run.push(step)
+  const repeated = lastOfRepeatedCalls(entries)
+  for (const [position, { part, turnId }] of entries.entries()) {
+    if (part.type === 'dynamic-tool') {
+      const told = repeated ? repeated.get(part.toolCallId) : part
+      repeated?.delete(part.toolCallId)
+      if (told) run.push(toolStepOf(told, turnId))
+      continue
+    }
+    if (part.type === 'reasoning') {
+      const streaming = position === lastReasoning && part.state === 'streaming'
+      run.push({
+        type: 'reasoning',
+        id: `reasoning:${turnId}:${position}`,
+        text: part.text,
+        streaming,
+        turnId,
+      })
       continue
     }
     if (part.type === 'data-agent-runs') continue

@@ -28,6 +28,11 @@ test.each([
   ['(see https://x.dev/a(b), ok)', ['https://x.dev/a -> https://x.dev/a']],
   ['http://me:pw@x.dev/', ['http://me:pw@x.dev/ -> http://me:pw@x.dev/']],
   ['orvo://task/p1/3, orvo://nothing/src/a.c:3', ['orvo://task/p1/3 -> orvo://task/p1/3']],
+  ['src/app/[id]/page.tsx:5:1', ['src/app/[id]/page.tsx:5:1 -> /work/app/src/app/[id]/page.tsx|5|1']],
+  [
+    'me@host:~/work/app$ cat ~/a.txt ~/.config/b.toml:3',
+    ['~/a.txt -> ~/a.txt', '~/.config/b.toml:3 -> ~/.config/b.toml|3'],
+  ],
   ['and/or 10/12/2025 12:30:05 v1.2.3 src/app.txt', []],
 ])('%s', (text, links) => expect(describe(text)).toEqual(links))
 

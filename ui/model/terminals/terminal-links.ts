@@ -14,10 +14,11 @@ const FILES = [
   `(?:[a-z]:[\\\\/]|\\\\\\\\)${REST}`,
   `\\.{1,2}[\\\\/]${REST}`,
   `\\/${REST}`,
-  `(?:~[\\\\/])?(?:[\\w@.[\\]-]+[\\\\/])+[\\w@.,[\\]-]*${PLACE}`,
+  `~[\\\\/][\\w@.,[\\]\\\\/-]+${PLACE}`,
+  `(?:[\\w@.[\\]-]+[\\\\/])+[\\w@.,[\\]-]*${PLACE}`,
   // Compilers name a file of the folder that they work in by its name alone.
   '[\\w@-][\\w@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?',
-].map(pattern => new RegExp(`(?<![\\w@~./\\\\-])${pattern}`, 'gi'))
+].map(pattern => new RegExp(`(?<![\\w@~./\\\\\\]-])${pattern}`, 'gi'))
 const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
 
 /** A link with its place in a text; the end is behind its last letter. */
@@ -110,7 +111,13 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
   }
   scanLinkMatches(webLinkPattern, url => (hasValidUrlOrigin(url) ? { kind: 'url', text: url, url } : null))
   scanLinkMatches(appLinkPattern, url => (parseAppLink(url) ? { kind: 'url', text: url, url } : null))
-  for (const pattern of FILES) scanLinkMatches(pattern, candidate => toFileLink(candidate, cwd, options))
+  for (const pattern of FILES)
+    scanLinkMatches(pattern, candidate => {
+      const link = toFileLink(candidate, cwd, options)
+      // Every prompt of a shell names its folder like this.
+      const isPrompt = link?.kind === 'file' && /^~(?!.*\.\w+$)/.test(link.path) && link.line === null
+      return isPrompt ? null : link
+    })
   return found.toSorted((a, b) => a.startOffset - b.startOffset)
 }
 

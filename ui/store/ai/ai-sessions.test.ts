@@ -49,6 +49,7 @@ test('a prompt that is sent while the thread is on its way goes to the thread, o
   const sent = store.sendAiPrompt(KEY, 'hello')
   await Promise.resolve()
   expect(sentPrompts()).toEqual([])
+  expect(session().optimisticSubmittedTurn).toMatchObject({ displayText: 'hello' })
   arrive()
   expect(await sent).toBe(true)
   expect(sentPrompts()).toMatchObject([{ prompt: 'hello' }])
@@ -193,4 +194,42 @@ test('a thread that did not come is asked for again by the next prompt, which sa
   expect(sentPrompts()).toMatchObject([{ prompt: 'hello' }])
   expect(session().error).toBeNull()
   expect(backend.countCalls('create_ai_session')).toBe(0)
+})
+
+test('a prompt is not sent when it is stopped while its thread is on its way', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  const sent = store.sendAiPrompt(KEY, 'hello')
+  await store.stopAiSession(KEY)
+  expect(await sent).toBe(false)
+  expect(session()).toMatchObject({ status: 'ready', optimisticSubmittedTurn: null })
+  arrive()
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  expect(sentPrompts()).toEqual([])
+})
+
+test('what is written for a thread while it is on its way is kept with it', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  backend.answers.update_ai_session_composer = () => null
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  const file = { kind: 'file', name: 'a.txt', mimeType: 'text/plain', size: 3, path: '/a.txt' } as const
+  const attachments = [{ ...file, id: 'att-1', previewUrl: null, dataBase64: null }]
+  store.updateAiSessionComposer(KEY, { text: 'half a th', document: null })
+  store.updateAiSessionComposer(KEY, { attachments })
+  arrive()
+  await expect.poll(() => backend.countCalls('update_ai_session_composer')).toBe(1)
+  expect(session()).toMatchObject({ composer: { text: 'half a th' }, pendingAttachments: attachments })
+})
+
+test('what is chosen while a thread is on its way holds for its first prompt', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  backend.answers.update_ai_session_settings = payload =>
+    viewOf({ revision: 2, ...(payload as { update: Partial<AiSessionView> }).update })
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await store.applyAiSessionSettings(KEY, { mode: 'plan' })
+  const sent = store.sendAiPrompt(KEY, 'hello')
+  arrive()
+  expect(await sent).toBe(true)
+  expect(sentPrompts()).toMatchObject([{ prompt: 'hello', mode: 'plan' }])
+  expect(session().mode).toBe('plan')
 })

@@ -11,7 +11,6 @@ import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { backendStatusOf, type OptimisticSubmittedTurn } from '@/model/ai/optimistic-turn.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
-import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
 import { pushPromptHistory } from './ai-storage.ts'
@@ -52,6 +51,8 @@ export interface SendPrompts {
     attachments?: AiAttachment[],
     options?: PromptSendOptions & { interrupt?: boolean },
   ) => Promise<boolean>
+  /** Prompts for a thread that is still on its way are not sent any more. */
+  stopWaitingPrompts: (threadId: string) => void
   /** Sends the first prompt that waits in a session of the page's own, when it is ready. */
   drainQueueOnce: (session: PageAiSession) => Promise<void>
   /** Goes on with a prompt that the backend prepared; rejects when it can't be sent. */
@@ -69,10 +70,19 @@ interface Submission extends PromptSendOptions {
   interactive: boolean
 }
 
+type Shown = Pick<Submission, 'attachments' | 'displayText' | 'displaySegments' | 'submittedAtMs'>
+
+/** A prompt whose thread is still on its way. */
+interface WaitingPrompt {
+  threadId: string
+  stop: () => void
+}
+
 const orElse = (text: string | undefined, other: string) => (text?.trim() ? text : other)
 
 export function createSendPrompts(context: AiContext): SendPrompts {
   const { state, ai, inflight, syncPaneStatusesAround: synced } = context
+  const waitingPrompts = new Set<WaitingPrompt>()
 
   function recordHistory(session: PageAiSession, text: string): void {
     const kind = session.purpose === 'appAiPrompt' ? 'appAiPrompt' : 'aiPane'
@@ -88,29 +98,61 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     return true
   }
 
-  /** The record to send with: a thread that is still on its way would otherwise get a second agent. */
-  async function findSession(key: string): Promise<PageAiSession | undefined> {
-    if (!state.aiSessions[key]) await ai.hydrateAiSessionView(key)
-    const held = state.aiSessions[key]
-    const arriving = held && !isAiSessionView(held) ? inflight.get(key) : null
-    if (!held || !arriving) return held
-    const { threadId } = held
-    await arriving.catch(() => {})
-    return state.aiSessions[key] ?? Object.values(state.aiSessions).find(other => other.threadId === threadId)
-  }
-
   /**
-   * Asks once more for a thread that didn't come. An agent of the page's own would answer as well, but what it says is
-   * gone with the page.
+   * The thread of a session that isn't there yet, asked for once more if it didn't come. An agent of the page's own
+   * would answer as well, but what it says is gone with the page.
    */
-  async function bringThread(key: string, session: PageAiSession): Promise<PageAiSession | null> {
+  async function bringThread(key: string, { threadId }: PageAiSession): Promise<PageAiSession | null> {
+    const find = () =>
+      state.aiSessions[key] ?? Object.values(state.aiSessions).find(other => other.threadId === threadId)
+    await inflight.get(key)?.catch(() => {})
+    const session = find()
+    if (!session || isAiSessionView(session)) return session ?? null
+    if (!ai.ensureWorktreeTarget(key, session)) return null
+    const isShown = !!session.optimisticSubmittedTurn
+    Object.assign(session, { status: isShown ? 'submitted' : 'ready', error: null, errorRecovery: null })
     try {
-      const view = await ai.ensureBackendSessionView(key, session)
-      return state.aiSessions[view ? aiThreadSessionKey(view.threadId) : key] ?? null
+      await ai.ensureBackendSessionView(key, session)
+      return find() ?? null
     } catch (error) {
       ai.markRecoveryFailed(key, error)
       return null
     }
+  }
+  /** Shows a prompt until the returned function is called. */
+  function showWaitingPrompt(session: PageAiSession, waiting: Shown): () => void {
+    if (session.optimisticSubmittedTurn) return () => {}
+    const { userTurnId } = showOptimisticTurn(session, waiting)
+    return () => {
+      const now = Object.values(state.aiSessions).find(
+        ({ optimisticSubmittedTurn: shown }) => shown?.userTurnId === userTurnId,
+      )
+      if (now?.status === 'submitted')
+        Object.assign(now, { status: backendStatusOf(now), turnStartedAtMs: null })
+      if (now) now.optimisticSubmittedTurn = null
+    }
+  }
+  /** The record to send with. A prompt for a thread that is still on its way shows meanwhile. */
+  async function findSession(
+    key: string,
+    displayText: string,
+    attachments: AiAttachment[],
+    { displaySegments }: PromptSendOptions,
+  ): Promise<PageAiSession | null> {
+    if (!state.aiSessions[key]) await ai.hydrateAiSessionView(key)
+    const held = state.aiSessions[key]
+    if (!held || isAiSessionView(held) || held.purpose !== 'default') return held ?? null
+    const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }
+    const takeBack = showWaitingPrompt(held, waiting)
+    const { threadId } = held
+    let entry: WaitingPrompt | undefined
+    const stopped = new Promise<null>(resolve => {
+      waitingPrompts.add((entry = { threadId, stop: () => resolve(null) }))
+    })
+    const thread = await Promise.race([bringThread(key, held), stopped])
+    waitingPrompts.delete(entry!)
+    takeBack()
+    return thread
   }
 
   /** The fields that both an immediate prompt and one that joins a running turn have. */
@@ -156,8 +198,10 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     Object.assign(session, { status: 'submitted', error: null, turnStartedAtMs: submittedAtMs })
     startTurnTiming(session, submittedAtMs)
   }
-  function showOptimisticTurn(session: PageAiSession, sent: Submission): OptimisticSubmittedTurn {
-    const { attachments, displayText, displaySegments, submittedAtMs } = sent
+  function showOptimisticTurn(
+    session: PageAiSession,
+    { attachments, displayText, displaySegments, submittedAtMs }: Shown,
+  ): OptimisticSubmittedTurn {
     const turn: OptimisticSubmittedTurn = {
       userTurnId: newMessageId(),
       assistantTurnId: newMessageId(),
@@ -328,7 +372,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     attachments: AiAttachment[] = [],
     options: PromptSendOptions = {},
   ): Promise<boolean> {
-    const session = await findSession(key)
+    const session = await findSession(key, orElse(options.displayText, prompt), attachments, options)
     if (!session) return false
     if (isSessionBusy(session)) {
       if (isAiSessionView(session)) return join(session, prompt, attachments, options, 'queue')
@@ -336,19 +380,16 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       return true
     }
     if (session.status === 'awaiting-input' || session.status === 'authenticating') return false
-    const place = sessionKeyOf(state, session)
-    if (!ai.ensureWorktreeTarget(place, session)) return false
-    const isMissing = !isAiSessionView(session) && session.purpose === 'default'
-    const target = isMissing ? await bringThread(place, session) : session
-    if (!target) return false
-    if (!isAiSessionView(target)) await compactContextIfNeeded(target)
-    return submitPromptNow(target, prompt, attachments, { ...options, interactive: true })
+    if (!ai.ensureWorktreeTarget(sessionKeyOf(state, session), session)) return false
+    if (!isAiSessionView(session)) await compactContextIfNeeded(session)
+    return submitPromptNow(session, prompt, attachments, { ...options, interactive: true })
   }
 
   return {
     sendAiPrompt,
     async steerAiPrompt(key, prompt, attachments = [], { interrupt = false, ...options } = {}) {
-      const session = await findSession(key)
+      const displayText = orElse(options.displayText, prompt)
+      const session = await findSession(key, displayText, attachments, options)
       if (!session) return false
       if (!isSessionBusy(session)) return sendAiPrompt(key, prompt, attachments, options)
       if (isAiSessionView(session))
@@ -356,6 +397,9 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       queueOwnPrompt(session, prompt, attachments, { ...options, recordHistory: true }, 'steer')
       await ai.stopAiSession(sessionKeyOf(state, session))
       return true
+    },
+    stopWaitingPrompts(threadId) {
+      for (const waiting of waitingPrompts) if (waiting.threadId === threadId) waiting.stop()
     },
     async drainQueueOnce(session) {
       if (isAiSessionView(session) || session.status !== 'ready') return

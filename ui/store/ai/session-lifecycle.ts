@@ -156,6 +156,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       const { threadId, backendSessionId, status } = session
       if (!isAiSessionView(session)) {
         if (backendSessionId) await stopOwnSession(session, backendSessionId)
+        else ai.stopWaitingPrompts(threadId)
         return
       }
       // A turn that asks something runs as well.

@@ -56,12 +56,13 @@ export function createSessionMarks({ state, ai }: AiContext): SessionMarks {
       const session = state.aiSessions[key]
       if (!session) return
       if (change.attachments) session.pendingAttachments = change.attachments
-      if (!isAiSessionView(session)) return
       const attachments = session.pendingAttachments.map(attachmentPayload)
-      const text = change.text ?? session.composer.text
-      const kept = change.text === undefined ? session.composer.document : null
-      const document = 'document' in change ? change.document : kept
+      const text = change.text ?? session.composer?.text ?? ''
+      const kept = change.text === undefined ? session.composer?.document : null
+      const document = 'document' in change ? change.document : (kept ?? null)
       session.composer = { text, attachments, document }
+      // A thread that is still on its way takes it over when it comes.
+      if (!isAiSessionView(session)) return
       const { threadId } = session
       invokeBackend('update_ai_session_composer', { threadId, text, attachments, document }).catch(
         (error: unknown) => console.warn('[ai-session] update composer failed:', error),

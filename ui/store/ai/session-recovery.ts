@@ -57,7 +57,8 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
 
   function markRecoveryFailed(key: string, error: unknown): void {
     const session = state.aiSessions[key]
-    if (session)
+    // Somebody may have asked again already.
+    if (session && !inflight.has(key))
       Object.assign(session, {
         recovering: false,
         status: 'error',

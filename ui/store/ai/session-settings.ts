@@ -24,6 +24,8 @@ export interface SessionSettings {
   applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
   /** The same for controls: a failure stands on the session. */
   updateAiSessionSettings: (key: string, update: SettingsChange) => void
+  /** Gives a thread that has just come what the person chose for it meanwhile. */
+  applyEarlySettings: (key: string) => Promise<void>
   /** Asks once more for what the agent didn't take. */
   retryPendingAiSettings: (key: string, update: AiSessionSettingsUpdate) => Promise<void>
 }
@@ -48,6 +50,9 @@ const settingsOf = (view: AiSessionView): Partial<AiSessionView> => {
 }
 
 export function createSessionSettings({ state, ai }: AiContext): SessionSettings {
+  /** Chosen before the thread was there, by thread: it comes as it was asked for. */
+  const early = new Map<string, SettingsChange>()
+
   /** Asks the backend, and takes back what it refuses. */
   async function applyToThread(
     key: string,
@@ -172,6 +177,11 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       )
       return
     }
+    if (session.purpose === 'default' && !session.backendSessionId) {
+      early.set(session.threadId, { ...early.get(session.threadId), ...update })
+      if (isOtherAgent) session.configOptions = []
+      return
+    }
     const optionOf = (category: string) => configOptions.find(option => option.category === category)
     const [modelOption, effortOption] = [optionOf('model'), optionOf('thought_level')]
     const canTakeModel = !('model' in changes) || (!!modelOption && next.model !== null)
@@ -191,6 +201,12 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
     ])
   }
 
+  function failed(key: string, error: unknown): void {
+    console.warn('[ai-session] update settings failed:', error)
+    const session = state.aiSessions[key]
+    if (session) session.error = toErrorMessage(error)
+  }
+
   return {
     applyAiSessionSettings,
     async retryPendingAiSettings(key, update) {
@@ -200,11 +216,13 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       ai.applyView(await invokeBackend('update_ai_session_settings', change))
     },
     updateAiSessionSettings(key, update) {
-      applyAiSessionSettings(key, update).catch((error: unknown) => {
-        console.warn('[ai-session] update settings failed:', error)
-        const session = state.aiSessions[key]
-        if (session) session.error = toErrorMessage(error)
-      })
+      applyAiSessionSettings(key, update).catch((error: unknown) => failed(key, error))
+    },
+    async applyEarlySettings(key) {
+      const threadId = state.aiSessions[key]?.threadId ?? ''
+      const update = early.get(threadId)
+      early.delete(threadId)
+      if (update) await applyAiSessionSettings(key, update).catch((error: unknown) => failed(key, error))
     },
   }
 }

@@ -6,4 +6,6 @@ export const windowCorner = reactive({
   isOurs: false,
   /** Nothing but panes stands below them: they wait until the pointer comes. */
   isHidden: false,
+  /** What a title bar in either upper corner leaves free for them, in pixels. */
+  room: { left: 0, right: 0 },
 })

@@ -77,7 +77,8 @@ export function createPaneNavigation(inner: Velmora, state: AppState): Partial<V
       const activation = getCurrentPaneActivation()
       const intent = takePendingGlanceIntent()
       if (activation || !intent || findAiPaneForThread(state.tabs, entry.id)) {
-        leaveGlances()
+        // In a tab behind the others it changes nothing in front.
+        if (!activation) leaveGlances()
         return inner.openAiThreadFromHistory(entry)
       }
       const { id, provider, cwd, label, projectRootPath } = entry

@@ -48,6 +48,7 @@ export interface ProjectsSlice {
 type Others = Pick<
   Velmora,
   | 'applyCommittedSettings'
+  | 'changeLayout'
   | 'closeProjectPanelsOf'
   | 'followProject'
   | 'noteProjectTabs'
@@ -126,7 +127,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     for (const tab of state.tabs)
       for (const { id, binding } of listLayoutPanes(tab.root))
         if (binding?.kind === 'unresolvedBinding' && binding.projectId === projectId)
-          tab.root = removeLayoutNode(tab.root, id)
+          others.changeLayout(tab, removeLayoutNode(tab.root, id))
   }
 
   async function confirmRemoval({ name, scriptGroups }: Project): Promise<boolean> {

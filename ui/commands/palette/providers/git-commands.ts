@@ -160,9 +160,11 @@ export function useGitCommandRows(
     const { id, name, path } = project
     const { headSha } = snapshot.summary
     const shortSha = headSha?.slice(0, 7)
-    /** The list of commits may not have been read yet. */
+    /** The list of commits may not have been read yet, or no longer be the newest. */
     const onHead = (act: (commit: GitRepoSnapshot['recentCommits'][number]) => unknown) => async () => {
-      const commit = (await store.refreshGitProject(id, { force: true }))?.recentCommits[0]
+      const [known] = store.getGitRepoSnapshot(id)?.recentCommits ?? []
+      const isNewest = known?.sha === store.getGitRepoSnapshot(id)?.summary.headSha
+      const commit = isNewest ? known : (await store.refreshGitProject(id, { force: true }))?.recentCommits[0]
       if (commit) await act(commit)
     }
     const ofHead: Row[] = [

@@ -319,7 +319,7 @@ const hasChanges = (kind?: string) => kind === 'gitCommit'
 const hasDiff = (kind?: string) => kind === 'gitCommit' || kind === 'gitCommitDiff'
 /** What a person looks for by its name who doesn't know its key; more words where the name says too little. */
 const KEY_COMMANDS: Readonly<Record<string, KeyCommand>> = {
-  newTerminalInActiveTab: { icon: 'square-terminal', keywords: 'shell pane open' },
+  newTerminalInActiveTab: { icon: 'square-terminal', keywords: 'shell pane open in active tab' },
   splitPaneRight: { icon: 'square-split-horizontal', keywords: 'split horizontally beside' },
   splitPaneDown: { icon: 'square-split-vertical', keywords: 'split vertically below' },
   togglePaneFullscreen: { icon: 'maximize', keywords: 'zoom maximize fill window' },

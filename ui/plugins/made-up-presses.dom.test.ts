@@ -1,0 +1,14 @@
+import { expect, it, vi } from 'vitest'
+import { containMadeUpPresses } from './made-up-presses.ts'
+
+it('only the button hears a press that nobody made', () => {
+  containMadeUpPresses()
+  document.body.innerHTML = '<div><button></button></div>'
+  const button = document.querySelector('button')!
+  const [onButton, around] = [vi.fn(), vi.fn()]
+  button.addEventListener('pointerdown', onButton)
+  document.querySelector('div')!.addEventListener('pointerdown', around)
+  button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, button: 0 }))
+  button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'mouse' }))
+  expect([onButton, around].map(({ mock }) => mock.calls.length)).toEqual([2, 1])
+})
