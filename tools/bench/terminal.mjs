@@ -7,10 +7,10 @@ import { median, openApp } from './start.mjs'
 export const title = 'Terminals'
 
 const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
-const share = (list, part) => list.toSorted((a, b) => a - b)[Math.floor(list.length * part)]
+export const share = (list, part) => list.toSorted((a, b) => a - b)[Math.floor(list.length * part)]
 
 /** A megabyte of what compilers and test runners print: lines with some colour. */
-const MEGABYTE = (() => {
+export const MEGABYTE = (() => {
   let text = ''
   for (let n = 0; text.length < 2 ** 20; n++)
     text += `\u001b[32m✓\u001b[0m src/part-${n}/thing.test.ts \u001b[2m(${n % 17} tests)\u001b[0m ${n % 97} ms\r\n`
@@ -178,7 +178,7 @@ async function measureIdle(app) {
   return (processorTime(app.host.pid) - before) / 10
 }
 
-const leaf = (id, binding) => ({
+export const leaf = (id, binding) => ({
   kind: 'terminal',
   id,
   binding,
@@ -187,14 +187,14 @@ const leaf = (id, binding) => ({
   envBindings: null,
   pinnedEnvId: null,
 })
-function beside(leaves, direction = 'horizontal') {
+export function beside(leaves, direction = 'horizontal') {
   if (leaves.length === 1) return leaves[0]
   const half = Math.ceil(leaves.length / 2)
   const next = direction === 'horizontal' ? 'vertical' : 'horizontal'
   const [first, second] = [beside(leaves.slice(0, half), next), beside(leaves.slice(half), next)]
   return { kind: 'split', id: `split-${leaves[0].id}`, direction, ratio: 0.5, first, second }
 }
-async function showTabs(page, tabs) {
+export async function showTabs(page, tabs) {
   // What the page itself has still to save of its tabs would take the place of these.
   await page.waitForTimeout(500)
   await page.evaluate(async tabs => {
@@ -208,21 +208,21 @@ async function showTabs(page, tabs) {
   await page.getByLabel('Project explorer', { exact: true }).waitFor()
   await page.evaluate(installProbe)
 }
-const tab = (id, root) => ({ id, kind: 'workspace', name: id, root, dirty: false, readOnly: false })
+export const tab = (id, root) => ({ id, kind: 'workspace', name: id, root, dirty: false, readOnly: false })
 
-/** Ten terminals that print without end, while somebody clicks. */
-async function measureBusy(page, cwd, name, command) {
-  const ids = Array.from({ length: 10 }, (_, n) => `${name}-${n}`)
-  await showTabs(page, [
-    tab(
-      'busy',
-      beside(
-        ids.map((id, n) => leaf(id, { kind: 'customScript', name: id, command: `${command} # ${n}`, cwd })),
-      ),
-    ),
-  ])
+/** Ten terminals that print without end. */
+export const busyTerminals = (cwd, name, command) =>
+  Array.from({ length: 10 }, (_, n) =>
+    leaf(`${name}-${n}`, { kind: 'customScript', name: `${name}-${n}`, command: `${command} # ${n}`, cwd }),
+  )
+export const MIXED = 'while :; do head -c 20000 big; sleep 0.02; done'
+
+/** How long clicks take while the terminals run, from when `begin` has begun something else on. */
+export async function measureClicks(page, terminals, begin) {
+  const ids = terminals.map(({ id }) => id)
   await page.evaluate(ids => window.sidecar.invoke('start_terminal_panes', { paneIds: ids }), ids)
   await page.waitForTimeout(1500)
+  await begin?.()
   const { x, y } = await page
     .locator('[role=tab]:not([aria-label="Project explorer panels"] *)')
     .first()
@@ -247,6 +247,11 @@ async function measureBusy(page, cwd, name, command) {
   }
   await page.evaluate(ids => window.sidecar.invoke('stop_terminal_panes', { paneIds: ids }), ids)
   return times
+}
+async function measureBusy(page, cwd, name, command) {
+  const terminals = busyTerminals(cwd, name, command)
+  await showTabs(page, [tab('busy', beside(terminals))])
+  return measureClicks(page, terminals)
 }
 
 /** What is typed into one terminal while ten others print without end. */
@@ -328,7 +333,7 @@ export async function measure() {
     const idle = process.platform === 'linux' ? await measureIdle(app) : null
     const typing = await measureKeysBeside(page, cwd)
     const opening = await measureOpening(page, cwd)
-    const busy = await measureBusy(page, cwd, 'mixed', 'while :; do head -c 20000 big; sleep 0.02; done')
+    const busy = await measureBusy(page, cwd, 'mixed', MIXED)
     const endless = await measureBusy(page, cwd, 'endless', 'while :; do echo x; done')
     return [
       [`${megabytes} MB written into the widget alone`, ms(flood.bare)],
