@@ -8,7 +8,8 @@ import { holdBack } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 
-const FRAME_MS = 16
+/** Nobody reads faster, and every patch costs the page the same work: with four agents at once it is felt. */
+const PATCH_MS = 50
 const SUMMARY_MS = 250
 /** Patches beyond this are folded into the thread's rows also while it works. */
 const MAX_JOURNAL = 4 * 1024 * 1024
@@ -52,11 +53,11 @@ export class ThreadRecord {
     this.rows = rows
   }
 
-  /** Changes the view; readers hear of it in the next frame. */
+  /** Changes the view; readers hear of it with the next patch. */
   change(work: (view: AiSessionView) => void): void {
     work(this.view)
     if (this.frame || this.isGone) return
-    const wait = Math.max(0, Math.ceil(this.lastFlush + FRAME_MS - performance.now()))
+    const wait = Math.max(0, Math.ceil(this.lastFlush + PATCH_MS - performance.now()))
     this.frame = setTimeout(() => this.flush(), wait)
   }
 
@@ -66,7 +67,7 @@ export class ThreadRecord {
     this.frame = undefined
     if (this.isGone) return
     if (this.reader.isBehind && isSessionBusy(this.view)) {
-      this.frame = setTimeout(() => this.flush(), FRAME_MS)
+      this.frame = setTimeout(() => this.flush(), PATCH_MS)
       return
     }
     this.tell()

@@ -126,7 +126,7 @@ export async function measure() {
     const flood = await measureFlood(backend, 'flood')
     figures.push(
       ['20,000 updates of an agent until all are read', ms(flood.ms)],
-      ['  patches, and the time between two (at least 16 ms)', `${flood.patches}, ${ms(flood.gap)}`],
+      ['  patches, and the time between two (at least 50 ms)', `${flood.patches}, ${ms(flood.gap)}`],
       ['  slowest health check meanwhile (at most 50 ms)', ms(flood.slowest)],
     )
     for (const id of ['short', 'long']) {

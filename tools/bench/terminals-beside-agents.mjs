@@ -19,19 +19,21 @@ export const title = 'Terminals beside AI threads'
 
 const THREADS = ['one', 'two', 'three', 'four']
 
-/** Has each agent write an answer of 100 KB, faster than any model does. */
-const write = (page, cwd) =>
-  page.evaluate(
+/** Has each agent write 2 KB a second, as fast as models do, and waits until all are at it. */
+async function write(page, cwd) {
+  await page.evaluate(
     async ([threads, cwd]) => {
       const { invoke } = window.sidecar
       for (const threadId of threads) {
         const spec = { agentId: 'scripted', cwd, threadId, label: threadId, permissionMode: 'fullAccess' }
         await invoke('ensure_ai_session_view', { spec })
-        void invoke('send_ai_session_prompt', { threadId, request: { prompt: 'prose 100 2000' } })
+        void invoke('send_ai_session_prompt', { threadId, request: { prompt: 'prose 300 40' } })
       }
     },
     [THREADS, cwd],
   )
+  await page.waitForTimeout(5000)
+}
 
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))

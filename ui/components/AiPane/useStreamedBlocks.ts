@@ -1,4 +1,5 @@
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { frameDrawn } from '@/components/Common/frame-drawn.ts'
 import { markdownParser } from '@/model/app/safe-markdown.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
 import {
@@ -16,8 +17,21 @@ const FAST_RENDER_MS = 300
 /** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
 const STEP_CHARACTERS = 2500
 const STEP_MS = 14
+const MAX_REST_MS = 200
+/** How soon a drawing asks again that waits for another's frame. */
+const FRAME_MS = 16
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
+
+/** Until then no other answer is drawn: all of them share the page's one thread. */
+let restsUntil = 0
+/** After each drawing with its frame the page has as long for everything else. */
+async function rest(startedAt: number): Promise<void> {
+  restsUntil = Infinity
+  await frameDrawn()
+  const now = performance.now()
+  restsUntil = now + Math.min(MAX_REST_MS, now - startedAt)
+}
 
 export interface StreamedBlock {
   /** Its place in the text. */
@@ -46,6 +60,11 @@ export function useStreamedBlocks(
     const animate = (root: Element) => animator.apply(root, raw, animates())
     return { start, raw, rendered: renderStreamedMarkdown({ ...now, text: raw }, animate), animator }
   }
+  function renderInTurn(): void {
+    const wait = Math.min(restsUntil - performance.now(), FRAME_MS)
+    if (wait > 0) timer = setTimeout(renderInTurn, wait)
+    else render()
+  }
   function render(): void {
     timer = undefined
     const now = source()
@@ -72,7 +91,9 @@ export function useStreamedBlocks(
       start += raw.length
     }
     blocks.value = next
-    if (text !== now.text) timer = setTimeout(render)
+    if (text !== now.text) timer = setTimeout(renderInTurn)
+    // What was complete from the start is no answer that somebody watches.
+    if (timer || !now.isComplete) void rest(renderedAt)
   }
   /** Draws those anew whose links would be others by now. */
   function refreshLinks(): void {
@@ -93,9 +114,10 @@ export function useStreamedBlocks(
         blocks.value = []
         return
       }
+      if (now.isComplete) return render()
       const wait = renderedAt + pauseMs - performance.now()
-      if (wait <= 0 || now.isComplete) render()
-      else timer ??= setTimeout(render, wait)
+      if (wait > 0) timer ??= setTimeout(renderInTurn, wait)
+      else if (!timer) renderInTurn()
     },
     { immediate: true },
   )

@@ -1,5 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 import { endsWithinSequence, shortenOutput } from '@shared/terminals/shorten-output.ts'
+import { frameDrawn, nextTask } from '@/components/Common/frame-drawn.ts'
 
 /** What a program answers to a key is no longer than this. */
 const ECHO = 1024
@@ -12,8 +13,6 @@ const ROUND_MS = 6
 const ALONE_MS = 12
 const MAX_OTHERS = 3
 const MAX_REST_MS = 100
-/** A hidden window draws no frames. */
-const FRAME_MS = 100
 /** A widget that doesn't answer for so long holds up no other. */
 const STALL_MS = 500
 /** With less than this there is nothing to leave out. */
@@ -28,24 +27,7 @@ export interface OutputQueue {
   leave: () => void
 }
 
-/** Lets other work go first. Unlike a timer within a timer it never waits longer than that. */
-const { port1, port2 } = new MessageChannel()
-const messages: (() => void)[] = []
-port1.onmessage = () => messages.shift()?.()
-const nextTask = () =>
-  new Promise<void>(resolve => {
-    messages.push(resolve)
-    port2.postMessage(null)
-  })
 const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
-const frameDrawn = () =>
-  new Promise<void>(resolve => {
-    const timer = setTimeout(resolve, FRAME_MS)
-    requestAnimationFrame(() => {
-      clearTimeout(timer)
-      void nextTask().then(resolve)
-    })
-  })
 
 const queues = new Set<Turns>()
 let isRunning = false
