@@ -79,6 +79,9 @@ async function openBare(folder, port, drawn) {
   return time
 }
 
+/** What has just ended still takes a while to go. */
+const settle = () => new Promise(done => setTimeout(done, 1000))
+
 export async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
   const drawn = { done: () => {} }
@@ -97,7 +100,9 @@ export async function measure() {
   let app
   for (let n = 0; n < 6; n++) {
     await app?.quit()
+    await settle()
     bare.push(await openBare(folder, server.address().port, drawn))
+    await settle()
     app = await openApp(folder)
     ours.push(app.ready)
   }
