@@ -55,10 +55,12 @@ export class TreeWatch {
     await this.watchRefs(join(commonDir, 'refs'))
     if (WATCHES_TREES) {
       this.watchFolder(root, name => this.noteFile(root, name), true)
-      return
+    } else {
+      await this.readIgnored()
+      await this.watchTree(root)
     }
-    await this.readIgnored()
-    await this.watchTree(root)
+    // Whoever asked for the watch may have read the status before it stood.
+    this.note(false)
   }
   close(): void {
     this.closed = true

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { TestRepository } from './test-repository.ts'
 import { type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
 import { readWorktree } from './worktree-changes.ts'
@@ -16,7 +16,8 @@ beforeEach(async () => {
   notices = []
   leases = new WorktreeLeases(change => notices.push(change), { settleMs: 30, betweenMs: 200 })
   await leases.add({ cwd: repo.cwd, leaseId: 'a' })
-  await sleep(200)
+  // Told once it is watched, as what changed before that was seen by nobody.
+  await vi.waitUntil(() => notices.length, { timeout: 5000 })
 })
 afterEach(async () => {
   await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
