@@ -82,7 +82,8 @@ function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }
 function ask({ command, args, env }: Tool): Promise<string[] | null | undefined> {
   return new Promise(resolve =>
     execFile(command, args, { env: { ...process.env, ...env } }, (error, output) => {
-      if (error?.code === 'ENOENT') resolve(undefined)
+      // A name instead of an exit code: it didn't even start.
+      if (typeof error?.code === 'string') resolve(undefined)
       else if (error) resolve(null)
       else resolve(output.split(/\r?\n/).filter(Boolean))
     }),
