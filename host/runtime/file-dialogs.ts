@@ -1,17 +1,10 @@
 import { execFile } from 'node:child_process'
-import type { FileFilter } from '@shared/bridge-channels.ts'
-import { askPortal } from './desktop-portal.ts'
+import { askPortal, type DialogRequest } from './desktop-portal.ts'
 
 export class DialogUnavailableError extends Error {
   override readonly name = 'DialogUnavailableError'
 }
 
-export interface DialogRequest {
-  kind: 'open' | 'folder' | 'save'
-  multiple?: boolean
-  defaultPath?: string
-  filters?: FileFilter[]
-}
 interface Tool {
   command: string
   args: string[]
