@@ -13,9 +13,11 @@ const store = vi.hoisted(() => ({
 vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => store }))
 
 test('a file that changes while the branches are being read makes them be read again', async () => {
-  setActivePlatformAdapter({ window: { onFocusChanged: () => () => {} } } as unknown as PlatformAdapter)
-  let answer = () => {}
-  store.refreshGitProject.mockImplementation(() => new Promise<void>(done => (answer = done)))
+  setActivePlatformAdapter({
+    app: { hasBackend: false },
+    window: { onFocusChanged: () => () => {} },
+  } as unknown as PlatformAdapter)
+  store.refreshGitProject.mockReturnValueOnce(new Promise(() => {})).mockResolvedValue(null)
   const project = { project: { id: 'shop', path: '/shop' }, worktrees: [] } as unknown as GitExplorerProject
   const scope = effectScope()
   scope.run(() =>
@@ -25,7 +27,6 @@ test('a file that changes while the branches are being read makes them be read a
 
   handleGitWorktreeChanged({ cwd: '/shop', refsChanged: false })
   expect(store.refreshGitProject).toHaveBeenCalledTimes(2)
-  answer()
   await vi.waitFor(() => {
     handleGitWorktreeChanged({ cwd: '/shop', refsChanged: false })
     expect(store.refreshGitProjectSummary).toHaveBeenCalled()
