@@ -7,6 +7,7 @@ import type { TemplateApplication } from './template-application.ts'
 import { buildTemplateFromTab, withStateError } from './template-calls.ts'
 import type { TemplateRecords } from './template-records.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 type TargetTabMode = 'newWorkspace' | 'replaceCurrent'
 
@@ -56,7 +57,7 @@ export function createTemplatePrompts(
 
   return {
     promptSaveTemplate(tabId = state.activeTabId) {
-      const tab = state.tabs.find(({ id }) => id === tabId)
+      const tab = findWorkspaceTab(state, tabId)
       if (!tab?.root) return
       Object.assign(state, {
         saveTemplateOpen: true,
@@ -67,7 +68,7 @@ export function createTemplatePrompts(
       })
     },
     async confirmSaveTemplate() {
-      const tab = state.tabs.find(({ id }) => id === state.saveTemplateSourceTabId)
+      const tab = findWorkspaceTab(state, state.saveTemplateSourceTabId)
       if (!tab) return cancelSaveTemplate()
       try {
         const given = {
@@ -89,7 +90,7 @@ export function createTemplatePrompts(
     cancelSaveTemplate,
     promptApplyTemplate(templateId = null, { projectId = null, tabMode } = {}) {
       const number = ++prompt
-      const root = state.tabs.find(({ id }) => id === state.activeTabId)?.root
+      const root = findWorkspaceTab(state, state.activeTabId)?.root
       Object.assign(state, {
         applyTemplateOpen: true,
         applyTemplateChoiceId: null,
