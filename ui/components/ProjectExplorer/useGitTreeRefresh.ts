@@ -20,18 +20,14 @@ export function useGitTreeRefresh(options: {
 
   /** What is wanted twice before its turn comes is read once. */
   const waiting = new Map<string, Read>()
-  /** The newest read of each key. */
-  const reading = new Map<string, Read>()
   let running = 0
   function startNext(): void {
     for (const [key, read] of waiting) {
       if (running >= READS_AT_ONCE) return
       waiting.delete(key)
       running++
-      reading.set(key, read)
       void read().finally(() => {
         running--
-        if (reading.get(key) === read) reading.delete(key)
         startNext()
       })
     }
@@ -86,9 +82,8 @@ export function useGitTreeRefresh(options: {
       const parts = { includeCommits, includeBranches, includeWorktrees }
       const refresh = () =>
         enqueue(projectId, () => store.refreshGitProject(projectId, { force: true, silent: true, ...parts }))
-      // What is being read now counts as old, so that all of it is wanted again.
       const handleChange = ({ refsChanged }: GitWorktreeChangedNotice) =>
-        refsChanged === false && !reading.has(projectId)
+        refsChanged === false
           ? enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))
           : refresh()
       const ends = [
