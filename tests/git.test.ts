@@ -89,9 +89,10 @@ test('changes are discarded only when confirmed', async () => {
 
 test('an agent splits the changes into commits, which are created and taken back', async () => {
   await page.evaluate(async () => {
-    const { settings } = await window.sidecar!.invoke('get_app_state')
-    const change = { settings: { ...settings, defaultAiProvider: 'scripted' } }
-    await window.sidecar!.invoke('save_settings', change)
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted' },
+    })
   })
   write('price.txt', 'apples 1\npears 3\n')
   write('notes.txt', 'mine\n')

@@ -46,11 +46,14 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
     if (!split) throw new Error('There is no plan for this folder any more.')
     return split
   }
-  /** Changes the plan that an agent drafts, as long as it is still wanted. */
-  function draft(threadId: string, cwd: string, change: Partial<GitCommitSplitPlan>): void {
-    const split = find(cwd)
-    if (split?.plan.threadId === threadId && split.plan.status === 'drafting')
-      put({ ...split, plan: { ...split.plan, ...change } })
+  /** The plan on which the agent of a thread works; once it is ready, the person may ask that agent for changes. */
+  const findOf = (threadId: string) =>
+    documents()
+      .list<StoredSplit>(KIND)
+      .find(({ plan }) => plan.threadId === threadId && ['drafting', 'ready'].includes(plan.status))
+  function draft(threadId: string, change: Partial<GitCommitSplitPlan>): void {
+    const split = findOf(threadId)
+    if (split) put({ ...split, plan: { ...split.plan, ...change } })
   }
 
   /** What agents are at now, by thread. */
@@ -67,22 +70,22 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
   }
 
   function deskOf(threadId: string): SplitDesk | undefined {
-    const run = running.get(threadId)
-    const split = run && find(run.cwd)
-    if (!split || split.plan.threadId !== threadId || split.plan.status !== 'drafting') return undefined
+    const split = findOf(threadId)
+    if (!split) return undefined
     const { base, cwd, plan } = split
     return {
       get commits() {
-        return find(cwd)?.plan.commits ?? []
+        return findOf(threadId)?.plan.commits ?? []
       },
       readChanges: () => readChanges(split),
       readPatch: path => gitClient.run('readSplitPatch', { cwd, base, sha: plan.worktreeSnapshotSha, path }),
       note(activity, commits) {
-        run.activity = activity
-        if (commits) draft(threadId, cwd, { commits })
+        const run = running.get(threadId)
+        if (run) run.activity = activity
+        if (commits) draft(threadId, { commits })
         else tell(cwd)
       },
-      finish: () => draft(threadId, cwd, { status: 'ready' }),
+      finish: () => draft(threadId, { status: 'ready' }),
     }
   }
   work.offerTools(THREAD, createSplitTools(deskOf), { alone: true })
@@ -90,7 +93,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
   async function follow(threadId: string, cwd: string, begin: () => Promise<WorkEnd>): Promise<void> {
     const run = { cwd, turns: 0, activity: null }
     running.set(threadId, run)
-    const isOpen = () => find(cwd)?.plan.threadId === threadId && find(cwd)?.plan.status === 'drafting'
+    const isOpen = () => findOf(threadId)?.plan.status === 'drafting'
     const failure = { message: 'The run stopped without finishing the plan.', deniedToolCalls: 0 }
     try {
       let end = await begin()
@@ -104,7 +107,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
       failure.message = toErrorMessage(error)
     }
     running.delete(threadId)
-    draft(threadId, cwd, { failure })
+    if (isOpen()) draft(threadId, { failure })
     tell(cwd)
   }
   function end(cwd: string): void {
@@ -198,6 +201,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
         if (applying.has(cwd)) throw new Error('The commits are being created.')
         end(cwd)
         documents().delete(KIND, cwd)
+        changes.clear()
         tell(cwd)
         return null
       },
