@@ -28,6 +28,7 @@ import {
   resolveSidecarBinaryPath,
   spawnSidecarProcess,
   watchSidecarBinary,
+  RENDERER_URL,
 } from './sidecar-process.ts'
 import { Sidecar } from './sidecar.ts'
 import { startHostUpdateService } from './updates/index.ts'
@@ -107,7 +108,7 @@ async function main(): Promise<void> {
   const runtime = await startRuntime({
     userDataDir: join(profile, 'browser'),
     headless,
-    devUrl: process.env.ORVO_DEV_SERVER || undefined,
+    devUrl: RENDERER_URL,
     schemes: {
       app: serveApp(PUBLIC_DIR),
       asset: serveAsset,
