@@ -28,14 +28,19 @@ import {
   resolveSidecarBinaryPath,
   spawnSidecarProcess,
   watchSidecarBinary,
+  RENDERER_URL,
 } from './sidecar-process.ts'
 import { Sidecar } from './sidecar.ts'
 import { startHostUpdateService } from './updates/index.ts'
-import { openMainWindow } from './window-placement.ts'
+import { createWindow } from './window-placement.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
 /** The built page. */
 const PUBLIC_DIR = join(here, '.output', 'public')
+
+const appDisplayName = 'Orvo'
+/** Under which earlier versions kept their records. */
+const legacyUserDataDirName = 'Velmora'
 
 /** Where this person's settings and records lie; a variable names another folder, so that several run side by side. */
 function profileFolder(): string {
@@ -45,8 +50,9 @@ function profileFolder(): string {
     win32: () => process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'),
   }[process.platform as 'darwin' | 'win32']
   const folder = base?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), '.config'))
-  migrateLegacyProfile(join(folder, 'Velmora'), join(folder, 'Orvo'))
-  return join(folder, 'Orvo')
+  const profile = join(folder, appDisplayName)
+  migrateLegacyProfile(join(folder, legacyUserDataDirName), profile)
+  return profile
 }
 
 let quitting: Promise<void> | null = null
@@ -102,7 +108,7 @@ async function main(): Promise<void> {
   const runtime = await startRuntime({
     userDataDir: join(profile, 'browser'),
     headless,
-    devUrl: process.env.ORVO_DEV_SERVER || undefined,
+    devUrl: RENDERER_URL,
     schemes: {
       app: serveApp(PUBLIC_DIR),
       asset: serveAsset,
@@ -150,7 +156,7 @@ async function main(): Promise<void> {
   startHostUpdateService(answer, sidecar, status => sendRendererEvent('updates:status', status))
   answer('app-links:take', () => links.takePending())
 
-  mainWindow = await openMainWindow(runtime, profile)
+  mainWindow = await createWindow(runtime, profile)
   // The page may have asked before, and nobody could tell it what has changed since.
   sendRendererEvent('backend:health', sidecar.getHealth())
   mainWindow.on('navigated', () => links.reset())

@@ -26,6 +26,7 @@ import {
   setAskUserAnswer,
 } from '@/model/ai/ask-user-answers.ts'
 import { usePatternCheck } from './usePatternCheck.ts'
+import { toggleListItem } from '@/model/app/lists.ts'
 
 const FILTER_FROM = 8
 
@@ -144,11 +145,7 @@ export function useAskUserForm(
     const { question } = row.value!
     const answer = getAnswer(question)
     const values = Array.isArray(answer) ? answer : []
-    const value = askUserOptionValue(option)
-    updateAnswer(
-      question,
-      values.includes(value) ? values.filter(other => other !== value) : [...values, value],
-    )
+    updateAnswer(question, toggleListItem(values, askUserOptionValue(option)))
   }
   const visibleOptions = computed(() =>
     filterQuestionOptions(row.value?.question.options ?? [], filter.value),
