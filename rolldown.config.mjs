@@ -21,7 +21,8 @@ export default [
     input: 'host/main.ts',
     external: ['ws'],
     transform: { define: { BUILD_STAMPS: JSON.stringify(stamps()) } },
-    output: { file: 'dist/app/main.js', format: 'esm', codeSplitting: false },
+    // CommonJS starts sooner than modules do.
+    output: { dir: 'dist/app', format: 'cjs', chunkFileNames: '[name].js' },
   },
   {
     ...common,

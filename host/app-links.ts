@@ -1,8 +1,8 @@
-const PREFIX = 'orvo:'
+import { APP_LINK_PREFIX } from '@shared/app-links.ts'
 
 /** The last argument that is a link into the application. */
 export function findAppLinkInArgv(argv: string[]): string | null {
-  return argv.findLast(argument => argument.toLowerCase().startsWith(PREFIX)) ?? null
+  return argv.findLast(argument => argument.toLowerCase().startsWith(APP_LINK_PREFIX)) ?? null
 }
 
 /** Keeps links until a page listens, so that each arrives exactly once, over a reload too. */

@@ -2,9 +2,11 @@ import { execFile } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { APP_LINK_SCHEME } from '@shared/app-links.ts'
 import { quoteDesktopArgument } from '@shared/desktop-entry.ts'
 
 const ENTRY = 'orvo-links.desktop'
+const MIME_TYPE = `x-scheme-handler/${APP_LINK_SCHEME}`
 
 /** `identity` are the lines by which the desktop knows our windows. */
 export function linkHandlerEntry(command: string[], identity: string[] = []): string {
@@ -15,7 +17,7 @@ export function linkHandlerEntry(command: string[], identity: string[] = []): st
     `Exec=${command.map(quoteDesktopArgument).join(' ')} %u`,
     ...identity,
     'NoDisplay=true',
-    'MimeType=x-scheme-handler/orvo;',
+    `MimeType=${MIME_TYPE};`,
     '',
   ].join('\n')
 }
@@ -45,7 +47,7 @@ interface WindowIdentity {
 
 /** What is added to the registry, where Windows looks for who opens `orvo:` links. */
 function registryEntries(command: string[]): string[][] {
-  const scheme = 'HKCU\\Software\\Classes\\orvo'
+  const scheme = `HKCU\\Software\\Classes\\${APP_LINK_SCHEME}`
   const opener = [...command, '%1'].map(argument => `"${argument}"`).join(' ')
   return [
     [scheme, '/ve', '/d', 'URL:Orvo'],
@@ -68,7 +70,7 @@ export function registerLinkHandler(command: string[], { icon, windowClass }: Wi
   try {
     write(launcher, linkLauncher(command))
     if (write(join(data, 'applications', ENTRY), linkHandlerEntry(['/bin/sh', launcher], identity)))
-      execFile('xdg-mime', ['default', ENTRY, 'x-scheme-handler/orvo'], failed)
+      execFile('xdg-mime', ['default', ENTRY, MIME_TYPE], failed)
   } catch (error) {
     failed(error as Error)
   }

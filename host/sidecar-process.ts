@@ -6,7 +6,9 @@ import { fileURLToPath } from 'node:url'
 import { FLATPAK_SPAWN, flatpakSidecarArgs, isFlatpak, stageFlatpakSidecar } from './flatpak.ts'
 
 const applicationFolder = dirname(fileURLToPath(import.meta.url))
-export const isDev = Boolean(process.env.ORVO_DEV_SERVER)
+/** Where the page comes from while it is being worked on. */
+export const RENDERER_URL = process.env.ORVO_DEV_SERVER || undefined
+export const isDev = RENDERER_URL !== undefined
 
 /** The backend to start; when there is none yet, the place where it will be. */
 export function resolveSidecarBinaryPath(): string {

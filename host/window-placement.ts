@@ -41,7 +41,7 @@ export function fitToScreen(window: Bounds, screen: Bounds): Bounds {
 }
 
 /** Opens the main window where it stood the last time, and remembers where the person puts it. */
-export async function openMainWindow(runtime: Runtime, profile: string): Promise<AppWindow> {
+export async function createWindow(runtime: Runtime, profile: string): Promise<AppWindow> {
   let markOpened!: () => void
   const opened = new Promise<void>(resolve => (markOpened = resolve))
   let window: AppWindow | null = null

@@ -12,13 +12,17 @@ export function agentDisplayName(id: string, agents: readonly NamedAgent[]): str
   return agents.find(agent => agent.id === id)?.name ?? findBuiltinAgent(id)?.name ?? id
 }
 
-const SLUG = /^(?=.{1,32}$)[a-z0-9]+(-[a-z0-9]+)*$/
+function isValidAgentProfileSlug(text: string): boolean {
+  return /^(?=.{1,32}$)[a-z0-9]+(-[a-z0-9]+)*$/.test(text)
+}
 
 /** An agent id may name one of the agent's sign-ins, as in "agent#work". */
 export function parseAgentProfileId(id: string): { base: string; profile: string | null } {
   const mark = id.indexOf('#')
   const profile = id.slice(mark + 1)
-  return mark > 0 && SLUG.test(profile) ? { base: id.slice(0, mark), profile } : { base: id, profile: null }
+  return mark > 0 && isValidAgentProfileSlug(profile)
+    ? { base: id.slice(0, mark), profile }
+    : { base: id, profile: null }
 }
 export function baseAgentId(id: string): string {
   return parseAgentProfileId(id).base
@@ -34,7 +38,7 @@ export function slugify(name: string): string {
 }
 export function buildAgentProfileId(base: string, name: string): string | null {
   const slug = slugify(name)
-  return base && !base.includes('#') && SLUG.test(slug) ? `${base}#${slug}` : null
+  return base && !base.includes('#') && isValidAgentProfileSlug(slug) ? `${base}#${slug}` : null
 }
 export function isBuiltinAgentId(id: unknown): boolean {
   return typeof id === 'string' && BUILTIN_AGENTS.some(agent => agent.id === baseAgentId(id))

@@ -1,3 +1,6 @@
+export const APP_LINK_SCHEME = 'orvo'
+export const APP_LINK_PREFIX = `${APP_LINK_SCHEME}:`
+
 /** A place inside the application that an `orvo:` address names. */
 export type AppLink =
   | { kind: 'settings'; field: string }
@@ -36,7 +39,7 @@ export function parseAppLink(text: string): AppLink | null {
 
 /** Whether a text means to be one of our links, sound or not. */
 export function isAppLink(text: string): boolean {
-  return text.trim().toLowerCase().startsWith('orvo:')
+  return text.trim().toLowerCase().startsWith(APP_LINK_PREFIX)
 }
 export function buildAppLink(link: AppLink): string {
   switch (link.kind) {

@@ -3,9 +3,12 @@
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
+export function finiteNumberOrUndefined(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
 export function clampRoundedInt(value: unknown, [min, max]: readonly [number, number]): number | undefined {
-  if (typeof value !== 'number' || !Number.isFinite(value)) return undefined
-  return Math.min(max, Math.max(min, Math.round(value)))
+  const number = finiteNumberOrUndefined(value)
+  return number === undefined ? undefined : Math.min(max, Math.max(min, Math.round(number)))
 }
 export function booleanOrAbsent(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined

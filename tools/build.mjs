@@ -53,9 +53,10 @@ async function buildOne(name) {
 
 export async function build(names = Object.keys(outputs)) {
   mkdirSync(join(root, 'target', 'debug'), { recursive: true })
-  mkdirSync(join(root, 'dist'), { recursive: true })
-  // The backend's bundle is CommonJS and runs without an ending to its name.
-  writeFileSync(join(root, 'target', 'package.json'), '{"type":"commonjs"}\n')
+  mkdirSync(join(root, 'dist', 'app'), { recursive: true })
+  // Host and backend are CommonJS, and their names don't tell.
+  for (const folder of ['dist/app', 'target'])
+    writeFileSync(join(root, folder, 'package.json'), '{"type":"commonjs"}\n')
   await Promise.all(names.map(buildOne))
   if (process.platform !== 'win32') chmodSync(join(root, outputs.programs.result), 0o755)
 }

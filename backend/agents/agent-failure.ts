@@ -47,7 +47,7 @@ const needsSignIn = ({ code, message }: AgentRefusal) =>
 
 /** What a thread shows of a failure: what happened and what to do next. */
 export function describeAgentFailure(launch: AgentLaunch, error: unknown): string {
-  const { message, code } = error as Error & { code?: unknown }
+  const { message, code, syscall } = error as NodeJS.ErrnoException
   if (error instanceof AgentRefusal)
     return needsSignIn(error)
       ? `agent-auth-required:${launch.id}:${message}`
@@ -58,6 +58,14 @@ export function describeAgentFailure(launch: AgentLaunch, error: unknown): strin
       launch.name,
       'could not be started: its program was not found. Install it or check its command in Settings › AI.',
     )
+  if (code === 'EACCES')
+    return unavailableMessage(
+      'binary-missing',
+      launch.name,
+      'could not be started: its program may not be run. Check its access rights, or its command in Settings › AI.',
+    )
+  if (syscall?.startsWith('spawn'))
+    return `${launch.name} could not be started: ${message}. Send the prompt again once this is mended.`
   if (error instanceof TypeError)
     return `${launch.name} gave an answer that could not be understood. Update it, or choose another agent.`
   return message

@@ -32,12 +32,31 @@ function kindOf(agentId: string, method: AuthMethod): string {
 }
 
 /** An agent that doesn't say who is signed in refuses a session when nobody is. */
-async function trySession(session: AgentSession, info: InitializeResponse, cwd: string): Promise<string> {
+async function trySession(
+  { database: { documents } }: Backend,
+  agentId: string,
+  session: AgentSession,
+  { agentCapabilities = {} }: InitializeResponse,
+  cwd: string,
+): Promise<string> {
+  const { loadSession, sessionCapabilities } = agentCapabilities
+  const { delete: canDelete, resume: canResume } = (sessionCapabilities ?? {}) as Record<string, unknown>
+  const place = { cwd, mcpServers: [] }
+  // A new one for each look would fill the agent's own history.
+  const known = documents.get<Record<string, string>>(AUTH_KIND, 'sessions') ?? {}
+  const sessionId = known[agentId]
   try {
-    const { sessionId } = await session.request('session/new', { cwd, mcpServers: [] })
-    // Else each look would stay in the agent's own history.
-    const { delete: canDelete } = (info.agentCapabilities?.sessionCapabilities ?? {}) as { delete?: unknown }
-    if (canDelete) await session.request('session/delete', { sessionId }).catch(() => {})
+    if (sessionId && (canResume || loadSession))
+      try {
+        await session.request(canResume ? 'session/resume' : 'session/load', { ...place, sessionId })
+        return 'agent'
+      } catch (error) {
+        // The agent has forgotten it.
+        if (!(error instanceof AgentRefusal) || error.code === AUTH_REQUIRED) throw error
+      }
+    const made = await session.request('session/new', place)
+    if (canDelete) await session.request('session/delete', { sessionId: made.sessionId }).catch(() => {})
+    else documents.put(AUTH_KIND, 'sessions', { ...known, [agentId]: made.sessionId })
     return 'agent'
   } catch (error) {
     if (error instanceof AgentRefusal && error.code === AUTH_REQUIRED) return 'none'
@@ -63,7 +82,10 @@ export async function probeSignIn(
     const tells = info.agentCapabilities?._meta?.authStatus !== undefined
     const notice = tells ? await session.waitForNotice('_auth/status_update', STATUS_MS) : undefined
     const { authStatus } = (notice ?? {}) as { authStatus?: { kind?: unknown; label?: unknown } }
-    const kind = typeof authStatus?.kind === 'string' ? authStatus.kind : await trySession(session, info, cwd)
+    const kind =
+      typeof authStatus?.kind === 'string'
+        ? authStatus.kind
+        : await trySession(backend, agentId, session, info, cwd)
     const now = Date.now()
     const label = kind !== 'none' && typeof authStatus?.label === 'string' ? authStatus.label : undefined
     return {

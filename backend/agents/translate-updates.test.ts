@@ -55,3 +55,24 @@ test('news after the end of a call belong to it', () => {
   expect([items.length, running]).toEqual([1, 0])
   expect(items).toMatchObject([{ call: { name: 'make', success: false, streaming: false } }])
 })
+
+test('two messages in a row stand apart, one that a call interrupts does not', () => {
+  const say = (text: string, messageId?: string) => ({
+    sessionUpdate: 'agent_message_chunk',
+    content: { type: 'text', text },
+    messageId,
+  })
+  const textOf = ({ items }: ReturnType<typeof showTurn>) =>
+    items.map(item => (item.kind === 'text' ? item.segment.text : '')).join('')
+  const two = showTurn(
+    call,
+    say('Care'),
+    say('ful.'),
+    news({ status: 'failed' }),
+    say('Ran', 'a'),
+    say(' it.', 'a'),
+  )
+  expect(textOf(two)).toBe('Careful.\n\nRan it.')
+  const cut = showTurn(call, say('Hel', 'a'), news({ status: 'completed' }), say('lo', 'a'))
+  expect(textOf(cut)).toBe('Hello')
+})

@@ -55,6 +55,8 @@ interface Tool {
 export class UpdateTranslator {
   /** `held` may be the beginning of a secret, so it waits for what follows. */
   private open: { kind: Stream; text: string; held: string; messageId: string | null } | undefined
+  /** The message that the transcript ends with, as long as nothing else follows it. */
+  private lastMessage: string | null | undefined
   private readonly tools = new Map<string, Tool>()
   /** Tools that have begun and not ended. */
   runningTools = 0
@@ -89,6 +91,7 @@ export class UpdateTranslator {
     for (const { printTimer } of this.tools.values()) clearTimeout(printTimer)
     this.tools.clear()
     this.runningTools = 0
+    this.lastMessage = undefined
     this.written = 0
   }
 
@@ -173,7 +176,10 @@ export class UpdateTranslator {
     this.written += text.length
     if (this.isOver) return
     if (this.open && (this.open.kind !== kind || this.open.messageId !== messageId)) this.finishText()
-    this.open ??= { kind, text: '', held: '', messageId }
+    // Texts in a row read as one, but two messages are two paragraphs.
+    const isNext = kind === 'text' && this.lastMessage !== undefined && this.lastMessage !== messageId
+    this.lastMessage = kind === 'text' ? messageId : undefined
+    this.open ??= { kind, text: '', held: isNext ? '\n\n' : '', messageId }
     const said = this.secrets.clean(this.open.held + text)
     const end = said.length - this.secrets.countOpen(said)
     this.open.held = said.slice(end)
@@ -189,6 +195,7 @@ export class UpdateTranslator {
     const tool: Tool = known ?? { kind: null, isRunning: true, length: 0, printed: '' }
     if (!known) {
       this.tools.set(toolId, tool)
+      this.lastMessage = undefined
       this.runningTools++
     }
     tool.kind = update.kind ?? tool.kind

@@ -14,6 +14,7 @@ export interface FileState {
   digest: string
   /** Its access rights. */
   mode?: number
+  changedMs?: number
   /** Changes with every write, without a look at the content. */
   stamp: string
 }
@@ -26,12 +27,11 @@ export function readFileState(path: string): FileState | undefined {
     const found = statSync(path)
     if (!found.isFile()) return undefined
     const { size, mtimeMs, mode } = found
-    const stamp = stampOf(found)
-    if (size > MAX_KEPT)
-      return { bytes: null, isLarge: true, digest: `large:${size}:${mtimeMs}`, mode: mode & 0o7777, stamp }
+    const common = { mode: mode & 0o7777, changedMs: mtimeMs, stamp: stampOf(found) }
+    if (size > MAX_KEPT) return { ...common, bytes: null, isLarge: true, digest: `large:${size}:${mtimeMs}` }
     const bytes = readFileSync(path)
     const digest = createHash('sha256').update(bytes).digest('hex')
-    return { bytes, isLarge: false, digest, mode: mode & 0o7777, stamp }
+    return { ...common, bytes, isLarge: false, digest }
   } catch (error) {
     const isGone = ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code!)
     return isGone ? { bytes: null, isLarge: false, digest: NO_FILE, stamp: NO_FILE } : undefined

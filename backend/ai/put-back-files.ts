@@ -65,6 +65,14 @@ async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
   }
 }
 
+function explain(error: unknown): unknown {
+  const { code = '', path, dest = path } = error as NodeJS.ErrnoException & { dest?: string }
+  if (!dest || !['EACCES', 'EPERM', 'EROFS'].includes(code)) return error
+  return new Error(
+    `Nothing was undone: Orvo may not change the folder ${dirname(dest)}. Check its access rights, then try again.`,
+  )
+}
+
 /**
  * Puts back all files or, when one of them can't be written, none: everything is written beside the files first, where
  * a full disk does no harm, and then takes their places.
@@ -76,7 +84,7 @@ export async function putBackFiles(files: readonly OldFile[]): Promise<void> {
     for (const step of steps) await place(step)
   } catch (error) {
     for (const step of steps.toReversed()) await undo(step).catch(() => {})
-    throw error
+    throw explain(error)
   }
   for (const { aside } of steps) if (aside) await rm(aside, { force: true }).catch(() => {})
   for (const file of files) await removeMadeFolders(file)

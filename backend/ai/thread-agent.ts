@@ -1,9 +1,9 @@
-import { existsSync } from 'node:fs'
 import type { McpServer } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import { describeAgentFailure } from '../agents/agent-failure.ts'
 import type { AgentLaunch } from '../agents/agent-process.ts'
 import { type AgentListener, AgentSession } from '../agents/agent-session.ts'
+import { explainFolder } from '../explain-folder.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 /** An agent that nobody has needed for so long is ended; it comes back with the next prompt. */
@@ -47,8 +47,8 @@ export class ThreadAgent {
   }
   private async start(signal: AbortSignal): Promise<AgentSession> {
     const { cwd, provider, projectRootPath, cliSessionId: resume, turns, threadId } = this.record.view
-    if (!existsSync(cwd))
-      throw new Error(`The folder ${cwd} is gone. Put it back, or start a new thread in another folder.`)
+    const fault = explainFolder(cwd)
+    if (fault) throw new Error(`${fault} Mend this, or start a new thread in another folder.`)
     const launch = this.source.launch(provider)
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     this.isBriefed = turns.length === 0

@@ -33,7 +33,7 @@ export class ThreadFiles {
   }
 
   begin(turnId: string): void {
-    this.files.begin(turnId)
+    void this.files.begin(turnId)
   }
   note(files: ToolFiles): void {
     void keep(() => this.files.note(files))

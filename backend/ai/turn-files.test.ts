@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -11,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FileDiff } from '@shared/ai/session-records.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
@@ -44,7 +45,7 @@ beforeEach(() => {
     'thread',
     () => root,
   )
-  files.begin('turn')
+  void files.begin('turn')
 })
 afterEach(() => {
   database.close()
@@ -86,6 +87,32 @@ test('an agent that writes before it tells is undone too', async () => {
   expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
 })
 
+test('an agent that only names a file and writes it at once is undone by what git has of it', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: root })
+  for (const name of ['clean', 'mine', 'gone']) write(name, 'committed')
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'First')
+  write('mine', 'not committed')
+  await files.begin('turn')
+  for (const name of ['clean', 'mine', 'new']) write(name, 'by the agent')
+  rmSync(path('gone'))
+  for (const name of ['clean', 'mine', 'new', 'gone']) {
+    if (name !== 'clean') note(name, name, false)
+    note(name, name, true)
+  }
+  const { fileList } = (await files.summarize('turn'))!
+  expect(fileList.map(file => [basename(file.path), file.kind, file.oldText])).toEqual([
+    ['clean', 'modified', 'committed'],
+    ['new', 'created', null],
+    ['gone', 'deleted', 'committed'],
+  ])
+  await files.revert('turn')
+  expect(['clean', 'mine', 'gone'].map(read)).toEqual(['committed', 'by the agent', 'committed'])
+  expect(existsSync(path('new'))).toBe(false)
+})
+
 test('what the person changed while a permission waited is not the agent’s', async () => {
   write('a', 'one\n')
   note('1', 'a', false, { oldText: 'one\n', newText: 'two\n' })
@@ -108,7 +135,7 @@ test('nothing is undone when one file was changed since, or by somebody else in 
   await expect(files.revert('turn')).rejects.toThrow('Nothing was undone: b was changed since')
   expect(read('a')).toBe('new')
 
-  files.begin('second')
+  void files.begin('second')
   note('1', 'a', false)
   write('a', 'agent')
   note('1', 'a', true)
@@ -173,7 +200,7 @@ test('a formatter that the agent runs is a part of its work, what the person cha
   await files.revert('turn')
   expect(read('a')).toBe('old')
 
-  files.begin('second')
+  void files.begin('second')
   note('1', 'a', false)
   write('a', 'new')
   note('1', 'a', true)

@@ -10,6 +10,7 @@ import { type ToolFiles, WRITE_PREFIX } from '../agents/agent-files.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
 import type { Database } from '../storage/database.ts'
 import { beforeEdit } from './before-edit.ts'
+import { CommittedFiles } from './committed-files.ts'
 import { changedTexts, describeChange } from './describe-change.ts'
 import { type FileState, readFileState, readStamp } from './file-state.ts'
 import { type OldFile, putBackFiles } from './put-back-files.ts'
@@ -22,6 +23,9 @@ const MAX_TEXTS = 1_000_000
 const MAX_TEXT = 16_000
 /** More lines than that aren't read in a conversation. */
 const MAX_WHOLE_TEXTS = 500_000
+
+/** An agent that names a file and writes it at once may be done before we look. */
+const JUST_NOW_MS = 1000
 
 const unpack = promisify(gunzip)
 
@@ -55,6 +59,8 @@ const digest = (bytes: Buffer | null): string =>
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
 const isEdit = ({ kind, diffs }: Call) => diffs.length > 0 || EDITS.includes(kind ?? '')
 
+const isJustChanged = ({ changedMs = Date.now() }: FileState) => Date.now() - changedMs < JUST_NOW_MS
+
 function missingFolder(path: string): string | undefined {
   let missing: string | undefined
   for (let folder = dirname(path); !existsSync(folder); folder = dirname(folder)) missing = folder
@@ -67,6 +73,8 @@ export class TurnFiles {
   private tracked = new Map<string, Tracked>()
   /** Later news of a tool call leave out what they said before. */
   private readonly calls = new Map<string, Call>()
+  private committed: CommittedFiles | undefined
+  private lookups: Promise<void>[] = []
 
   constructor(
     private readonly database: () => Database,
@@ -74,10 +82,14 @@ export class TurnFiles {
     private readonly folder: () => string,
   ) {}
 
-  begin(turnId: string): void {
+  /** Settles once git has told which files it has a copy of; the turn needn't wait for that. */
+  begin(turnId: string): Promise<void> {
     this.turnId = turnId
     this.tracked = new Map()
     this.calls.clear()
+    this.lookups = []
+    this.committed = new CommittedFiles(this.folder())
+    return this.committed.look()
   }
 
   note({ toolId, kind, paths, diffs, ended }: ToolFiles, isAllowed = false): void {
@@ -110,8 +122,8 @@ export class TurnFiles {
     const found = readFileState(path)
     if (!found) return
     const known = this.tracked.get(path)
-    // Without a word about the change there is no telling what the file was.
-    if (!known && ended && !diffs.length) return
+    // Without a word about the change only git may tell what the file was.
+    if (!known && ended && !diffs.length && !isJustChanged(found)) return
     if (!known) this.track(path, toolId, found, diffs, ended)
     else if (!ended) {
       const isOwn = known.toolIds.every(id => id === toolId)
@@ -144,11 +156,24 @@ export class TurnFiles {
       stamp: found.stamp,
     }
     this.tracked.set(path, file)
+    if (!diffs.length && isJustChanged(found)) this.lookups.push(this.lookUp(path, file, found.digest))
     this.database()
       .sql.prepare(
         'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
       )
       .run(this.threadId, this.turnId, path, before ? gzipSync(before, { level: 1 }) : null, null, '{}')
+  }
+  /** The agent may have written already: what git has of the file is then what it held before. */
+  private async lookUp(path: string, file: Tracked, seen: string): Promise<void> {
+    const { committed, tracked, turnId } = this
+    const before = await committed!.read(path).catch(() => undefined)
+    if (before === undefined || digest(before) === seen || tracked.get(path) !== file) return
+    delete file.lost
+    file.was = digest(before)
+    this.database()
+      .sql.prepare('UPDATE ai_file SET before = ? WHERE thread = ? AND turn = ? AND path = ?')
+      .run(before && gzipSync(before, { level: 1 }), this.threadId, turnId, path)
+    this.save(path, file, turnId)
   }
   /** A command changes files without a word, such as a formatter those that the agent has just edited. */
   private noteCommand(ended: boolean): void {
@@ -183,6 +208,7 @@ export class TurnFiles {
 
   /** What a turn that has ended changed; null when it changed nothing. Others get their turn between two files. */
   async summarize(turnId: string): Promise<TurnFileChanges | null> {
+    await Promise.all(this.lookups)
     const fileList: ChangedFile[] = []
     const rows = this.list(turnId)
     const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))

@@ -1,5 +1,5 @@
 import { type ExecFileException, execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { explainFolder } from '../explain-folder.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
@@ -44,11 +44,9 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
 const WRONG_USAGE = 129
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
-  if (error.code === 'ENOENT')
-    return new GitError(
-      existsSync(cwd) ? 'Git was not found. Install it, then try again.' : `The folder ${cwd} is gone.`,
-      'noProgram',
-    )
+  // Where one folder of the search path is closed to us, a missing program is told as a refusal.
+  if (error.code === 'ENOENT' || error.code === 'EACCES')
+    return new GitError(explainFolder(cwd) ?? 'Git was not found. Install it, then try again.', 'noProgram')
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
     return new GitError('Git has more to say than can be shown.', 'tooMuchOutput')
   if (error.killed) return new GitError('Git took too long and was stopped. Try again.')
@@ -65,6 +63,12 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (login)
     return new GitError(
       `${login} asks for a login. Sign in once in a terminal, so that Git remembers it.`,
+      undefined,
+      output,
+    )
+  if (/Please tell me who you are|empty ident name/.test(output))
+    return new GitError(
+      'Git doesn\'t know you yet. Run in a terminal: git config --global user.name "Your Name", then git config --global user.email "you@example.com".',
       undefined,
       output,
     )

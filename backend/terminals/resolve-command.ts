@@ -1,7 +1,7 @@
-import { stat } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { explainFolder } from '../explain-folder.ts'
 import { prepareShell } from './shell-integration.ts'
 
 export type TerminalBinding = Extract<PaneBinding, { kind: 'script' | 'shell' | 'customScript' }>
@@ -63,7 +63,8 @@ export async function resolveCommand(
 ): Promise<ResolvedCommand> {
   const env = personalEnvironment()
   const cwd = workingFolder(binding, projects)
-  if (!(await stat(cwd).catch(() => null))?.isDirectory()) throw new Error(`The folder ${cwd} is missing.`)
+  const fault = explainFolder(cwd)
+  if (fault) throw new Error(fault)
   if (binding.kind === 'shell') {
     const shell = prepareShell(folder, env)
     return { ...shell, cwd, env: { ...env, ...shell.env } }

@@ -1,3 +1,4 @@
+import type { TerminalSearchMatch } from '@shared/contract/terminals.ts'
 import { buildSearchPattern, type TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
 
 // Control sequences, texts for the terminal itself, and two-letter escapes.
@@ -11,10 +12,10 @@ export function searchOutput(
   output: Buffer,
   term: string,
   options: TerminalSearchOptions,
-): { start: number }[] {
+): TerminalSearchMatch[] {
   const pattern = buildSearchPattern(term, options)
   if (!pattern) return []
-  const matches: { start: number }[] = []
+  const matches: TerminalSearchMatch[] = []
   let start = 0
   const text = output.toString('utf8').replace(SCREENS, drawn => '\0'.repeat(drawn.length))
   for (const line of text.split('\n')) {

@@ -21,10 +21,15 @@ test.each([
   [
     'elsewhere',
     false,
-    'Ctrl+w Ctrl+T Ctrl+Shift+N Ctrl+Tab F5 F12 Ctrl+- Ctrl+0 Alt+f Alt+ArrowLeft Ctrl+ц/KeyW',
+    'Ctrl+w Ctrl+T Ctrl+Shift+N Ctrl+Tab F5 F12 Ctrl+- Ctrl+0 Alt+f Alt+ArrowLeft Ctrl+ц/KeyW Shift+Escape Ctrl+Shift+Delete',
     true,
   ],
-  ['elsewhere', false, 'a Enter Control Ctrl+c Ctrl+с/KeyC Ctrl+Shift+Z Ctrl+ArrowLeft Alt+F4', false],
+  [
+    'elsewhere',
+    false,
+    'a Enter Control Ctrl+c Ctrl+с/KeyC Ctrl+Shift+Z Ctrl+ArrowLeft Alt+F4 Shift+F10 Shift+Delete',
+    false,
+  ],
   // The euro sign and brackets of many keyboards, as Windows reports them.
   ['elsewhere', false, 'AltGr+Ctrl+Alt+€/KeyE AltGr+Ctrl+Alt+{/Digit7', false],
   ['on a Mac', true, 'Meta+w Meta+t Meta+Shift+n Meta+r', true],

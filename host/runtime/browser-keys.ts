@@ -10,7 +10,11 @@ export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWit
   const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
   // AltGr types characters, though Windows reports it as Ctrl and Alt.
   if (event.getModifierState('AltGraph') || /^(Control|Shift|Alt|Meta|Dead|Process)$/.test(key)) return false
-  if (/^F\d+$/.test(key)) return !altKey
+  // Shift+F10 opens the menu of what is focused.
+  if (/^F\d+$/.test(key)) return !altKey && !(key === 'F10' && shiftKey && !ctrlKey && !metaKey)
+  // The browser's list of its tasks, and the deletion of what it remembers.
+  if (shiftKey && (key === 'Escape' || (mac ? metaKey && key === 'Backspace' : ctrlKey && key === 'Delete')))
+    return true
   // On a keyboard of another script the place of the key counts, as it does for the browser.
   const letter = (/^[ -~]$/.test(key) ? key : code.replace(/^(Key|Digit)/, '')).toLowerCase()
   if (mac ? !metaKey : !ctrlKey && !metaKey)

@@ -1,9 +1,16 @@
 import { randomBytes } from 'node:crypto'
 import { basename, dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { FileFilter } from '@shared/bridge-channels.ts'
 import { BusConnection } from './dbus-connection.ts'
 import type { BusValue } from './dbus-values.ts'
-import type { DialogRequest } from './file-dialogs.ts'
+
+export interface DialogRequest {
+  kind: 'open' | 'folder' | 'save'
+  multiple?: boolean
+  defaultPath?: string
+  filters?: FileFilter[]
+}
 
 const CHOSEN = 0
 const TITLES = { open: 'Open', folder: 'Choose a folder', save: 'Save' }

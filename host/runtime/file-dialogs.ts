@@ -1,17 +1,10 @@
 import { execFile } from 'node:child_process'
-import type { FileFilter } from '@shared/bridge-channels.ts'
-import { askPortal } from './desktop-portal.ts'
+import { askPortal, type DialogRequest } from './desktop-portal.ts'
 
 export class DialogUnavailableError extends Error {
   override readonly name = 'DialogUnavailableError'
 }
 
-export interface DialogRequest {
-  kind: 'open' | 'folder' | 'save'
-  multiple?: boolean
-  defaultPath?: string
-  filters?: FileFilter[]
-}
 interface Tool {
   command: string
   args: string[]
@@ -82,7 +75,8 @@ function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }
 function ask({ command, args, env }: Tool): Promise<string[] | null | undefined> {
   return new Promise(resolve =>
     execFile(command, args, { env: { ...process.env, ...env } }, (error, output) => {
-      if (error?.code === 'ENOENT') resolve(undefined)
+      // A name instead of an exit code: it didn't even start.
+      if (typeof error?.code === 'string') resolve(undefined)
       else if (error) resolve(null)
       else resolve(output.split(/\r?\n/).filter(Boolean))
     }),

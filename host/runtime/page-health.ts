@@ -7,13 +7,13 @@ const HUNG_MS = 3000
 const RECOVERIES = 3
 const RECOVERY_REST_MS = 30_000
 const LOOK_MS = 10_000
-/** So many looks in a row have to find the page silent: a busy machine makes pages slow too. */
-const SILENT_LOOKS = 3
+/** A page is given up when none of so many questions in a row was answered: a busy machine makes pages slow too. */
+const QUESTIONS = 3
 
 /** Brings a page back that has crashed or hangs. Its buttons hang with it, so nobody could close the window either. */
 export class PageHealth {
   private crashes: number[] = []
-  private silent = 0
+  private unanswered = 0
 
   constructor(
     private readonly session: BrowserSession,
@@ -24,25 +24,33 @@ export class PageHealth {
   }
 
   watch(): () => void {
-    const timer = setInterval(() => void this.look(), LOOK_MS)
+    const timer = setInterval(() => this.look(), LOOK_MS)
     timer.unref()
     return () => clearInterval(timer)
   }
-  private async look(): Promise<void> {
-    this.silent = this.isDebugged() || (await this.answers(LOOK_MS / 2)) ? 0 : this.silent + 1
-    if (this.silent < SILENT_LOOKS) return
-    this.silent = 0
-    console.error('[window] the page hangs')
-    this.session.post('Page.crash')
+  private look(): void {
+    if (this.isDebugged()) this.unanswered = 0
+    if (this.unanswered === QUESTIONS) {
+      this.unanswered = 0
+      console.error('[window] the page hangs')
+      this.session.post('Page.crash')
+      return
+    }
+    this.unanswered++
+    // However late: it lives.
+    void this.ask().then(() => (this.unanswered = 0))
   }
 
+  private ask(): Promise<void> {
+    return this.session.send('Runtime.evaluate', { expression: '1' }).then(
+      () => {},
+      // Gone, or just loading: that is no hanging.
+      () => {},
+    )
+  }
   private answers(patienceMs: number): Promise<boolean> {
     return Promise.race([
-      this.session.send('Runtime.evaluate', { expression: '1' }).then(
-        () => true,
-        // Gone, or just loading: that is no hanging.
-        () => true,
-      ),
+      this.ask().then(() => true),
       new Promise<false>(resolve => setTimeout(resolve, patienceMs, false).unref()),
     ])
   }

@@ -60,6 +60,10 @@ export class PageZoom {
     } catch (error) {
       console.error("[window] the browser can't zoom our pages:", toErrorMessage(error))
       this.failures++
+      void this.viewer?.then(
+        viewer => viewer.post('Page.close'),
+        () => {},
+      )
       this.viewer = null
       void this.closeHelper()
       return false

@@ -1,4 +1,4 @@
-import { isPlainRecord, trimmedOrAbsent } from '../value-coercers.ts'
+import { isPlainRecord, trimmedOrAbsent, finiteNumberOrUndefined } from '../value-coercers.ts'
 
 // Conditions that wake a thread.
 
@@ -45,8 +45,6 @@ export interface MonitorWake {
   expiresAtMs?: number
 }
 
-const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
-
 /** A source as an agent wrote it; null for one that says too little. */
 export function normalizeMonitorSource(value: unknown): MonitorSource | null {
   if (!isPlainRecord(value)) return null
@@ -66,8 +64,8 @@ export function normalizeMonitorSource(value: unknown): MonitorSource | null {
     case 'time':
       return {
         type,
-        atMs: finite(value.atMs),
-        delayMs: finite(value.delayMs),
+        atMs: finiteNumberOrUndefined(value.atMs),
+        delayMs: finiteNumberOrUndefined(value.delayMs),
         cron: text('cron') || undefined,
       }
     case 'threadTurn':
@@ -81,13 +79,13 @@ export function normalizeMonitorSource(value: unknown): MonitorSource | null {
     case 'automation':
       return { type, automationId: orNull('automationId'), kind }
     case 'process':
-      return paneKey ? { type, paneKey, kind, exitCode: finite(value.exitCode) } : null
+      return paneKey ? { type, paneKey, kind, exitCode: finiteNumberOrUndefined(value.exitCode) } : null
     case 'output':
       return paneKey ? { type, paneKey, pattern: text('pattern') } : null
     case 'task':
       return { type, taskId: orNull('taskId'), projectId: orNull('projectId'), kind, to: orNull('to') }
     case 'pullRequest':
-      return projectId ? { type, projectId, number: finite(value.number), kind } : null
+      return projectId ? { type, projectId, number: finiteNumberOrUndefined(value.number), kind } : null
     default:
       return null
   }

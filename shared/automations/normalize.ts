@@ -1,4 +1,4 @@
-import { isPlainRecord } from '../value-coercers.ts'
+import { isPlainRecord, finiteNumberOrUndefined } from '../value-coercers.ts'
 import { createPrefixedId } from './ids.ts'
 import { type AutomationNodeType, isKnownAutomationNodeType } from './node-catalog.ts'
 import { normalizeAutomationNodeData } from './node-data.ts'
@@ -11,8 +11,6 @@ import type {
 } from './records.ts'
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-const finite = (value: unknown, fallback: number) =>
-  typeof value === 'number' && Number.isFinite(value) ? value : fallback
 /** The type by which a stored node goes now; null for one that only another version knows. */
 export function currentNodeType(stored: unknown): AutomationNodeType | null {
   if (stored === 'commandPaletteTrigger') return 'manualTrigger'
@@ -27,7 +25,7 @@ export function normalizeAutomationNode(raw: unknown): AutomationNode | null {
   return {
     id: trimmed(raw.id) || createPrefixedId('node'),
     type,
-    position: { x: finite(x, 0), y: finite(y, 0) },
+    position: { x: finiteNumberOrUndefined(x) ?? 0, y: finiteNumberOrUndefined(y) ?? 0 },
     data: normalizeAutomationNodeData(type, raw.data),
   }
 }
@@ -45,8 +43,8 @@ export function normalizeAutomationEdge(raw: unknown, nodeIds: ReadonlySet<strin
 }
 export function normalizeAutomationViewport(raw: unknown): AutomationViewport | null {
   if (!isPlainRecord(raw)) return null
-  const zoom = Math.min(2, Math.max(0.25, finite(raw.zoom, 1)))
-  return { x: finite(raw.x, 0), y: finite(raw.y, 0), zoom }
+  const zoom = Math.min(2, Math.max(0.25, finiteNumberOrUndefined(raw.zoom) ?? 1))
+  return { x: finiteNumberOrUndefined(raw.x) ?? 0, y: finiteNumberOrUndefined(raw.y) ?? 0, zoom }
 }
 export function normalizeAutomationGraph(raw: unknown): AutomationGraph {
   const { edges, nodes, unavailableNodeTypes, viewport } = isPlainRecord(raw) ? raw : {}

@@ -138,6 +138,11 @@ export interface CommandSuggestionExchange {
   command: string
 }
 
+export interface TerminalSearchMatch {
+  /** Where it begins in the output; it stays the same in later answers. */
+  start: number
+}
+
 type Panes = Command<{ paneIds: string[] }, TerminalPaneState[]>
 
 export interface TerminalsCommands {
@@ -178,7 +183,7 @@ export interface TerminalsCommands {
   read_terminal_log: Command<{ key: string }, Omit<TerminalAttachResult, 'state'>>
   search_terminal_pane: Command<
     { key: string; term: string; options: { caseSensitive: boolean; wholeWord: boolean } },
-    { matches: { start: number }[] }
+    { matches: TerminalSearchMatch[] }
   >
   set_terminal_colors: Command<TerminalColors, null>
   /** What to say of a script that has ended, or of one command in a shell; null when nobody wants to hear of it. */

@@ -75,9 +75,10 @@ export interface AppData {
   projectTemplateDefaults: Record<string, ProjectTemplateDefault>
 }
 
+export type WorkspaceTabKind = 'workspace' | 'dashboard'
 export interface WorkspaceTab {
   id: string
-  kind: 'workspace' | 'dashboard'
+  kind: WorkspaceTabKind
   name: string
   icon?: string
   root: LayoutNode | null

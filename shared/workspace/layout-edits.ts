@@ -34,6 +34,11 @@ function splitAtZone(node: Placeable, zone: DropZone, added: LayoutNode): Layout
     : createSplitNode(direction, node, added)
 }
 
+/** A pane in a stack gives its place only together with the stack. */
+function resolveDropTargetId(root: Root, id: string): string {
+  return findStackOfPane(root, id)?.id ?? id
+}
+
 /** The panes of `node` as further tabs of `target`; what was shown of `node` is shown. */
 function addToStack(target: Placeable, node: Placeable, beforeId?: string): LayoutNode {
   const moving = node.kind === 'stack' ? node.panes : [node]
@@ -57,7 +62,7 @@ export function insertIntoLayout(
   const target = targetId ? findLayoutNode(root, targetId) : null
   if (!root) return node
   if (!target || target.kind === 'split') return createSplitNode('horizontal', root, node)
-  const place = findStackOfPane(root, target.id)?.id ?? target.id
+  const place = resolveDropTargetId(root, target.id)
   if (zone === 'header') return replaceLayoutNode(root, place, found => addToStack(found, node, beforeId))
   if (zone === 'center' && isEmptyLeaf(root, target)) return replaceLayoutNode(root, target.id, () => node)
   return replaceLayoutNode(root, place, found => splitAtZone(found, zone === 'center' ? 'right' : zone, node))
@@ -66,7 +71,7 @@ export function insertIntoLayout(
 export function splitWithEmptyLeaf(root: Root, paneId: string, direction: SplitDirection): LayoutNode {
   const empty = createBoundLeaf()
   if (!root) return empty
-  const place = findStackOfPane(root, paneId)?.id ?? paneId
+  const place = resolveDropTargetId(root, paneId)
   return replaceLayoutNode(root, place, node => createSplitNode(direction, node, empty))
 }
 

@@ -53,17 +53,15 @@ export function createTerminalInterestRegistry(
       runtimeKeys: newest.flatMap(target => ('runtimeKey' in target ? target.runtimeKey : [])).toSorted(),
     }
   }
-  const publish = (deed: string) =>
-    void updateInterest(filter(), false).catch(error =>
-      console.error(`[terminal] interest ${deed} failed:`, error),
-    )
+  const publish = (failure: string) =>
+    void updateInterest(filter(), false).catch(error => console.error(failure, error))
 
   return target => {
     const key = JSON.stringify(target)
     const count = (targets.get(key)?.count ?? 0) + 1
     targets.delete(key)
     targets.set(key, { target, count })
-    publish('acquisition')
+    publish('[terminal] interest acquisition failed:')
     let released = false
     return {
       async ready() {
@@ -76,7 +74,7 @@ export function createTerminalInterestRegistry(
         released = true
         const held = targets.get(key)!
         if (--held.count === 0) targets.delete(key)
-        publish('release')
+        publish('[terminal] interest release failed:')
       },
     }
   }

@@ -1,7 +1,8 @@
 import { getDesktopWindowBridge } from './window-controls.ts'
+import { finiteNumberOrUndefined } from '@shared/value-coercers.ts'
 
 export function normalizeInterfaceZoom(value: unknown, fallback = 1): number {
-  const factor = typeof value === 'number' && Number.isFinite(value) ? value : fallback
+  const factor = finiteNumberOrUndefined(value) ?? fallback
   // Halves go up: a factor such as 1.05 is a little less than that in binary.
   return Math.min(2, Math.max(0.5, Math.round(Number((factor * 10).toFixed(6))) / 10))
 }

@@ -1,5 +1,5 @@
 import type { SettingsNormalizeContext, SettingsSchemaEntry, SettingsSection } from './schema-engine.ts'
-import { trimmedOrNull } from '@shared/value-coercers.ts'
+import { trimmedOrNull, clampRoundedInt } from '@shared/value-coercers.ts'
 
 // The usual kinds of settings, each a schema entry made of its default.
 
@@ -54,10 +54,7 @@ export const clamped = (
 ): SettingsSchemaEntry<number> => ({
   default: fallback,
   section,
-  normalize: raw =>
-    typeof raw === 'number' && Number.isFinite(raw)
-      ? Math.min(max, Math.max(min, Math.round(raw)))
-      : fallback,
+  normalize: raw => clampRoundedInt(raw, [min, max]) ?? fallback,
   ...extra,
 })
 /** Kept as it was entered, so that the person is told what is wrong with it. */

@@ -36,6 +36,9 @@ export interface SettingsNormalizeContext {
   validProjectIds?: readonly string[]
 }
 
+/** Whether a key goes into a file. "machine": means nothing on another computer. "secret": may hold credentials. */
+export type SettingsPortability = 'portable' | 'machine' | 'secret'
+
 /** Everything there is to know about one key. */
 export interface SettingsSchemaEntry<T> {
   default: T
@@ -45,8 +48,7 @@ export interface SettingsSchemaEntry<T> {
   /** The form that is sent to the backend. */
   submit?: (value: T) => T
   clone?: (value: T) => T
-  /** "machine": means nothing on another computer. "secret": may hold credentials. */
-  portability?: 'portable' | 'machine' | 'secret'
+  portability?: SettingsPortability
   /** For a secret value: the form that may be written into a file, and the way back with the secrets of `current`. */
   exportValue?: (value: T) => T
   importValue?: (imported: T, current: T) => T

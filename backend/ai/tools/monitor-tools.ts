@@ -2,6 +2,7 @@ import { type MonitorSource, normalizeMonitorSource } from '@shared/ai/monitors.
 import type { MonitorTargets } from '../monitor-targets.ts'
 import type { Monitors } from '../monitors.ts'
 import type { AgentTool } from './tool-server.ts'
+import { finiteNumberOrUndefined } from '@shared/value-coercers.ts'
 
 const MINUTE_MS = 60_000
 /** Whoever follows a monitor that fires again and again is shown how far it has come. */
@@ -17,7 +18,6 @@ const SOURCES = `One of:
 {"type":"task","taskId":number|null,"kind":"statusChanged"|"comment","to"?:status};
 {"type":"automation","automationId":name,"kind":"started"|"finished"|"failed"}.`
 
-const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
 function readSource(value: unknown): MonitorSource {
   const source = normalizeMonitorSource(value)
   if (!source) throw new Error(`Orvo can't watch this. ${SOURCES}`)
@@ -44,7 +44,10 @@ export function createMonitorTools(monitors: Monitors, targets: MonitorTargets):
       required: ['label', 'source'],
       async run(callerId, args) {
         const source = await targets.find(callerId, readSource(args.source))
-        const [maxFires = USUAL_FIRES, minutes] = [finite(args.maxFires), finite(args.expiresInMinutes)]
+        const [maxFires = USUAL_FIRES, minutes] = [
+          finiteNumberOrUndefined(args.maxFires),
+          finiteNumberOrUndefined(args.expiresInMinutes),
+        ]
         return monitors.create(callerId, {
           label: String(args.label),
           source,

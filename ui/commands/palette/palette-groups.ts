@@ -73,6 +73,11 @@ export async function runPaletteCommand(store: Velmora, id: string): Promise<voi
   if (!item) throw new Error(`Command palette item not found: ${id}`)
   const work = Promise.resolve(item.onSelect?.())
   let timer: ReturnType<typeof setTimeout> | undefined
-  const longEnough = new Promise<void>(done => (timer = setTimeout(done, LONGEST_ANSWER_MS)))
-  await Promise.race([work, longEnough]).finally(() => clearTimeout(timer))
+  const tooLong = new Promise<never>((_, reject) => {
+    const late = new Error(
+      `"${item.label}" took longer than ${LONGEST_ANSWER_MS / 1000} seconds. It may still be running.`,
+    )
+    timer = setTimeout(reject, LONGEST_ANSWER_MS, late)
+  })
+  await Promise.race([work, tooLong]).finally(() => clearTimeout(timer))
 }

@@ -1,4 +1,5 @@
 import { reactive } from 'vue'
+import type { Velmora } from '@/store/useVelmora.ts'
 
 /** The application's own palette. */
 export const palette = reactive({
@@ -16,3 +17,9 @@ export const palette = reactive({
     palette.open = false
   },
 })
+
+/** Whose items go first among equals: that of the active pane, or else the one in whose space the person is. */
+export function getPaletteProjectId(store: Velmora): string | null {
+  const binding = store.getPaneBinding(store.activePaneId.value ?? '')
+  return store.getProjectForBinding(binding)?.id ?? store.activeSpace.value
+}

@@ -14,6 +14,7 @@ import {
   buildPaneTaskItems,
   type PaneTargetPaletteContext,
 } from './providers/panes.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaneTargetPaletteContext) => CommandPaletteItem[]
@@ -98,7 +99,7 @@ export const panePalette = reactive({
 
 /** Whether there is still something to fill or replace. */
 export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }: PaneTarget): boolean {
-  const tab = state.tabs.find(({ id }) => id === tabId)
+  const tab = findWorkspaceTab(state, tabId)
   if (!tab || !paneId) return !!tab && !tab.root
   const leaf = findLeaf(tab.root, paneId)
   return !!leaf && (replace || !leaf.binding)
@@ -106,7 +107,7 @@ export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }:
 
 /** The project to which most panes of a tab belong, or else the one in whose space it is. */
 export function getTabProjectId(store: Velmora, tabId: string): string | null {
-  const tab = store.state.tabs.find(({ id }) => id === tabId)
+  const tab = findWorkspaceTab(store.state, tabId)
   return store.getLayoutProject(tab?.root ?? null)?.id ?? tab?.spaceProjectId ?? null
 }
 

@@ -9,7 +9,7 @@ import {
   type ShortcutPlatform,
 } from '@/settings/shortcuts/binding-text.ts'
 import {
-  getDefaultShortcutBindings,
+  getDefaultShortcutBinding,
   isShortcutFeatureEnabled,
   type ShortcutBindings,
   shortcutCommands,
@@ -158,7 +158,7 @@ export function captureShortcutKeyEvent(event: KeyboardEvent, commandId?: string
   return isBare && !takesBare ? null : { type: 'record', binding }
 }
 function isBareDefault(id: string): boolean {
-  const binding = getDefaultShortcutBindings()[id]
+  const binding = getDefaultShortcutBinding(id)
   return !!binding && !binding.includes('+')
 }
 

@@ -1,6 +1,6 @@
 import { reactive, readonly, watch } from 'vue'
 import { projectSpaceKey } from '@/model/workspace/project-spaces.ts'
-import { getShortcutPlatform, parseShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
+import { isMacPlatform, parseShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
@@ -26,7 +26,7 @@ export interface RecentSpacesCycler {
 /** The key whose release opens the selected space; null for a command without a modifier. */
 function heldKey(binding: string | null | undefined): string | null {
   const modifiers = parseShortcutBinding(binding ?? '')?.modifiers
-  if (modifiers?.has('Mod')) return getShortcutPlatform() === 'mac' ? 'Meta' : 'Control'
+  if (modifiers?.has('Mod')) return isMacPlatform() ? 'Meta' : 'Control'
   if (modifiers?.has('Meta')) return 'Meta'
   if (modifiers?.has('Ctrl')) return 'Control'
   return (['Alt', 'Shift'] as const).find(name => modifiers?.has(name)) ?? null

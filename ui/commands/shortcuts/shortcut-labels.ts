@@ -2,6 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import { state } from '@/store/app/state.ts'
 import {
   getShortcutPlatform,
+  isMacPlatform,
   normalizeShortcutBinding,
   parseShortcutBinding,
 } from '@/settings/shortcuts/binding-text.ts'
@@ -50,11 +51,11 @@ export function getShortcutKeyCaps(
 }
 export function formatShortcutLabel(binding: string | null | undefined): string | null {
   const text = normalizeShortcutBinding(binding)
-  return text && text.replace('Mod', getShortcutPlatform() === 'mac' ? 'Cmd' : 'Ctrl')
+  return text && text.replace('Mod', isMacPlatform() ? 'Cmd' : 'Ctrl')
 }
 /** In the words that assistive technology reads; nothing without a binding. */
 export function toAriaKeyShortcuts(binding: string | null | undefined): string | undefined {
-  const words = { Mod: getShortcutPlatform() === 'mac' ? 'Meta' : 'Control', Ctrl: 'Control' }
+  const words = { Mod: isMacPlatform() ? 'Meta' : 'Control', Ctrl: 'Control' }
   return normalizeShortcutBinding(binding)?.replace(/\b(Mod|Ctrl)\b/g, name => words[name as 'Mod'])
 }
 

@@ -6,6 +6,7 @@ import type { AutomationGraph, AutomationNode } from '@shared/automations/record
 import { computed, onScopeDispose, ref, shallowRef, toRaw } from 'vue'
 import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
 import { nextFreeSlot, tidyAutomationGraph } from '@/model/automations/tidy-graph.ts'
+import { sameList } from '@/model/app/lists.ts'
 
 const QUIET_MS = 500
 const MAX_UNDO = 100
@@ -36,8 +37,7 @@ function reuse<T extends { id: string }>(before: T[], next: T[]): T[] {
     const old = known.get(item.id)
     return old && JSON.stringify(old) === JSON.stringify(item) ? old : item
   })
-  const isSame = items.length === before.length && items.every((item, at) => item === before[at])
-  return isSame ? before : items
+  return sameList(before, items) ? before : items
 }
 function takeOver(before: AutomationGraph, next: AutomationGraph): AutomationGraph {
   return { ...next, nodes: reuse(before.nodes, next.nodes), edges: reuse(before.edges, next.edges) }

@@ -32,7 +32,8 @@ export function useDelegatedCard(
     clearTimeout(timer)
     shown.value = null
   }
-  useEventListener(root, 'pointerover', ({ pointerType, target }) => {
+  // What comes to stand under a resting pointer isn't asked about.
+  useEventListener(root, 'pointermove', ({ pointerType, target }) => {
     if (pointerType === 'touch') return
     const found = (target as Element).closest<HTMLElement>(selector)
     // The buttons of a row tell what they do themselves.

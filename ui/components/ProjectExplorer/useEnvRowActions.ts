@@ -14,6 +14,7 @@ import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/s
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/project-envs.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 export interface EnvRowActions {
   /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
@@ -75,7 +76,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     rename,
     remove,
     select(project, env) {
-      const tab = store.state.tabs.find(({ id }) => id === tabId())
+      const tab = findWorkspaceTab(store.state, tabId())
       const isShown = store.getTabEnvProjects(tabId()).some(({ id }) => id === project.id)
       if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
       if (isShown) return

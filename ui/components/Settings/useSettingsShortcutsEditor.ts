@@ -36,19 +36,22 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
   const capture = ref<ShortcutCaptureTarget | null>(null)
   const foundBinding = ref<string | null>(null)
   const environment = computed(() => getShortcutEnvironment(state.settingsDraft))
-  const shortcutStatus = computed<ShortcutListingStatus>(() => {
-    const { keyboardShortcuts } = state.settingsDraft
-    const { profile } = environment.value
-    return {
-      bindings: resolveEffectiveShortcutBindings(keyboardShortcuts, profile),
-      defaults: getDefaultShortcutBindings(profile),
-      conflicts: findSettingsShortcutConflicts(keyboardShortcuts, environment.value),
-    }
-  })
+  const defaultShortcutBindings = computed(() => getDefaultShortcutBindings(environment.value.profile))
+  const effectiveShortcutBindings = computed(() =>
+    resolveEffectiveShortcutBindings(state.settingsDraft.keyboardShortcuts, environment.value.profile),
+  )
+  const shortcutConflicts = computed(() =>
+    findSettingsShortcutConflicts(state.settingsDraft.keyboardShortcuts, environment.value),
+  )
+  const shortcutStatus = computed<ShortcutListingStatus>(() => ({
+    bindings: effectiveShortcutBindings.value,
+    defaults: defaultShortcutBindings.value,
+    conflicts: shortcutConflicts.value,
+  }))
 
   function setShortcutValue(id: string, binding: string | null): void {
     const { [id]: _own, ...others } = state.settingsDraft.keyboardShortcuts
-    const isDefault = binding !== null && !shortcutBindingsDiffer(binding, shortcutStatus.value.defaults[id])
+    const isDefault = binding !== null && !shortcutBindingsDiffer(binding, defaultShortcutBindings.value[id])
     state.settingsDraft.keyboardShortcuts = isDefault ? others : { ...others, [id]: binding }
   }
 

@@ -1,6 +1,7 @@
 import type { AiSession, AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import type { AgentRun } from '@shared/ai/thread-work.ts'
-import { type OptimisticSubmittedTurn, submittedTurnArrived } from './optimistic-turn.ts'
+import { submittedTurnArrived } from './optimistic-turn.ts'
+import type { OptimisticSubmittedTurn } from './page-session.ts'
 import { pendingPromptMessage, pendingPromptsOf } from './pending-prompts.ts'
 import { turnRenderKey } from './turn-render-key.ts'
 import {

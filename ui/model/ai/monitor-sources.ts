@@ -1,7 +1,6 @@
 import type { MonitorSource } from '@shared/ai/monitors.ts'
 import { stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { humanizeIdentifier, splitCamelCase } from '../app/formats.ts'
-import type { ToolRef } from './tool-refs.ts'
 
 /** What a source watches; sources with one key watch the same. */
 export type MonitorTarget = { key: string } & (
@@ -41,17 +40,6 @@ export function monitorSourceTarget(source: MonitorSource): MonitorTarget {
     default:
       return { kind: 'thread', key: `thread:${source.threadId}`, threadId: source.threadId }
   }
-}
-
-export function monitorSourceRefs(source: MonitorSource | null): ToolRef[] {
-  if (!source) return []
-  const target = monitorSourceTarget(source)
-  if (target.kind === 'thread') return [{ kind: 'thread', threadId: target.threadId }]
-  if (target.kind === 'script') return [{ kind: 'script', scriptId: target.scriptId }]
-  if (target.kind === 'automation' && target.automationId)
-    return [{ kind: 'automation', automationId: target.automationId }]
-  const projectId = 'projectId' in target ? target.projectId : null
-  return projectId ? [{ kind: 'project', projectId }] : []
 }
 
 const whenOf = ({ cron }: { cron?: string }) => (cron ? `Cron ${cron}` : 'At a set time')

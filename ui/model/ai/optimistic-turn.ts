@@ -1,22 +1,6 @@
-import type { AiMode } from '@shared/ai-modes.ts'
-import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { AiSession, AiSessionStatus, AiTurn } from '@shared/ai/session-records.ts'
-import { isAiSessionView, type PageAiSession } from './page-session.ts'
+import { isAiSessionView, type OptimisticSubmittedTurn, type PageAiSession } from './page-session.ts'
 import { turnAttachments, turnDisplayText } from './ui-message.ts'
-
-/** A prompt that was just sent: shown until the backend's turns hold it. */
-export interface OptimisticSubmittedTurn {
-  userTurnId: string
-  assistantTurnId: string
-  displayText: string
-  displaySegments?: PromptDisplaySegment[]
-  attachments: AiAttachment[]
-  mode: AiMode
-  submittedAtMs: number
-  turnCountBeforeSubmit: number
-  /** What the backend last told; the page shows "submitted" over it. */
-  backendStatus?: AiSessionStatus
-}
 
 export function submittedTurnArrived(sent: OptimisticSubmittedTurn, turns: readonly AiTurn[]): boolean {
   return turns.some((turn, index) => {

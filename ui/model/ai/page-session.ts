@@ -1,5 +1,20 @@
-import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
-import type { OptimisticSubmittedTurn } from './optimistic-turn.ts'
+import type { AiMode } from '@shared/ai-modes.ts'
+import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import type { AiSession, AiSessionStatus, AiSessionView } from '@shared/ai/session-records.ts'
+
+/** A prompt that was just sent: shown until the backend's turns hold it. */
+export interface OptimisticSubmittedTurn {
+  userTurnId: string
+  assistantTurnId: string
+  displayText: string
+  displaySegments?: PromptDisplaySegment[]
+  attachments: AiAttachment[]
+  mode: AiMode
+  submittedAtMs: number
+  turnCountBeforeSubmit: number
+  /** What the backend last told; the page shows "submitted" over it. */
+  backendStatus?: AiSessionStatus
+}
 
 /** What the page alone knows of a session. */
 interface PageFields {

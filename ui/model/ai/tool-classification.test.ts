@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { classifyToolCall, isBrowserToolCall } from './tool-classification.ts'
+import { classifyToolCall, isBrowserToolCall, presentUndone } from './tool-classification.ts'
 import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
 
 const call = (name: string, args: object = {}, more: object = {}) =>
@@ -40,6 +40,14 @@ test.each([
   ['mystery', {}, { kind: 'other', server: null, target: null }],
 ])('%s with %j', (name, args, expected) => {
   expect(call(name, args)).toMatchObject(expected)
+})
+
+test.each([
+  ['create_task', { title: 'Notes' }, 'Create Task · Notes'],
+  ['set_setting', { key: 'theme', value: 'dark' }, 'Change Setting'],
+  ['cancel_monitor', {}, 'Cancel Monitor'],
+])('%s with %j that was broken off reads as not done', (name, args, sentence) => {
+  expect(presentUndone(call(name, args)).sentence).toBe(sentence)
 })
 
 test('reads what a call answered', () => {

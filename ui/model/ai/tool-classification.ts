@@ -1,5 +1,5 @@
 import { appToolLabels } from './app-tool-labels.ts'
-import { appSentence, appToolSummary } from './app-tool-summary.ts'
+import { appSentence, appToolSummary, pastTenseFirstWord } from './app-tool-summary.ts'
 import { artifactToolSummaryOf, type FamilySummary, isBrowserToolName } from './tool-families.ts'
 import {
   type CallToClassify,
@@ -130,5 +130,17 @@ export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
     line: location?.line ?? null,
     server: kind === 'mcp' && !family ? server : null,
     ...(kind === 'app' && tool && appFields(tool, label, call, family)),
+  }
+}
+
+/** A call that failed or was broken off did nothing: "Create Task" in place of "Created Task". */
+export function presentUndone(call: ToolCallPresentation): ToolCallPresentation {
+  const done = pastTenseFirstWord(call.label)
+  const undone = (text = '') => (text.startsWith(done) ? call.label + text.slice(done.length) : call.label)
+  return {
+    ...call,
+    icon: 'i-lucide-wrench',
+    sentence: undone(call.sentence),
+    ...(call.refs && { sentenceLead: undone(call.sentenceLead) }),
   }
 }

@@ -1,5 +1,5 @@
-import { normalizeMonitorSource } from '@shared/ai/monitors.ts'
-import { monitorSourceRefs } from './monitor-sources.ts'
+import { type MonitorSource, normalizeMonitorSource } from '@shared/ai/monitors.ts'
+import { monitorSourceTarget } from './monitor-sources.ts'
 import { type Fields, isRecord, textOf, unwrapToolOutput } from './tool-values.ts'
 
 /** Something of the application that a tool call names. */
@@ -22,6 +22,17 @@ export const appEntityLabels: Readonly<Record<ToolRef['kind'], string>> = {
 }
 
 const isEnvId = (text: string) => text.startsWith('wt:')
+
+function monitorSourceRefs(source: MonitorSource | null): ToolRef[] {
+  if (!source) return []
+  const target = monitorSourceTarget(source)
+  if (target.kind === 'thread') return [{ kind: 'thread', threadId: target.threadId }]
+  if (target.kind === 'script') return [{ kind: 'script', scriptId: target.scriptId }]
+  if (target.kind === 'automation' && target.automationId)
+    return [{ kind: 'automation', automationId: target.automationId }]
+  const projectId = 'projectId' in target ? target.projectId : null
+  return projectId ? [{ kind: 'project', projectId }] : []
+}
 
 export function appToolRefs(name: string, fields: Fields): ToolRef[] {
   const text = (...keys: string[]) => keys.map(key => textOf(fields[key])).find(Boolean) ?? ''

@@ -2,6 +2,7 @@ import type { AiSessionStatus, TurnCompletionStats } from '@shared/ai/session-re
 import { messageAuthorKey, type TranscriptView } from './authors.ts'
 import type { PartEntry } from './message-render-items.ts'
 import type { UiMessage } from './ui-message.ts'
+import { sameList } from '../app/lists.ts'
 
 /** One row of the transcript: a message, or several that hold nothing but steps. */
 export type TranscriptEntry =
@@ -76,10 +77,7 @@ export function keepKnownRuns(
   const known = new Map(before.map(run => [run.id, run]))
   return runs.map(run => {
     const other = known.get(run.id)
-    const isSame =
-      other?.messages.length === run.messages.length &&
-      other.messages.every((message, index) => message === run.messages[index])
-    return isSame ? other : run
+    return other && sameList(other.messages, run.messages) ? other : run
   })
 }
 

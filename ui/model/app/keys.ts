@@ -3,6 +3,9 @@
 export function projectScopedKey(projectId: string, name: string): string {
   return `${projectId}:${name}`
 }
+export function projectIdOfKey(key: string): string {
+  return key.split(':')[0]!
+}
 export function pullRequestKey(projectId: string, number: number): string {
   return `${projectId}#${number}`
 }

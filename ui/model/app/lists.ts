@@ -28,6 +28,13 @@ export function toggleListMember<T>(list: readonly T[], member: T, present: bool
   return present ? [...others, member] : others
 }
 
+export function toggleListItem<T>(list: readonly T[], item: T): T[] {
+  return toggleListMember(list, item, !list.includes(item))
+}
+export function sameList(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((item, index) => item === b[index])
+}
+
 /** The known items in their present order, then the new ones. */
 export function mergeOrder(order: readonly string[], ids: readonly string[]): string[] {
   const known = new Set(ids)

@@ -78,16 +78,33 @@ const PRIMARY_SWATCH_HEX: Readonly<Record<string, string>> = {
   pink: '#f472b6',
   rose: '#fb7185',
 }
-const GREYS = new Set(['slate', 'gray', 'zinc', 'neutral', 'stone'])
 export const DEFAULT_PRIMARY_COLOR = 'orvo'
-export const PRIMARY_COLOR_OPTIONS = Object.keys(PRIMARY_SWATCH_HEX)
-  .filter(name => !GREYS.has(name))
-  .map(value => ({
-    label: value[0]!.toUpperCase() + value.slice(1),
-    value,
-    /** What the settings show of it. */
-    swatch: value === DEFAULT_PRIMARY_COLOR ? 'var(--color-orvo-400)' : `var(--color-${value}-500)`,
-  }))
+const PRIMARY_COLOR_LABELS = [
+  'Orvo',
+  'Red',
+  'Orange',
+  'Amber',
+  'Yellow',
+  'Lime',
+  'Green',
+  'Emerald',
+  'Teal',
+  'Cyan',
+  'Sky',
+  'Blue',
+  'Indigo',
+  'Violet',
+  'Purple',
+  'Fuchsia',
+  'Pink',
+  'Rose',
+]
+export const PRIMARY_COLOR_OPTIONS = PRIMARY_COLOR_LABELS.map(label => {
+  const value = label.toLowerCase()
+  /** What the settings show of it. */
+  const swatch = value === DEFAULT_PRIMARY_COLOR ? 'var(--color-orvo-400)' : `var(--color-${value}-500)`
+  return { label, value, swatch }
+})
 
 export function normalizePrimaryColor(value: unknown, fallback = DEFAULT_PRIMARY_COLOR): string {
   return PRIMARY_COLOR_OPTIONS.find(option => option.value === value)?.value ?? fallback

@@ -96,10 +96,13 @@ export function checkTaskSizes(
   }
 }
 
-/** The steps and sizes of tasks that a trigger handles. */
-function listCells({ data }: AutomationNode, sizes: readonly TaskSize[]): string[] {
-  const labelOf = (size: string) => sizes.find(({ id }) => id === size)?.label ?? size.toUpperCase()
-  return listOf(data.steps).flatMap(step => listOf(data.sizes).map(size => `${step} · ${labelOf(size)}`))
+/** What a task workflow takes: each of its steps for tasks of each of its sizes. */
+function taskWorkflowStepSizeKeys({ data }: AutomationNode): string[] {
+  return listOf(data.steps).flatMap(step => listOf(data.sizes).map(size => `${step}\0${size}`))
+}
+function taskWorkflowKeyLabel(key: string, labelOf: (size: string) => string): string {
+  const [step, size = ''] = key.split('\0')
+  return `${step} · ${labelOf(size)}`
 }
 /** Another automation that takes the same tasks: only one of them runs. */
 export function checkWorkflowOverlap(
@@ -113,11 +116,14 @@ export function checkWorkflowOverlap(
   const others = automations.filter(
     ({ enabled, id, projectId }) => enabled && id !== automation.id && projectId === automation.projectId,
   )
+  const labelOf = (size: string) => sizes.find(({ id }) => id === size)?.label ?? size.toUpperCase()
   for (const trigger of nodes.filter(isTaskWorkflowTrigger)) {
-    const own = new Set(listCells(trigger, sizes))
+    const own = new Set(taskWorkflowStepSizeKeys(trigger))
     for (const { graph, name } of others) {
-      const handled = graph.nodes.filter(isTaskWorkflowTrigger).flatMap(node => listCells(node, sizes))
-      const shared = [...new Set(handled)].filter(cell => own.has(cell))
+      const handled = graph.nodes.filter(isTaskWorkflowTrigger).flatMap(taskWorkflowStepSizeKeys)
+      const shared = [...new Set(handled)]
+        .filter(key => own.has(key))
+        .map(key => taskWorkflowKeyLabel(key, labelOf))
       if (shared.length)
         issues.push({
           nodeId: trigger.id,

@@ -27,6 +27,9 @@ function clampPinnedRailSize(size: number | undefined, shellPx: number): number 
   const half = shellPx > 0 ? shellPx * 0.5 : Infinity
   return Math.min(Math.max(size ?? USUAL_PX, MIN_PX), Math.max(MIN_PX, half))
 }
+const workspaceWidthBesideExplorer = (widthPx: number, explorerShare: number): number =>
+  widthPx - Math.round(widthPx * explorerShare)
+
 export function fitPinnedRail({
   shellPx,
   railPx,
@@ -34,12 +37,12 @@ export function fitPinnedRail({
   storedPx,
   narrowBehavior,
 }: PinnedRailRoom): PinnedRailFit {
-  const besideRail = shellPx > 0 ? Math.max(0, shellPx - railPx) : Infinity
-  const explorer = shellPx > 0 ? Math.round(besideRail * explorerShare) : 0
-  const room = Math.floor(besideRail - explorer - DIVIDERS_PX)
+  const besideRail = Math.max(0, shellPx - railPx)
+  const besideExplorer = shellPx > 0 ? workspaceWidthBesideExplorer(besideRail, explorerShare) : Infinity
+  const room = Math.floor(besideExplorer - DIVIDERS_PX)
   const half = shellPx > 0 ? shellPx * 0.5 : Infinity
   const widthPx = Math.min(clampPinnedRailSize(storedPx, shellPx), Math.max(MIN_PX, room))
-  const pinnedRailFits = shellPx <= 0 || besideRail - explorer - widthPx >= WORKSPACE_PX
+  const pinnedRailFits = besideExplorer - widthPx >= WORKSPACE_PX
   return {
     widthPx,
     maxPx: Math.max(MIN_PX, Math.min(half, room)),

@@ -13,6 +13,7 @@ import {
   type ExplorerState,
   type PanelChipSnooze,
 } from './state.ts'
+import { projectIdOfKey } from '../app/keys.ts'
 
 const MAX_TIMESTAMPS = 500
 const PULL_REQUEST_SORTS = ['updated', 'number', 'title'] as const
@@ -62,7 +63,7 @@ export function restoreExplorer(
     collapsedEnvProjectIds: filterKnownIds(raw.collapsedEnvProjectIds, id => projectIds.has(id)),
     ...(Array.isArray(raw.expandedPullRequestIds) && {
       expandedPullRequestIds: filterKnownIds(raw.expandedPullRequestIds, key =>
-        projectIds.has(key.split(':')[0]!),
+        projectIds.has(projectIdOfKey(key)),
       ),
     }),
     ...(sort && { pullRequestSort: sort }),
@@ -100,6 +101,11 @@ function followContainers(state: ExplorerAreaState, projects: readonly Project[]
   if (closed.some(isGone)) explorer.collapsedItemIds = closed.filter(id => !isGone(id))
 }
 
+function keepKnown(list: readonly string[], known: readonly string[]): string[] {
+  const ids = new Set(known)
+  return filterKnownIds(list, id => ids.has(id))
+}
+
 /** Follows projects, packages, scripts and dashboards that come and go. */
 export function followAppData(state: ExplorerAreaState, { projects, dashboards }: AppData): void {
   followContainers(state, projects)
@@ -108,22 +114,18 @@ export function followAppData(state: ExplorerAreaState, { projects, dashboards }
   const groups = projects.flatMap(({ scriptGroups }) => scriptGroups)
   const groupIds = groups.map(({ id }) => id)
   const scriptIds = groups.flatMap(({ scripts }) => scripts.map(({ id }) => id))
-  const keep = (list: string[], known: readonly string[]) => {
-    const ids = new Set(known)
-    return filterKnownIds(list, id => ids.has(id))
-  }
   explorer.projectOrder = mergeOrder(explorer.projectOrder, projectIds)
   explorer.dashboardOrder = mergeOrder(
     explorer.dashboardOrder,
     dashboards.map(({ id }) => id),
   )
-  explorer.collapsedEnvProjectIds = keep(explorer.collapsedEnvProjectIds, projectIds)
-  explorer.expandedListIds = keep(explorer.expandedListIds, [...projectIds, ...groupIds])
-  explorer.pinnedGroupIds = keep(explorer.pinnedGroupIds, groupIds)
-  explorer.pinnedScriptIds = keep(explorer.pinnedScriptIds, scriptIds)
+  explorer.collapsedEnvProjectIds = keepKnown(explorer.collapsedEnvProjectIds, projectIds)
+  explorer.expandedListIds = keepKnown(explorer.expandedListIds, [...projectIds, ...groupIds])
+  explorer.pinnedGroupIds = keepKnown(explorer.pinnedGroupIds, groupIds)
+  explorer.pinnedScriptIds = keepKnown(explorer.pinnedScriptIds, scriptIds)
   const shellKeys = listProjectShellKeys(projects)
-  explorer.savedShellIds = keep(explorer.savedShellIds, shellKeys)
-  explorer.pinnedShellIds = keep(explorer.pinnedShellIds, shellKeys)
+  explorer.savedShellIds = keepKnown(explorer.savedShellIds, shellKeys)
+  explorer.pinnedShellIds = keepKnown(explorer.pinnedShellIds, shellKeys)
 }
 
 /** Gives every terminal that a stored layout shows its row. */

@@ -1,5 +1,6 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { filterKnownIds } from '../app/lists.ts'
+import { ONBOARDING_HINT_IDS } from './hints.ts'
 import { defaultOnboardingState, type OnboardingState } from './state.ts'
 
 /** The first steps of a new person, in the order in which they are offered. */
@@ -13,9 +14,6 @@ export const CHECKLIST_STEP_IDS = [
   'findAnything',
 ] as const
 export type ChecklistStepId = (typeof CHECKLIST_STEP_IDS)[number]
-/** Hints that are shown once, when their moment comes. */
-export const ONBOARDING_HINT_IDS = ['firstAgentEdit', 'firstScriptFailure', 'firstAgentNeedsYou'] as const
-export type OnboardingHintId = (typeof ONBOARDING_HINT_IDS)[number]
 
 export function normalizeOnboardingState(raw: unknown): OnboardingState {
   if (!isPlainRecord(raw)) return defaultOnboardingState()

@@ -1,4 +1,6 @@
-import type { OnboardingHintId } from './checklist.ts'
+/** Hints that are shown once, when their moment comes. */
+export const ONBOARDING_HINT_IDS = ['firstAgentEdit', 'firstScriptFailure', 'firstAgentNeedsYou'] as const
+export type OnboardingHintId = (typeof ONBOARDING_HINT_IDS)[number]
 
 /** Something that happened for the first time, with the place on screen that shows it. */
 export type OnboardingHint =

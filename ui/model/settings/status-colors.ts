@@ -56,14 +56,19 @@ export function normalizeStatusColors(
   return Object.fromEntries(colors) as StatusColors
 }
 
+function schemeContrastRatio(color: string, scheme: Scheme): number | null {
+  return contrastRatio(adjustColorForScheme(color, scheme), CONTRAST_BACKGROUNDS[scheme])
+}
+/** In the scheme in which the colour is harder to see. */
+function lowestStatusContrast(color: string): number | null {
+  const ratios = (['dark', 'light'] as const).flatMap(scheme => schemeContrastRatio(color, scheme) ?? [])
+  return ratios.length ? Math.min(...ratios) : null
+}
 /** Empty for a status' own default: it is quiet on purpose. */
 export function statusColorContrastWarning(status: ScriptStatus, color: string): string {
   if (hexColorOr(color, '') === hexColorOr(DEFAULT_STATUS_COLORS[status], '')) return ''
-  const ratios = (['dark', 'light'] as const).flatMap(
-    scheme => contrastRatio(adjustColorForScheme(color, scheme), CONTRAST_BACKGROUNDS[scheme]) ?? [],
-  )
-  const lowest = Math.min(...ratios)
-  if (!ratios.length || lowest >= MINIMUM_CONTRAST) return ''
+  const lowest = lowestStatusContrast(color)
+  if (lowest === null || lowest >= MINIMUM_CONTRAST) return ''
   return `${LABELS[status]} may be hard to see against the background (${lowest.toFixed(2)}:1 contrast).`
 }
 

@@ -59,29 +59,34 @@ export function tunnelMenuItem({
       icon: 'i-lucide-cloud-check',
       action: { type: 'open', tunnel },
     }
-  const deed = tunnel.status === 'installing' ? 'Installing cloudflared' : 'Starting tunnel'
-  return { label: `${deed} for ${localOrigin}`, loading: true }
+  const isInstalling = tunnel.status === 'installing'
+  return {
+    label: isInstalling ? `Installing cloudflared for ${localOrigin}` : `Starting tunnel for ${localOrigin}`,
+    loading: true,
+  }
 }
 export function buildTunnelMenuItems(offers: readonly TerminalTunnelAction[]): MenuEntry<TunnelMenuAction>[] {
-  const entriesOf = (
-    type: 'showQr' | 'stop',
-    icon: string,
-    label: string,
-    fits: (tunnel: CloudflareTunnel) => boolean,
-  ) =>
-    offers.flatMap(({ localOrigin, tunnel }) =>
-      tunnel && fits(tunnel)
-        ? { label: `${label} for ${localOrigin}`, icon, action: { type, tunnel } as const }
-        : [],
-    )
-  return [
-    ...offers.map(tunnelMenuItem),
-    ...entriesOf('showQr', 'i-lucide-qr-code', 'Show QR code', isOpen),
-    ...entriesOf(
-      'stop',
-      'i-lucide-cloud-off',
-      'Stop public tunnel',
-      ({ status }) => status === 'running' || status === 'starting',
-    ),
-  ]
+  const qrCodes = offers.flatMap(({ localOrigin, tunnel }): MenuEntry<TunnelMenuAction>[] =>
+    tunnel && isOpen(tunnel)
+      ? [
+          {
+            label: `Show QR code for ${localOrigin}`,
+            icon: 'i-lucide-qr-code',
+            action: { type: 'showQr', tunnel },
+          },
+        ]
+      : [],
+  )
+  const stops = offers.flatMap(({ localOrigin, tunnel }): MenuEntry<TunnelMenuAction>[] =>
+    tunnel?.status === 'running' || tunnel?.status === 'starting'
+      ? [
+          {
+            label: `Stop public tunnel for ${localOrigin}`,
+            icon: 'i-lucide-cloud-off',
+            action: { type: 'stop', tunnel },
+          },
+        ]
+      : [],
+  )
+  return [...offers.map(tunnelMenuItem), ...qrCodes, ...stops]
 }

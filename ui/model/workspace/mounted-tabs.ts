@@ -1,3 +1,5 @@
+import { sameList } from '../app/lists.ts'
+
 /**
  * The tabs whose panes are kept: the one shown, last, and before it the others in the order in which they were last shown.
  * Gives the same list when nothing changed.
@@ -12,6 +14,5 @@ export function computeMountedTabIds(
   const others = [...new Set(previous.toReversed())].filter(id => id !== activeTabId && known.has(id))
   const mounted = others.slice(0, inactiveBudget).toReversed()
   if (known.has(activeTabId)) mounted.push(activeTabId)
-  const isSame = mounted.length === previous.length && mounted.every((id, index) => id === previous[index])
-  return isSame ? previous : mounted
+  return sameList(mounted, previous) ? previous : mounted
 }

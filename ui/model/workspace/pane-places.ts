@@ -38,7 +38,7 @@ export interface LayoutPlaces {
   dividers: DividerPlace[]
 }
 
-function cut({ left, top, width, height }: Box, { direction, ratio }: LayoutSplit): [Box, Box] {
+function splitRect({ left, top, width, height }: Box, { direction, ratio }: LayoutSplit): [Box, Box] {
   if (direction === 'horizontal')
     return [
       { left, top, height, width: width * ratio },
@@ -67,7 +67,7 @@ export function placeLayout(
     return { panes, stacks: [{ stack: root, box }], dividers: [] }
   }
   const { id, direction, ratio } = root
-  const [firstBox, secondBox] = cut(box, root)
+  const [firstBox, secondBox] = splitRect(box, root)
   const first = placeLayout(root.first, firstBox)
   const second = placeLayout(root.second, secondBox)
   return {

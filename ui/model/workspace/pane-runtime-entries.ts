@@ -29,6 +29,13 @@ export function getPaneBindingMap(roots: readonly (LayoutNode | null)[]): PaneRu
   return new Map(roots.flatMap(listLayoutPanes).map(leaf => [leaf.id, describePaneRuntime(leaf)]))
 }
 
+/** What closing a whole tree lets go of. */
+export function listPaneRuntimeEntries(root: LayoutNode | null): PaneRuntime[] {
+  return listLayoutPanes(root)
+    .map(describePaneRuntime)
+    .filter(({ key }) => key)
+}
+
 function has(runtime: PaneRuntime | undefined, key: string): boolean {
   return runtime !== undefined && (runtime.key === key || runtime.aiThreadKeys.includes(key))
 }

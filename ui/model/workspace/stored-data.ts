@@ -18,6 +18,14 @@ export function isProjectTemplateDefault(value: unknown): value is ProjectTempla
   return value.kind === 'template' && typeof value.templateId === 'string' && value.templateId !== ''
 }
 
+function normalizeProjectTemplateDefaults(
+  value: unknown,
+  projectIds: ReadonlySet<string>,
+): Record<string, ProjectTemplateDefault> {
+  return mapRecord(value, (own, id) =>
+    projectIds.has(id) && isProjectTemplateDefault(own) ? own : undefined,
+  )
+}
 function normalizeSavedDashboard(dashboard: SavedDashboard, projectIds: ReadonlySet<string>): SavedDashboard {
   return {
     ...dashboard,
@@ -40,9 +48,7 @@ export function normalizeAppData(raw: Partial<AppData>): AppData {
     libraryItems: list(raw.libraryItems),
     templates: list(raw.templates),
     defaultTemplateId: typeof raw.defaultTemplateId === 'string' ? raw.defaultTemplateId : null,
-    projectTemplateDefaults: mapRecord(raw.projectTemplateDefaults, (value, id) =>
-      projectIds.has(id) && isProjectTemplateDefault(value) ? value : undefined,
-    ),
+    projectTemplateDefaults: normalizeProjectTemplateDefaults(raw.projectTemplateDefaults, projectIds),
   }
 }
 

@@ -38,6 +38,13 @@ export function allTabs({ tabs, glances, paneOverlays, inboxPreview }: Tabs): Wo
 export function topGlance({ glances }: Pick<Tabs, 'glances'>): Glance | null {
   return glances.at(-1) ?? null
 }
+/** One that stands in the workspace itself. */
+export function findWorkspaceTab(
+  { tabs }: Pick<Tabs, 'tabs'>,
+  tabId: string | null | undefined,
+): WorkspaceTab | undefined {
+  return tabs.find(({ id }) => id === tabId)
+}
 export function findTab(state: Tabs, id: string): WorkspaceTab | undefined {
   return (isTransientTabId(id) ? allTabs({ ...state, tabs: [] }) : state.tabs).find(tab => tab.id === id)
 }

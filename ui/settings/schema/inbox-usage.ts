@@ -1,4 +1,4 @@
-import { mapRecord, textMap } from '@shared/value-coercers.ts'
+import { mapRecord, textMap, finiteNumberOrUndefined } from '@shared/value-coercers.ts'
 import { normalizeInboxProjectSources, normalizeInboxSources } from '../inbox-sources.ts'
 import { choice, off, on } from '../rules.ts'
 import type { SettingsEntries, SettingsSchemaEntry } from '../schema-engine.ts'
@@ -10,7 +10,7 @@ const amount = (raw: unknown) =>
 const percent = (fallback: number): SettingsSchemaEntry<number> => ({
   default: fallback,
   section,
-  normalize: raw => (typeof raw === 'number' && Number.isFinite(raw) ? raw : fallback),
+  normalize: raw => finiteNumberOrUndefined(raw) ?? fallback,
 })
 
 export const inboxAndUsage = {

@@ -1,10 +1,9 @@
-import { mapRecord } from '@shared/value-coercers.ts'
 import { normalizeInheritedNotificationRows } from '../inbox-sources.ts'
 import { normalizeNotificationSettings } from '../notification-settings.ts'
 import { off, on } from '../rules.ts'
 import type { SettingsEntries } from '../schema-engine.ts'
 import { normalizeShortcutOverrides } from '../shortcuts/shortcut-commands.ts'
-import { PANE_REUSE_POLICIES } from '../values/pane-policies.ts'
+import { normalizePaneReusePolicies } from '../values/pane-policies.ts'
 
 const section = 'labs'
 const remoteWritable = false
@@ -17,12 +16,7 @@ export const labs = {
   extensionPaneReuse: {
     default: {},
     section,
-    normalize: raw =>
-      mapRecord(raw, (policy, key) =>
-        key.includes('/') && key.length <= 300
-          ? PANE_REUSE_POLICIES.find(known => known === policy)
-          : undefined,
-      ),
+    normalize: normalizePaneReusePolicies,
   },
   extensionsDeveloperMode: off(section, { portability: 'machine', remoteWritable }),
   mobilePreview: off(section),

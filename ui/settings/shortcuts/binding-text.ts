@@ -4,6 +4,7 @@ export function getShortcutPlatform(): ShortcutPlatform {
   const agent = typeof navigator === 'undefined' ? '' : navigator.userAgent
   return /mac|iphone|ipad|ipod/i.test(agent) ? 'mac' : 'other'
 }
+export const isMacPlatform = (): boolean => getShortcutPlatform() === 'mac'
 
 const MODIFIERS = ['Mod', 'Ctrl', 'Alt', 'Shift', 'Meta'] as const
 type Modifier = (typeof MODIFIERS)[number]
@@ -78,16 +79,21 @@ export function normalizeShortcutKeyName(name: string): string | null {
   return /^([a-z0-9]|f\d{1,2})$/i.test(name) ? name.toUpperCase() : name
 }
 
+/** A modifier or a key's name; null when there is nothing between two signs. */
+function normalizeShortcutToken(token: string): string | null {
+  const name = token.trim()
+  const word = name.toLowerCase()
+  return Object.hasOwn(MODIFIER_WORDS, word) ? MODIFIER_WORDS[word]! : normalizeShortcutKeyName(name)
+}
 export function parseShortcutBinding(text: string): ParsedShortcutBinding | null {
   const modifiers = new Set<Modifier>()
   let key: string | null = null
-  for (const token of text.split('+').map(piece => piece.trim())) {
+  for (const token of text.split('+').map(normalizeShortcutToken)) {
     if (!token) continue
-    const word = token.toLowerCase()
-    const modifier = Object.hasOwn(MODIFIER_WORDS, word) ? MODIFIER_WORDS[word]! : null
+    const modifier = MODIFIERS.find(name => name === token)
     if (modifier ? modifiers.has(modifier) : key !== null) return null
     if (modifier) modifiers.add(modifier)
-    else key = normalizeShortcutKeyName(token)
+    else key = token
   }
   return key === null ? null : { key, modifiers }
 }

@@ -2,7 +2,7 @@ import { isOffered } from '../offered.ts'
 import { normalizeShortcutBindingForPlatform } from './binding-text.ts'
 import { getShortcutCommandLabel, shortcutGroupLabels } from './command-labels.ts'
 import {
-  globalShortcutCommandIds,
+  isGlobalShortcutCommand,
   isShortcutFeatureEnabled,
   type ShortcutBindings,
   type ShortcutCommand,
@@ -10,7 +10,7 @@ import {
   type ShortcutFeatureGating,
   type ShortcutGroup,
 } from './shortcut-commands.ts'
-import type { ShortcutConflictReport } from './shortcut-conflicts.ts'
+import { hasShortcutConflict, type ShortcutConflictReport } from './shortcut-conflicts.ts'
 
 export interface ShortcutActionGroup {
   id: ShortcutGroup
@@ -26,7 +26,7 @@ export type ShortcutView = 'all' | 'customized' | 'conflicts'
 
 /** No desktop gives out system-wide keys for us, so those commands are like any other. */
 function effectiveShortcutGroup({ id, group }: ShortcutCommand): ShortcutGroup {
-  return globalShortcutCommandIds.includes(id) ? 'app' : group
+  return isGlobalShortcutCommand(id) ? 'app' : group
 }
 
 export function listShortcutActionGroups(
@@ -75,7 +75,7 @@ export function shortcutBindingsDiffer(a: string | null | undefined, b: string |
 function shortcutMatchesView(id: string, view: ShortcutView, status: ShortcutListingStatus): boolean {
   const { bindings, conflicts, defaults } = status
   if (view === 'customized') return shortcutBindingsDiffer(bindings[id], defaults[id])
-  return view === 'all' || Boolean(conflicts.errors[id]?.length || conflicts.warnings[id]?.length)
+  return view === 'all' || hasShortcutConflict(id, conflicts)
 }
 export function filterShortcutGroupsByView(
   groups: readonly ShortcutActionGroup[],

@@ -117,17 +117,22 @@ export function isFocusPulseShortcut(id: string): boolean {
 
 export type ShortcutBindings = Record<string, string | null>
 
-const mapCommands = <T>(valueOf: (command: ShortcutCommand) => T): Record<string, T> =>
-  Object.fromEntries(shortcutCommands.map(command => [command.id, valueOf(command)]))
-
+/** Undefined for a command that there isn't. */
+export function getDefaultShortcutBinding(
+  id: string,
+  profile: ShortcutProfile = 'desktop',
+  platform: ShortcutPlatform = getShortcutPlatform(),
+): string | undefined {
+  const { defaultBinding, macDefaultBinding, webDefaultBinding } = commandsById.get(id) ?? {}
+  const own = profile === 'web' ? webDefaultBinding : platform === 'mac' ? macDefaultBinding : undefined
+  return own ?? defaultBinding
+}
 export function getDefaultShortcutBindings(
   profile: ShortcutProfile = 'desktop',
   platform: ShortcutPlatform = getShortcutPlatform(),
 ): Record<string, string> {
-  return mapCommands(({ defaultBinding, macDefaultBinding, webDefaultBinding }) => {
-    const own = profile === 'web' ? webDefaultBinding : platform === 'mac' ? macDefaultBinding : undefined
-    return own ?? defaultBinding
-  })
+  const bindings = shortcutCommandIds.map(id => [id, getDefaultShortcutBinding(id, profile, platform)!])
+  return Object.fromEntries(bindings)
 }
 
 /** The person's own bindings of known commands; null is a command without a key. */
@@ -194,3 +199,4 @@ export function isShortcutFeatureEnabled(id: string, gating: Partial<ShortcutFea
 }
 /** Registered with the operating system as well, where that is possible. */
 export const globalShortcutCommandIds: readonly string[] = ['captureAnnotatedScreenshot']
+export const isGlobalShortcutCommand = (id: string): boolean => globalShortcutCommandIds.includes(id)

@@ -24,6 +24,9 @@ export interface ShortcutConflictReport {
   /** Commands of which one takes the key from the other, and which. */
   warnings: Record<string, { actionId: string; relation: 'shadows' | 'shadowedBy' }[]>
 }
+export function hasShortcutConflict(id: string, { errors, warnings }: ShortcutConflictReport): boolean {
+  return !!errors[id]?.length || !!warnings[id]?.length
+}
 
 function recordShortcutConflict(
   { errors, warnings }: ShortcutConflictReport,

@@ -1,5 +1,6 @@
 import type { PaneReusePolicy } from '@shared/settings/app-settings.ts'
 import { DEFAULT_TEMPLATE_POLICIES, type TemplatePolicy } from '@shared/settings/template-policies.ts'
+import { mapRecord } from '@shared/value-coercers.ts'
 
 export const PANE_REUSE_POLICIES: readonly PaneReusePolicy[] = ['never', 'focusedThenFirst', 'sameProject']
 
@@ -45,6 +46,11 @@ export const TEMPLATE_APPLY_MODES = [
 /** Policies are kept by an extension and one of its panes. */
 export function paneReuseKey(extension: string, pane: string): string {
   return `${extension}/${pane}`
+}
+export function normalizePaneReusePolicies(raw: unknown): Record<string, PaneReusePolicy> {
+  return mapRecord(raw, (policy, key) =>
+    key.includes('/') && key.length <= 300 ? PANE_REUSE_POLICIES.find(known => known === policy) : undefined,
+  )
 }
 export function paneReusePolicyFor(
   policies: Readonly<Record<string, PaneReusePolicy>> | null | undefined,

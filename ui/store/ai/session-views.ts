@@ -3,16 +3,12 @@ import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { type AiViewPatch, applyPatchToView, shouldReplaceSessionView } from '@shared/ai/view-patches.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import {
-  backendStatusOf,
-  carryOptimisticTurn,
-  presentedSession,
-  type OptimisticSubmittedTurn,
-} from '@/model/ai/optimistic-turn.ts'
+import { backendStatusOf, carryOptimisticTurn, presentedSession } from '@/model/ai/optimistic-turn.ts'
 import {
   type HeldSessionView,
   isAiSessionView,
   isSessionViewReply,
+  type OptimisticSubmittedTurn,
   type PageAiSession,
 } from '@/model/ai/page-session.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'

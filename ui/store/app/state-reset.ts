@@ -50,11 +50,14 @@ function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Set)
 }
 
+function runAppStateResetHooks(owner: object): void {
+  for (const hook of new Set(hooks.get(toRaw(owner)))) hook()
+}
 /** Puts the page's state back to how it was when the page opened. */
 export function resetAppState(): void {
   state.ready = false
   bumpBackendEpoch()
-  for (const hook of new Set(hooks.get(toRaw(state)))) hook()
+  runAppStateResetHooks(state)
   const fields = state as unknown as Fields
   for (const [key, value] of Object.entries(toRaw(createAppState())))
     fields[key] = assignStateInPlace(fields[key], value)

@@ -4,10 +4,10 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { buildUiState, dropUnchangedEntries, restoreUiState } from '@/model/app/ui-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from './app-log.ts'
+import { createRetryLadder } from './retry-ladder.ts'
+import { onAppStateReset } from './state-reset.ts'
 
 const SAVE_DELAY_MS = 150
-/** After a failure, such as a full disk, it is tried again without being asked. */
-const RETRY_MS = 10_000
 
 export interface UiStateSlice {
   restorePersistedState: (stored: StoredUiState, projectIds: ReadonlySet<string>) => void
@@ -20,6 +20,8 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   let timer: ReturnType<typeof setTimeout> | undefined
   let stored = ''
   let isFailing = false
+  const retry = createRetryLadder(flushUiState)
+  onAppStateReset(state, retry.succeeded, { detached: true })
 
   async function save(record: StoredUiState, text: string): Promise<void> {
     const drafts = { ...state.git.commitMessageDrafts }
@@ -29,14 +31,14 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
       const kept = reply?.workspace?.gitCommitMessageDrafts
       if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
       isFailing = false
+      retry.succeeded()
     } catch (error) {
       if (stored === text) stored = ''
       // A backend that went away is told of elsewhere, and everything is saved when it is back.
       if (!hasBackend()) return
       if (!isFailing) recordError(state, 'workspace', error)
       isFailing = true
-      clearTimeout(timer)
-      timer = setTimeout(flushUiState, RETRY_MS)
+      retry.schedule()
     }
   }
   function flushUiState(): void {

@@ -3,7 +3,13 @@ import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { type DropPosition, mergeOrder, moveListItem, toggleListMember } from '@/model/app/lists.ts'
+import {
+  type DropPosition,
+  mergeOrder,
+  moveListItem,
+  toggleListMember,
+  toggleListItem,
+} from '@/model/app/lists.ts'
 import {
   buildScriptsNodes,
   listScriptsLeaves,
@@ -55,7 +61,7 @@ export function createScriptsTreeSlice(
   const { explorer } = state
 
   const togglePin = (list: PinList) => (id: string) => {
-    explorer[list] = toggleListMember(explorer[list], id, !explorer[list].includes(id))
+    explorer[list] = toggleListItem(explorer[list], id)
   }
   const reorder =
     (list: 'projectOrder' | 'dashboardOrder') => (id: string, target: string, position: DropPosition) => {

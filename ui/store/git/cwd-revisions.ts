@@ -13,7 +13,7 @@ export interface CwdRevisionReader {
   run: <T>(key: unknown, cwd: string, request: ReadRequest<T>) => Promise<ReadOutcome<T>>
 }
 
-/** Reads as `createSupersedingReader` does; a read that began before a change in its folder is never published. */
+/** Reads as `createSupersedingReader` does; what was read before a change in its folder is read again, never published. */
 export function createCwdRevisionReader(): CwdRevisionReader {
   const reader = createSupersedingReader()
   /** The revision that the latest caller of a key saw. */
@@ -21,21 +21,25 @@ export function createCwdRevisionReader(): CwdRevisionReader {
   return {
     async run<T>(key: unknown, cwd: string, request: ReadRequest<T>): Promise<ReadOutcome<T>> {
       const id = JSON.stringify(key)
-      const revision = revisionOf(cwd)
-      const isCurrent = () => revisionOf(cwd) === revision
-      let record = seen.get(id)
-      if (record && record.revision !== revision) {
-        reader.invalidate(key)
-        record = undefined
-      }
-      const own = record ?? { revision }
-      seen.set(id, own)
-      try {
-        const publish = (value: T) => isCurrent() && request.publish?.(value)
-        const outcome = await reader.run<T>(key, { ...request, publish })
-        return isCurrent() ? outcome : { status: 'superseded' }
-      } finally {
-        if (seen.get(id) === own) seen.delete(id)
+      for (;;) {
+        const revision = revisionOf(cwd)
+        const isCurrent = () => revisionOf(cwd) === revision
+        let record = seen.get(id)
+        if (record && record.revision !== revision) {
+          reader.invalidate(key)
+          record = undefined
+        }
+        const own = record ?? { revision }
+        seen.set(id, own)
+        try {
+          const publish = (value: T) => isCurrent() && request.publish?.(value)
+          const outcome = await reader.run<T>(key, { ...request, publish })
+          if (isCurrent()) return outcome
+          // Whoever asked again meanwhile gets the answer. Nobody may have, and then it is still wanted.
+          if (seen.get(id) !== own) return { status: 'superseded' }
+        } finally {
+          if (seen.get(id) === own) seen.delete(id)
+        }
       }
     },
   }

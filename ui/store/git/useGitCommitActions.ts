@@ -61,7 +61,9 @@ export function useGitCommitActions(): GitCommitActions {
     continueOperation: (...place) => control('continue', store.continueGitOperation, ...place),
     skipOperation: (...place) => control('skip', store.skipGitOperation, ...place),
     async abortOperation(projectId, cwd) {
-      const operation = store.getGitRepoSnapshot(projectId)?.summary.operation
+      const snapshot =
+        store.getGitLinkedWorktreeSnapshot(projectId, cwd) ?? store.getGitRepoSnapshot(projectId)
+      const operation = snapshot?.summary.operation
       const name = operation ? describeGitOperation(operation) : 'The operation'
       const isSure = await ask({
         title: 'Abort operation?',

@@ -1,4 +1,3 @@
-import type { NotificationUrgency } from '@shared/bridge-channels.ts'
 import type { BackendEvents } from '@shared/contract/index.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -9,22 +8,8 @@ import {
   invokeBackend,
   isRemoteControlClient,
 } from '@/platform/backend-bridge.ts'
-import type { InboxItemKind } from '@/model/inbox/item-kinds.ts'
-import { showSystemNotification } from './system-notifications.ts'
+import { type NotificationOptions, showSystemNotification } from './system-notifications.ts'
 
-/** The item of the inbox that a notification is about. */
-export interface InboxNotificationTarget {
-  inboxKey: string
-  occurrence?: string
-  requestId?: string
-}
-export interface NotificationOptions {
-  target?: InboxNotificationTarget
-  inboxKind?: InboxItemKind
-  urgency?: NotificationUrgency
-  /** False for one that the person asked for. */
-  runtime?: boolean
-}
 type NotifyExit = (exit: BackendEvents['session:exit'], runtimeKey: string) => Promise<void>
 export interface NotificationDispatcher {
   init: () => void

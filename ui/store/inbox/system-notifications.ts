@@ -1,6 +1,21 @@
+import type { NotificationUrgency } from '@shared/bridge-channels.ts'
+import type { InboxItemKind } from '@/model/inbox/item-kinds.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
-import type { NotificationOptions } from './notification-dispatcher.ts'
 import { playNotificationSound } from './notification-sound.ts'
+
+/** The item of the inbox that a notification is about. */
+export interface InboxNotificationTarget {
+  inboxKey: string
+  occurrence?: string
+  requestId?: string
+}
+export interface NotificationOptions {
+  target?: InboxNotificationTarget
+  inboxKind?: InboxItemKind
+  urgency?: NotificationUrgency
+  /** False for one that the person asked for. */
+  runtime?: boolean
+}
 
 export async function showSystemNotification(
   title: string,

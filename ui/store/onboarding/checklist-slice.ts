@@ -1,9 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import {
-  type ChecklistStepId,
-  isChecklistComplete,
-  type OnboardingHintId,
-} from '@/model/onboarding/checklist.ts'
+import { type ChecklistStepId, isChecklistComplete } from '@/model/onboarding/checklist.ts'
+import type { OnboardingHintId } from '@/model/onboarding/hints.ts'
 import { installChecklistWatchers } from './checklist-watchers.ts'
 
 export interface ChecklistSlice {

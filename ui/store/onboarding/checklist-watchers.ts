@@ -2,12 +2,8 @@ import { watch, type WatchSource } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
-import {
-  type ChecklistStepId,
-  isChecklistComplete,
-  ONBOARDING_HINT_IDS,
-} from '@/model/onboarding/checklist.ts'
-import type { OnboardingHint } from '@/model/onboarding/hints.ts'
+import { type ChecklistStepId, isChecklistComplete } from '@/model/onboarding/checklist.ts'
+import { ONBOARDING_HINT_IDS, type OnboardingHint } from '@/model/onboarding/hints.ts'
 
 /** Steps that are done as soon as the state shows it. */
 const DONE_WHEN: Partial<Record<ChecklistStepId, (state: AppState) => boolean>> = {

@@ -22,11 +22,10 @@ import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-con
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
 import { recordError } from '../app/app-log.ts'
+import { createRetryLadder } from '../app/retry-ladder.ts'
 import { createSettingsSaveQueue, type SaveJob } from './settings-save-queue.ts'
 
 export type SettingsSaveStatus = 'blocked' | 'stalled' | 'saving' | 'error' | 'pending' | 'saved'
-
-const RETRY_MS = 10_000
 
 export interface SettingsSlice {
   /** Takes a record that the backend has stored. What the person is editing stays as it is. */
@@ -54,6 +53,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const history = createSettingsHistory()
   const queue = createSettingsSaveQueue(settingsEqual)
   const failure = ref('')
+  const retry = createRetryLadder(() => void flushSettingsAutosave())
   /** Where the change that is being saved comes from; null for a step through the history. */
   let savingFor: SettingsChangeSource | null | undefined
 
@@ -102,15 +102,14 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       failure.value = ''
       try {
         const stored = await invokeBackend('save_settings', { settings: payload() })
+        retry.succeeded()
         if (isCurrent()) applyCommittedSettings(stored, { source: source ?? undefined })
       } catch (error) {
         if (!isCurrent()) return
         undo()
         failure.value = toErrorMessage(error)
         if (failure.value !== before) recordError(state, 'settings', error)
-        // What could not be saved is tried again without being asked.
-        clearTimeout(autosave)
-        autosave = setTimeout(() => void flushSettingsAutosave(), RETRY_MS)
+        retry.schedule()
       } finally {
         if (isCurrent()) savingFor = undefined
       }
@@ -212,6 +211,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     settingsSaveStatus,
     resetSettingsSession() {
       clearTimeout(autosave)
+      retry.succeeded()
       history.reset()
       queue.reset()
       failure.value = ''

@@ -8,15 +8,13 @@ import {
 } from '@/model/terminals/terminal-attach-client.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 
-const REJECTIONS: Record<NonNullable<TerminalInputResult['reason']>, string> = {
-  notAttached: 'the viewport is no longer attached',
-  notRunning: 'the process is not running',
-  notWritable: 'the process is not writable',
-  startFailed: 'the shell failed to start',
-  queueFull: 'the backend input queue is full',
+const terminalInputRejectionMessage: Record<NonNullable<TerminalInputResult['reason']>, string> = {
+  notAttached: 'Terminal input was rejected because the viewport is no longer attached.',
+  notRunning: 'Terminal input was rejected because the process is not running.',
+  notWritable: 'Terminal input was rejected because the process is not writable.',
+  startFailed: 'Terminal input was rejected because the shell failed to start.',
+  queueFull: 'Terminal input was rejected because the backend input queue is full.',
 }
-export const terminalInputRejectionMessage = (reason: NonNullable<TerminalInputResult['reason']>): string =>
-  `Terminal input was rejected because ${REJECTIONS[reason]}.`
 
 interface TerminalViewOptions {
   paneId: string
@@ -81,7 +79,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onPhase: options.onPhase,
       onBytes: options.onBytes,
       onError,
-      onInputRejected: reason => onError(new Error(terminalInputRejectionMessage(reason))),
+      onInputRejected: reason => onError(new Error(terminalInputRejectionMessage[reason])),
     })
     // What the backend sent while it couldn't be reached is gone, and so is the view that it knew.
     let identity = connectivity.recoveryIdentity

@@ -9,6 +9,7 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { withShellLabels } from './layout-changes.ts'
 import { cancelRenameDashboard, cancelSaveDashboard } from './layout-dialogs.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
+import { showUndoToastFor } from './layout-undo-toast.ts'
 
 interface DashboardMeta {
   name: string
@@ -115,13 +116,11 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       delete state.focusedPaneByTab[tab.id]
       context.syncActiveTabAfterRemoval(tab.id, index)
     })
-    if (step === null) return
-    const gone = removed()
-    context.showUndoToast({
+    showUndoToastFor(context, {
       title: 'Dashboard deleted',
       description: name ? `"${name}" was deleted.` : 'The dashboard was deleted.',
-      undo: () => (context.isLastStep(step) ? context.undo() : undefined),
-      finalize: () => context.queuePaneDetach(gone),
+      step,
+      gone: removed(),
     })
   }
   async function promptDeleteSavedDashboard(dashboardId: string): Promise<void> {

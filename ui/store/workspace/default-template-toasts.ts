@@ -7,6 +7,7 @@ import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import type { DefaultTemplateCandidate, ApplyTemplateToPane } from './default-template-gate.ts'
 import { replaceLeaf } from './layout-changes.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 const DURATION_MS = 10_000
 
@@ -37,7 +38,7 @@ export function createDefaultTemplateToasts(
     const tabId = tab.id
     const known = new Set(listLayoutPanes(tab.root).map(({ id }) => id))
     return () => {
-      const open = state.tabs.find(({ id }) => id === tabId)
+      const open = findWorkspaceTab(state, tabId)
       const leaf = findLeaf(open?.root ?? null, paneId)
       const isAsItWas = leaf?.binding?.kind === binding.kind
       return isAsItWas && listLayoutPanes(open!.root).every(({ id }) => known.has(id))

@@ -1,6 +1,6 @@
 import { insertIntoLayout } from '@shared/workspace/layout-edits.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
-import { getPaneBindingMap } from '@/model/workspace/pane-runtime-entries.ts'
+import { listPaneRuntimeEntries } from '@/model/workspace/pane-runtime-entries.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs.ts'
@@ -28,7 +28,7 @@ export function createDetachedPanes(context: WorkspaceContext): DetachedPanes {
     return tab.id
   }
   return {
-    releaseDetachedPane: root => context.queuePaneDetach([...getPaneBindingMap([root]).values()]),
+    releaseDetachedPane: root => context.queuePaneDetach(listPaneRuntimeEntries(root)),
     adoptDetachedPane(leaf, to) {
       const target =
         'newWorkspace' in to

@@ -5,7 +5,7 @@ import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import { findPaneNode } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode, findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import type { DashboardSaves } from './dashboard-saves.ts'
@@ -138,7 +138,7 @@ export function createLayoutHistory(
     focus.validateFullscreenPane()
     focus.normalizeRecentTabIds()
     navigation.pruneNavigationHistory()
-    const active = state.tabs.find(({ id }) => id === state.activeTabId)
+    const active = findWorkspaceTab(state, state.activeTabId)
     const paneId = active && getPreferredPaneId(state, active)
     if (paneId && findLeaf(active.root, paneId)) focus.requestPaneFocus(paneId)
     // A dashboard that comes back changed is saved as it is now.

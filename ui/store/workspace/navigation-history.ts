@@ -2,6 +2,7 @@ import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { NavigationEntry as Location } from '@/model/workspace/state.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 const MAX_ENTRIES = 100
 
@@ -26,11 +27,11 @@ export function createNavigationHistory(state: AppState): NavigationHistory {
   const { navigationHistory: lists } = state
 
   function currentLocation(): Location | null {
-    const tab = state.tabs.find(({ id }) => id === state.activeTabId)
+    const tab = findWorkspaceTab(state, state.activeTabId)
     return tab ? { tabId: tab.id, paneId: getPreferredPaneId(state, tab) } : null
   }
   function exists({ tabId, paneId }: Location): boolean {
-    const tab = state.tabs.find(({ id }) => id === tabId)
+    const tab = findWorkspaceTab(state, tabId)
     return !!tab && (paneId === null || findLeaf(tab.root, paneId) !== null)
   }
   function reachable(list: readonly Location[]): Location[] {

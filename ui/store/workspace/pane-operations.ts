@@ -34,6 +34,7 @@ import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { TabOperations, TabPosition } from './tab-operations.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
+import { showUndoToastFor } from './layout-undo-toast.ts'
 
 interface CloseOptions {
   /** False: the panes are gone at once, without a way back by a toast. */
@@ -162,14 +163,7 @@ export function createPaneOperations(
       if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })
       else state.focusedPaneByTab[tabId] = paneId
     })
-    const gone = removed()
-    const finalize = () => context.queuePaneDetach(gone)
-    if (step === null || !undoToast) return finalize()
-    context.showUndoToast({
-      ...toast,
-      finalize,
-      undo: () => (context.isLastStep(step) ? context.undo() : undefined),
-    })
+    showUndoToastFor(context, { ...toast, step: undoToast ? step : null, gone: removed() })
   }
   function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {
     if (isPaneOverlayTabId(tabId)) return dismissPaneOverlay(tabId)

@@ -22,6 +22,7 @@ import type { DetachedPanes } from './detached-panes.ts'
 import { type OpenHost, useOpenHandlerRegistry } from './open-handler-registry.ts'
 import type { OpenedPane, OpenPaneRequest } from './open-pane.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
+import { sameList } from '@/model/app/lists.ts'
 
 export interface OpenHostCandidate {
   host: OpenHost
@@ -123,7 +124,7 @@ export function createPaneOverlays(
         ? allTabs(state).flatMap(({ id, root }) => listLayoutPanes(root).map(pane => `${id} ${pane.id}`))
         : [],
     (now, before) => {
-      if (now.length === before.length && now.every((place, index) => place === before[index])) return
+      if (sameList(now, before)) return
       for (const overlay of state.paneOverlays.toReversed()) {
         const host = findPaneAddress(state, overlay.hostPaneId)
         if (host) overlay.returnTo = host

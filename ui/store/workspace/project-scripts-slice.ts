@@ -60,7 +60,7 @@ const listOwnScripts = (project: Project | undefined): ProjectScript[] =>
 export function createProjectScriptsSlice(state: AppState, store: Store): ProjectScriptsSlice {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
   /** What is being saved: a second click saves nothing twice. */
-  const saving = new Set<unknown>()
+  const customScriptSavesInFlight = new Set<unknown>()
 
   const ownScripts = (projectId: string) =>
     listOwnScripts(state.data.projects.find(({ id }) => id === projectId))
@@ -129,11 +129,19 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
         state.customScriptDraft.command,
         state.customScriptDraft.cwd,
       ].map(text => text.trim()) as [string, string, string]
-      if (mode !== 'project' || !projectId || saving.has(target) || !label || !command || !cwd) return
+      if (
+        mode !== 'project' ||
+        !projectId ||
+        customScriptSavesInFlight.has(target) ||
+        !label ||
+        !command ||
+        !cwd
+      )
+        return
       // The dialog may have been closed and opened for something else meanwhile.
       const isShown = () => state.customScriptTarget === target
       state.customScriptError = null
-      saving.add(target)
+      customScriptSavesInFlight.add(target)
       try {
         const before = new Set(ownScripts(projectId).map(({ id }) => id))
         const script = { ...(scriptId && { id: scriptId }), label, command, cwd }
@@ -148,7 +156,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
       } catch (error) {
         if (isShown()) state.customScriptError = toErrorMessage(error)
       } finally {
-        saving.delete(target)
+        customScriptSavesInFlight.delete(target)
       }
     },
     async deleteProjectScript(projectId, scriptId) {

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { normalizeProjectSpacesState, projectSpaceKey } from '@/model/workspace/project-spaces.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 export interface ProjectSpaces {
   /** Opens the space of a project, or with null that of all, with the tab that was last shown there. */
@@ -33,7 +34,7 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
       if (isVisible) return
       if (filter !== filterBefore) return setActiveSpace(openSpaceKey())
       if (tabId !== tabBefore) return context.switchForTab(tabId)
-      const tab = state.tabs.find(({ id }) => id === tabId)
+      const tab = findWorkspaceTab(state, tabId)
       if (tab) tab.spaceProjectId = openSpaceKey()
     },
   )

@@ -116,10 +116,11 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       state.scanningProjectIds.delete(projectId)
     }
   }
-  void subscribeBackendEvent('scan:completed', ({ project }: { project: Project }) => {
+  function handleScanCompleted({ project }: { project: Project }): void {
     const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
     applyAppData(state, { ...state.data, projects })
-  })
+  }
+  void subscribeBackendEvent('scan:completed', handleScanCompleted)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
 
   /** Panes that stand for something that was not found in the project, and now never will be. */

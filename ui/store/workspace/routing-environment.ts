@@ -1,6 +1,7 @@
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { RoutingEnvironment } from '@/model/workspace/open-intents.ts'
 import type { Velmora } from '../store-slices.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 /** The workspace as it is now. */
 export function createRoutingEnvironment({
@@ -15,7 +16,7 @@ export function createRoutingEnvironment({
     layoutPanes: () =>
       state.tabs.flatMap(({ id: tabId, root }) => listLayoutPanes(root).map(node => ({ tabId, node }))),
     isPaneVisible(tabId, paneId) {
-      const tab = state.tabs.find(({ id }) => id === tabId)
+      const tab = findWorkspaceTab(state, tabId)
       if (!tab) return true
       return tabId === activeTabId && listVisibleLayoutPanes(tab.root).some(({ id }) => id === paneId)
     },

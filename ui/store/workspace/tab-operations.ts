@@ -7,7 +7,7 @@ import {
   removeClosedWorkspace,
   toClosedWorkspace,
 } from '@/model/workspace/closed-workspaces.ts'
-import { findTab, getTab, isTransientTabId } from '@/model/workspace/tab-lookup.ts'
+import { findTab, getTab, isTransientTabId, findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createWorkspaceTab } from '../app/state.ts'
@@ -153,7 +153,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     closeOtherTabs: tabId => closeTabsBatch(otherTabIds(context.visibleTabs.value, tabId)),
     closeTabsToTheRight: tabId => closeTabsBatch(tabIdsToTheRight(context.visibleTabs.value, tabId)),
     reorderTabs(tabId, targetTabId, placement) {
-      const tab = state.tabs.find(({ id }) => id === tabId)
+      const tab = findWorkspaceTab(state, tabId)
       if (!tab || tabId === targetTabId || !findTab(state, targetTabId)) return
       commitHistoryMutation(() => {
         state.tabs.splice(state.tabs.indexOf(tab), 1)

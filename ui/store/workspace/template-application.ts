@@ -1,6 +1,6 @@
 import { bindLeaf, findLeaf, listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { findTab } from '@/model/workspace/tab-lookup.ts'
+import { findTab, findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 import { findWorkspaceTemplate, hasExtensionPane } from '@/model/workspace/templates.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { replaceLeaf } from './layout-changes.ts'
@@ -60,10 +60,10 @@ export function createTemplateApplication(
 
   return {
     async applyTemplateToTab(templateId, tabId, projectId) {
-      const asked = state.tabs.find(({ id }) => id === tabId)
+      const asked = findWorkspaceTab(state, tabId)
       if (!asked || !isUsable(templateId)) return
       const made = await stampWorkspaceTemplate(state, templateId, projectId, asked)
-      const tab = state.tabs.find(({ id }) => id === tabId)
+      const tab = findWorkspaceTab(state, tabId)
       if (!made || !tab) return
       const removed = context.snapshotPaneBindings()
       context.commitHistoryMutation(() => {

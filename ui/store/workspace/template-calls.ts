@@ -14,6 +14,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { applyAppData, changeAppData } from './app-data.ts'
+import type { CommandResult } from '@shared/contract/index.ts'
 
 /** Runs a step whose failure everybody should see, the caller included. */
 export async function withStateError<T>(state: AppState, step: () => Promise<T>): Promise<T> {
@@ -93,4 +94,20 @@ export async function buildTemplateFromTab(
     createdAt: '',
     updatedAt: '',
   }
+}
+
+/** What the gallery has chosen when it opens. */
+export function getApplyTemplatePromptDefaults(
+  { activeTabId, tabs }: AppState,
+  requestedTemplateId: string | null,
+): Promise<CommandResult<'get_apply_workspace_template_prompt_defaults'>> {
+  return invokeBackend('get_apply_workspace_template_prompt_defaults', {
+    requestedTemplateId,
+    activeTabId,
+    tabs,
+  })
+}
+/** The project that most of a layout belongs to. */
+export function inferTemplateProjectId(root: LayoutNode): Promise<string | null> {
+  return invokeBackend('infer_workspace_template_project_id', { root })
 }

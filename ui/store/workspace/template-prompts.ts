@@ -1,12 +1,17 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { TemplateApplication } from './template-application.ts'
-import { buildTemplateFromTab, withStateError } from './template-calls.ts'
+import {
+  buildTemplateFromTab,
+  withStateError,
+  getApplyTemplatePromptDefaults,
+  inferTemplateProjectId,
+} from './template-calls.ts'
 import type { TemplateRecords } from './template-records.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
+import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 
 type TargetTabMode = 'newWorkspace' | 'replaceCurrent'
 
@@ -56,7 +61,7 @@ export function createTemplatePrompts(
 
   return {
     promptSaveTemplate(tabId = state.activeTabId) {
-      const tab = state.tabs.find(({ id }) => id === tabId)
+      const tab = findWorkspaceTab(state, tabId)
       if (!tab?.root) return
       Object.assign(state, {
         saveTemplateOpen: true,
@@ -67,7 +72,7 @@ export function createTemplatePrompts(
       })
     },
     async confirmSaveTemplate() {
-      const tab = state.tabs.find(({ id }) => id === state.saveTemplateSourceTabId)
+      const tab = findWorkspaceTab(state, state.saveTemplateSourceTabId)
       if (!tab) return cancelSaveTemplate()
       try {
         const given = {
@@ -89,7 +94,7 @@ export function createTemplatePrompts(
     cancelSaveTemplate,
     promptApplyTemplate(templateId = null, { projectId = null, tabMode } = {}) {
       const number = ++prompt
-      const root = state.tabs.find(({ id }) => id === state.activeTabId)?.root
+      const root = findWorkspaceTab(state, state.activeTabId)?.root
       Object.assign(state, {
         applyTemplateOpen: true,
         applyTemplateChoiceId: null,
@@ -100,22 +105,14 @@ export function createTemplatePrompts(
       function ask<T>(request: Promise<T>, use: (answer: T) => void): void {
         request.then(answer => number === prompt && use(answer), context.setError)
       }
-      const { activeTabId, tabs } = state
-      ask(
-        invokeBackend('get_apply_workspace_template_prompt_defaults', {
-          requestedTemplateId: templateId,
-          activeTabId,
-          tabs,
-        }),
-        defaults => {
-          const own = projectId && !templateId ? getDefaultTemplateForProject(projectId) : null
-          state.applyTemplateChoiceId = own?.id ?? defaults.choiceTemplateId
-          state.applyTemplateTargetTabMode = tabMode ?? defaults.targetTabMode
-          state.applyTemplateTargetProjectId ??= defaults.targetProjectId
-        },
-      )
+      ask(getApplyTemplatePromptDefaults(state, templateId), defaults => {
+        const own = projectId && !templateId ? getDefaultTemplateForProject(projectId) : null
+        state.applyTemplateChoiceId = own?.id ?? defaults.choiceTemplateId
+        state.applyTemplateTargetTabMode = tabMode ?? defaults.targetTabMode
+        state.applyTemplateTargetProjectId ??= defaults.targetProjectId
+      })
       if (root && !projectId)
-        ask(invokeBackend('infer_workspace_template_project_id', { root }), found => {
+        ask(inferTemplateProjectId(root), found => {
           if (found) state.applyTemplateTargetProjectId = found
         })
     },

@@ -1,6 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { logoTileBackground } from '@/model/workspace/logo-classification.ts'
-import { monogramHue } from '@/model/workspace/monogram.ts'
+import { projectMonogramColor } from '@/model/workspace/monogram.ts'
+import { useColorScheme } from '../settings/useColorScheme.ts'
 import { lookOfLogo } from './logo-looks.ts'
 import { useProjectLogoStore } from './useProjectLogoStore.ts'
 
@@ -11,12 +12,13 @@ export interface ProjectLogo {
   isFullBleed: ComputedRef<boolean>
   /** What the image stands on, in the light and in the dark scheme. */
   tile: ComputedRef<Record<string, string>>
-  /** The project's own colour, taken from its logo where that has one. */
-  hue: ComputedRef<number>
+  /** The project's own colour. */
+  accent: ComputedRef<string>
 }
 
 export function useProjectLogo(projectId: () => string): ProjectLogo {
   const logos = useProjectLogoStore()
+  const { resolved: scheme } = useColorScheme()
   const src = computed(() => logos.srcFor(projectId()))
   const look = computed(() => (src.value ? lookOfLogo(src.value) : null))
   return {
@@ -29,6 +31,6 @@ export function useProjectLogo(projectId: () => string): ProjectLogo {
         '--project-logo-tile-dark': logoTileBackground(look.value, background, 'dark'),
       }
     }),
-    hue: computed(() => Math.round(look.value?.tint?.h ?? monogramHue(projectId()))),
+    accent: computed(() => projectMonogramColor(projectId(), scheme.value, look.value)),
   }
 }

@@ -13,9 +13,10 @@ import { distinctNames } from '@/model/workspace/distinct-names.ts'
 import { listBindingDetails, paneBindingTitle, paneTitle } from '@/model/workspace/pane-titles.ts'
 import type { ScriptRuntimeEntry } from '@/model/terminals/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import { allTabs } from '@/model/workspace/tab-lookup.ts'
+import { allTabs, findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
 import { getPreferredPaneId, workspaceTabTitle } from '@/model/workspace/tabs.ts'
 import { createProjectResolvers, type ProjectResolvers } from './project-resolvers.ts'
+import { sameList } from '@/model/app/lists.ts'
 
 export interface WorkspaceSelectors extends ProjectResolvers {
   activeTab: ComputedRef<WorkspaceTab | null>
@@ -49,15 +50,11 @@ export interface WorkspaceSelectors extends ProjectResolvers {
 
 /** The former value where nothing has changed, so that who reads it doesn't run again. */
 function keepEqual<T>(before: T | undefined, now: T, listOf: (value: T) => readonly unknown[]): T {
-  if (before === undefined) return now
-  const [old, next] = [listOf(before), listOf(now)]
-  return old.length === next.length && old.every((item, index) => item === next[index]) ? before : now
+  return before !== undefined && sameList(listOf(before), listOf(now)) ? before : now
 }
 
 export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
-  const activeTab = computed(
-    () => state.tabs.find(({ id }) => id === state.activeTabId) ?? state.tabs[0] ?? null,
-  )
+  const activeTab = computed(() => findWorkspaceTab(state, state.activeTabId) ?? state.tabs[0] ?? null)
   const activePaneId = computed(() => activeTab.value && getPreferredPaneId(state, activeTab.value))
   const resolvers = createProjectResolvers(state)
   const { allScripts, getScriptById } = resolvers
@@ -189,7 +186,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getShellStatus,
     getDashboardStatus,
     getTabLabel(tabId) {
-      const tab = state.tabs.find(({ id }) => id === tabId)
+      const tab = findWorkspaceTab(state, tabId)
       return tab ? workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id)) : null
     },
     getTabDisplayStatus: tabId => tabStatuses.value.get(tabId) ?? null,

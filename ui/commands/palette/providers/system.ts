@@ -262,19 +262,32 @@ function tabCommands(store: Velmora): SystemCommand[] {
 }
 
 const SCHEMES = [
-  { scheme: 'dark', icon: 'moon', description: 'Switch the app to the dark color scheme' },
-  { scheme: 'light', icon: 'sun', description: 'Switch the app to the light color scheme' },
-  { scheme: 'system', icon: 'monitor', description: "Follow the operating system's color scheme" },
+  {
+    scheme: 'dark',
+    label: 'Use dark theme',
+    description: 'Switch the app to the dark color scheme',
+    icon: 'moon',
+  },
+  {
+    scheme: 'light',
+    label: 'Use light theme',
+    description: 'Switch the app to the light color scheme',
+    icon: 'sun',
+  },
+  {
+    scheme: 'system',
+    label: 'Use system theme',
+    description: "Follow the operating system's color scheme",
+    icon: 'monitor',
+  },
 ] as const
 /** Those that aren't chosen already. */
 function themeCommands(): SystemCommand[] {
   const { isDark, preference } = useColorScheme()
   const opposite = isDark.value ? 'light' : 'dark'
-  return SCHEMES.filter(({ scheme }) => scheme !== preference.value).map(({ scheme, icon, description }) => ({
+  return SCHEMES.filter(({ scheme }) => scheme !== preference.value).map(({ scheme, ...shown }) => ({
+    ...shown,
     id: `use-${scheme}-theme`,
-    label: `Use ${scheme} theme`,
-    description,
-    icon,
     keywords: `theme appearance color scheme dark mode light mode ${scheme}`,
     command: scheme === opposite ? 'toggleColorScheme' : undefined,
     onSelect: () => (preference.value = scheme),

@@ -112,5 +112,6 @@ function buildSelectionItem({ store, kbds }: Pick<PaletteSource, 'store' | 'kbds
 /** What a search through the tasks needs, read when the palette opens. */
 export async function ensureTaskSummariesLoaded(store: Velmora): Promise<void> {
   const reads = store.state.data.projects.map(({ id }) => store.ensureProjectTaskSummaries(id))
-  await Promise.allSettled([store.ensureTaskStatuses(), ...reads])
+  const warn = (error: unknown) => console.warn('[tasks] summary load failed', error)
+  await Promise.all([store.ensureTaskStatuses(), ...reads].map(read => read.catch(warn)))
 }

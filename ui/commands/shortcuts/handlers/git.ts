@@ -1,8 +1,9 @@
 import type { Project } from '@shared/contract/workspace.ts'
+import { toggleGitCommitSplit } from '@/store/git/commit-split.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
-import { findWorkspaceRepository, resolveGitPaneProjectId } from '../git-target.ts'
+import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What can be done to the repository of the active pane. */
@@ -28,15 +29,18 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     const projectId = target.getActivePaneProjectId()
     return !!projectId && !git.loadingRemoteProjectIds.has(projectId) && inProject(act)()
   }
+  const push = withRemote(actions.push)
   const onOperation = (verb: 'continueOperation' | 'abortOperation') => () => {
-    const projectId = target.getActivePaneProjectId()
-    const summary = projectId ? store.getGitRepoSnapshot(projectId)?.summary : null
-    if (!projectId || !summary?.operation) return false
-    const binding = target.getActiveBinding()
-    if (binding?.kind === 'gitCommit' && !resolveGitPaneProjectId(store, target)) return false
-    const { kind, conflictedPaths } = summary.operation
+    const { projectId, cwd, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
+    if (!projectId || !cwd || git.mutatingOperationProjectIds.has(projectId)) return false
+    const snapshot = worktreePath
+      ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath)
+      : store.getGitRepoSnapshot(projectId)
+    const operation = snapshot?.summary.operation
+    if (!operation) return false
+    const { kind, conflictedPaths } = operation
     if (verb === 'continueOperation' && (kind === 'bisect' || conflictedPaths.length)) return false
-    void operations[verb](projectId, summary.rootPath)
+    void operations[verb](projectId, cwd)
     return true
   }
 
@@ -45,11 +49,19 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
     ),
     openGitBranchPicker: onRepository(({ id }) => store.openGitBranchPicker(id)),
+    splitGitCommits: () =>
+      target.getActiveBinding()?.kind === 'gitCommit' &&
+      target.withActivePane(paneId => (toggleGitCommitSplit(store, paneId), true)),
     syncGitRepository: withRemote(actions.sync),
     fetchGitRepository: withRemote(actions.fetch),
     pullGitRepository: withRemote(actions.pull),
     pullGitProjectRebase: withRemote(actions.pullWithRebase),
-    pushGitRepository: withRemote(actions.push),
+    pushGitRepository() {
+      const { projectId, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
+      if (!projectId || !worktreePath) return push()
+      void store.pushGitWorktree(projectId, worktreePath)
+      return true
+    },
     undoLastGitCommit: inProject(actions.undoLastCommit),
     amendLastGitCommit: inProject(actions.amendLastCommit),
     amendLastGitCommitMessage: inProject(actions.openAmendMessageDialog),

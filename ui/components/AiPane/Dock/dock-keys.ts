@@ -5,7 +5,8 @@ export type DockKey = 'Enter' | 'Escape' | number
 /** Counts only on the dock itself: a field or button inside it has its own use for keys. */
 export function dockShortcutKey(event: KeyboardEvent): DockKey | null {
   if (event.target !== event.currentTarget) return null
-  if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return null
+  // A key that is held would answer what comes next as well.
+  if (event.repeat || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return null
   if (event.key === 'Enter' || event.key === 'Escape') return event.key
   const digit = Number(getEventShortcutKey(event))
   return digit >= 1 && digit <= 9 ? digit : null

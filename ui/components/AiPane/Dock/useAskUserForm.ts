@@ -26,6 +26,7 @@ import {
   setAskUserAnswer,
 } from '@/model/ai/ask-user-answers.ts'
 import { usePatternCheck } from './usePatternCheck.ts'
+import { toggleListItem } from '@/model/app/lists.ts'
 
 const FILTER_FROM = 8
 
@@ -57,6 +58,9 @@ export interface AskUserForm {
   handlePrimary: () => void
   handleKeydown: (event: KeyboardEvent) => void
 }
+
+const isCheckbox = (target: EventTarget | null) =>
+  target instanceof Element && target.getAttribute('role') === 'checkbox'
 
 export function useAskUserForm(
   requests: () => readonly PendingQuestion[],
@@ -144,18 +148,16 @@ export function useAskUserForm(
     const { question } = row.value!
     const answer = getAnswer(question)
     const values = Array.isArray(answer) ? answer : []
-    const value = askUserOptionValue(option)
-    updateAnswer(
-      question,
-      values.includes(value) ? values.filter(other => other !== value) : [...values, value],
-    )
+    updateAnswer(question, toggleListItem(values, askUserOptionValue(option)))
   }
   const visibleOptions = computed(() =>
     filterQuestionOptions(row.value?.question.options ?? [], filter.value),
   )
 
   function handleKeydown(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.isComposing) return
+    // A checkbox takes Enter only so as not to be ticked by it.
+    const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
+    if (isTaken || event.isComposing) return
     const commands: Record<string, () => void> = {
       submitAiQuestion: handlePrimary,
       nextAiQuestion: () => goTo(step.value + 1),

@@ -1,0 +1,14 @@
+import { accessSync, constants, statSync } from 'node:fs'
+
+/** Why nothing can be started in a folder; null when that isn't the reason. */
+export function explainFolder(path: string): string | null {
+  try {
+    if (!statSync(path).isDirectory()) return `${path} is not a folder.`
+    accessSync(path, constants.X_OK)
+    return null
+  } catch (error) {
+    return ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
+      ? `Orvo may not open the folder ${path}. Check its access rights.`
+      : `The folder ${path} is gone.`
+  }
+}

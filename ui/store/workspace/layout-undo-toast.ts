@@ -1,0 +1,22 @@
+import type { PaneRuntime } from '@/model/workspace/pane-runtime-entries.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+interface LayoutStep {
+  title: string
+  description: string
+  /** Its number in the history; without one there is nothing to take back. */
+  step: number | null
+  /** What left the page with it. */
+  gone: readonly PaneRuntime[]
+}
+
+/** Offers to take a step back for as long as it is the last one. What left with it is let go of once that is over. */
+export function showUndoToastFor(
+  context: Pick<WorkspaceContext, 'isLastStep' | 'queuePaneDetach' | 'showUndoToast' | 'undo'>,
+  { gone, step, ...toast }: LayoutStep,
+): void {
+  const finalize = () => context.queuePaneDetach(gone)
+  if (step === null) return finalize()
+  const undo = () => (context.isLastStep(step) ? context.undo() : undefined)
+  context.showUndoToast({ ...toast, finalize, undo })
+}
