@@ -18,7 +18,7 @@ if (process.argv.includes('--login')) {
   process.exit(0)
 }
 
-const memory = join(tmpdir(), 'orvo-scripted-agent')
+const memory = join(tmpdir(), `orvo-scripted-agent-${process.getuid?.() ?? 0}`)
 const remembered = id => join(memory, `${id}.json`)
 /** Session id to its folder, what was said, the options chosen, and whether it was told to stop. */
 const sessions = new Map()
