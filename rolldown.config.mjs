@@ -22,7 +22,7 @@ export default [
     external: ['ws'],
     transform: { define: { BUILD_STAMPS: JSON.stringify(stamps()) } },
     // CommonJS starts sooner than modules do.
-    output: { file: 'dist/app/main.js', format: 'cjs', codeSplitting: false },
+    output: { dir: 'dist/app', format: 'cjs', chunkFileNames: '[name].js' },
   },
   {
     ...common,

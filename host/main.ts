@@ -1,42 +1,14 @@
-import { spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import type { BridgeEvents } from '@shared/bridge-channels.ts'
+import { join, resolve } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
-import { APP_VERSION } from '@shared/version.ts'
-import { registerAboutHandlers } from './about.ts'
-import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
-import { registerLinkHandler } from './link-handler.ts'
-import type { BridgeSettings } from './page-bridge.ts'
-import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
-import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
-import {
-  type AppWindow,
-  BrowserMissingError,
-  InstanceSilentError,
-  lockInstance,
-  notifyDesktop,
-  openExternal,
-  startRuntime,
-  WINDOW_CLASS,
-} from './runtime/index.ts'
-import {
-  isDev,
-  resolveSidecarBinaryPath,
-  spawnSidecarProcess,
-  watchSidecarBinary,
-  RENDERER_URL,
-} from './sidecar-process.ts'
-import { Sidecar } from './sidecar.ts'
-import { startHostUpdateService } from './updates/index.ts'
-import { createWindow } from './window-placement.ts'
+import { callBrowserEarly, findPlace } from './runtime/early-browser.ts'
+import { BrowserMissingError } from './runtime/find-browser.ts'
+import { InstanceSilentError, lockInstance } from './runtime/instance-lock.ts'
+import { isDev } from './sidecar-process.ts'
 
-const here = dirname(fileURLToPath(import.meta.url))
-/** The built page. */
-const PUBLIC_DIR = join(here, '.output', 'public')
+// Only what has to run before the browser does: the rest of the host is loaded while that starts.
 
 const appDisplayName = 'Orvo'
 /** Under which earlier versions kept their records. */
@@ -55,133 +27,35 @@ function profileFolder(): string {
   return profile
 }
 
-let quitting: Promise<void> | null = null
-
 async function main(): Promise<void> {
   const profile = profileFolder()
   mkdirSync(profile, { recursive: true, mode: 0o700 })
 
-  let mainWindow: AppWindow | null = null
-  const sendRendererEvent = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
-    mainWindow?.send(channel, ...args) ?? false
-  const links = new AppLinkRelay(link => sendRendererEvent('app:link', link))
-  let startedMeanwhile: string[] | null = null
-  function receive(argv: string[]): void {
-    if (quitting) {
-      startedMeanwhile = argv
-      return
-    }
-    mainWindow?.focus().catch(error => console.error('[window]', error.message))
-    const link = findAppLinkInArgv(argv)
-    if (link) links.push(link)
-  }
   const argv = process.argv.slice(2)
-  if (!isDev && !(await lockInstance(profile, argv, receive))) return
-  // Another profile is a start beside the person's own, which keeps the links.
-  if (!isDev && !process.env.ORVO_PROFILE)
-    registerLinkHandler([process.execPath, join(here, 'main.js')], {
-      icon: join(PUBLIC_DIR, 'orvo-icon.png'),
-      windowClass: WINDOW_CLASS,
-    })
-  const ownLink = findAppLinkInArgv(argv)
-  if (ownLink) links.push(ownLink)
+  const early: string[][] = []
+  let receive = (given: string[]): void => void early.push(given)
+  if (!isDev && !(await lockInstance(profile, argv, given => receive(given)))) return
 
-  const sidecar = new Sidecar({
-    spawnProcess: path => spawnSidecarProcess(path, isDev ? ['--dev'] : [], join(profile, 'data')),
-    requiredVersion: isDev ? undefined : APP_VERSION,
-  })
-  sidecar.onEvent((event, payload, data) =>
-    sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
-  )
-  let told = ''
-  sidecar.onHealth(health => {
-    // It is looked after every few seconds, and a window in which nothing happens should sleep.
-    const { changedAt: _, ...condition } = health
-    const news = JSON.stringify(condition)
-    if (news !== told) sendRendererEvent('backend:health', health)
-    told = news
-  })
-  if (isDev) watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
-
-  const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
-  const headless = process.env.ORVO_HEADLESS === '1'
-  const runtime = await startRuntime({
-    userDataDir: join(profile, 'browser'),
-    headless,
-    devUrl: RENDERER_URL,
-    schemes: {
-      app: serveApp(PUBLIC_DIR),
-      asset: serveAsset,
-      'orvo-artifact': () => new Response('Not found', { status: 404 }),
-      'orvo-ext': () => new Response('Not found', { status: 404 }),
-    },
-    readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
-    // The window takes longest.
-    whileStarting: () => sidecar.start(),
-    preload: (_, { guestPages, cornerButtons }) => {
-      // Under Wayland no page may move its window.
-      const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY
-      const settings: BridgeSettings = {
-        platform: process.platform,
-        guestPages,
-        frame: { cornerButtons, movedByPage, isShown: !headless },
-      }
-      return `const bridgeSettings = ${JSON.stringify(settings)};\n${bridge}`
+  const place = findPlace(join(profile, 'browser'), process.env.ORVO_HEADLESS === '1')
+  const called = await callBrowserEarly(place)
+  const { openApplication } = await import('./application.ts')
+  await openApplication({
+    profile,
+    argv,
+    place,
+    called,
+    onSecond(listener) {
+      receive = listener
+      early.forEach(listener)
     },
   })
-
-  const quit = () =>
-    (quitting ??= (async () => {
-      // The page saves what is still unsaved while its backend is there.
-      const closed = mainWindow?.close().then(
-        () => mainWindow?.closed,
-        () => {},
-      )
-      // A browser that hangs answers nothing at all.
-      await Promise.race([closed, new Promise(late => setTimeout(late, 2000))])
-      await runtime.quit()
-      await sidecar.stop()
-      // Who opens Orvo again while it still ends its scripts gets a window too.
-      if (startedMeanwhile)
-        spawn(process.execPath, [process.argv[1]!, ...startedMeanwhile], { detached: true, stdio: 'ignore' })
-      process.exit(0)
-    })())
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())
-  void runtime.exited.then(quit)
-
-  const answer = answerOn(runtime)
-  registerIpcHandlers(answer, sidecar, () => void quit())
-  registerAboutHandlers(answer, runtime)
-  runtime.handle('window:raise', from => from.focus())
-  startHostUpdateService(answer, sidecar, status => sendRendererEvent('updates:status', status))
-  answer('app-links:take', () => links.takePending())
-
-  mainWindow = await createWindow(runtime, profile)
-  // The page may have asked before, and nobody could tell it what has changed since.
-  sendRendererEvent('backend:health', sidecar.getHealth())
-  mainWindow.on('navigated', () => links.reset())
-  mainWindow.on('resize', () => sendRendererEvent('window:resized'))
-  for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])
-    mainWindow.on(event, () => {
-      sendRendererEvent('window:focusChanged', focused)
-      sidecar.send({ kind: 'focus', focused })
-    })
-  mainWindow.on('openUrl', url => {
-    if (isOpenableExternalUrl(url)) openExternal(url).catch(error => console.error('[opener]', error.message))
-  })
-  void mainWindow.closed.then(quit)
-
-  if (isDev && !headless) await mainWindow.toggleDevTools()
-  const endpoint = process.env.ORVO_TEST_ENDPOINT
-  if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
 }
 
 main().catch(async error => {
-  // A window that was still opening can't be, once Orvo ends.
-  if (quitting) return
   const isExplained = error instanceof BrowserMissingError || error instanceof InstanceSilentError
   console.error(isExplained ? `\n${error.message}` : error)
   // Who started it with a click sees no output.
+  const { notifyDesktop } = await import('./runtime/desktop-notice.ts')
   await notifyDesktop(isExplained ? error.message : `Orvo could not start: ${toErrorMessage(error)}`)
   process.exit(1)
 })

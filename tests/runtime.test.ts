@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
+import { callBrowserEarly, findPlace } from '../host/runtime/early-browser.ts'
 import { type AppWindow, type PageTransport, type Runtime, startRuntime } from '../host/runtime/index.ts'
 import { removeFolder } from './remove-folder.ts'
 
@@ -54,9 +55,10 @@ async function open(
   userDataDir = makeProfile(),
 ): Promise<Opened> {
   vi.stubEnv('ORVO_WINDOW_FORM', form)
+  const place = findPlace(userDataDir, true)
   const runtime = await startRuntime({
-    userDataDir,
-    headless: true,
+    place,
+    called: await callBrowserEarly(place),
     schemes: {
       app: ({ url }) => {
         const { pathname } = new URL(url)

@@ -18,7 +18,7 @@ if (process.argv.includes('--login')) {
   process.exit(0)
 }
 
-const memory = join(tmpdir(), 'orvo-scripted-agent')
+const memory = join(tmpdir(), `orvo-scripted-agent-${process.getuid?.() ?? 0}`)
 const remembered = id => join(memory, `${id}.json`)
 /** Session id to its folder, what was said, the options chosen, and whether it was told to stop. */
 const sessions = new Map()
@@ -247,6 +247,7 @@ const scenes = {
       return { status: result.isError ? 'failed' : 'completed', content: text(answer) }
     })
     await say(answer)
+    return answer
   },
   /** Starts a server that goes on after the call, and says where it writes. */
   async serve({ session, say, tool }) {
@@ -345,6 +346,13 @@ const scenes = {
   },
   async Verify(turn) {
     await turn.scene('use', 'report_task_verification', JSON.stringify({ passed: true }))
+  },
+  /** What the application asks for a series of commits: here one for each file. */
+  async Arrange(turn) {
+    const { files } = JSON.parse(await turn.scene('use', 'list_changed_files'))
+    for (const { chunkIds, path } of files)
+      await turn.scene('use', 'commit', JSON.stringify({ message: `Change ${path}`, chunkIds }))
+    await turn.scene('use', 'finish_commit_plan')
   },
   async Discuss(turn) {
     await turn.say('Good point. I would do it **this** way.')

@@ -5,6 +5,8 @@ export const ISOLATED_ID = base32(
   Buffer.concat([createHash('sha256').update('orvo workbench').digest(), Buffer.from([0, 0, 2])]),
 )
 export const ISOLATED_ORIGIN = `isolated-app://${ISOLATED_ID}`
+/** Under this name the browser finds the server of the desktop layer. */
+export const SHELL_HOST = 'orvo-shell.localhost'
 /** The page's address in the plain form. */
 export const PLAIN_ORIGIN = 'https://orvo-app.localhost'
 

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { mkdirSync, readlinkSync, statfsSync } from 'node:fs'
-import { connect } from 'node:net'
+import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
+import { SHELL_HOST } from './app-identity.ts'
 import { BrowserPipe } from './browser-pipe.ts'
 import { prepareProfile } from './browser-profile.ts'
 
@@ -61,8 +62,8 @@ export interface BrowserStart {
   dark: boolean
   /** What to open first. */
   first: string
-  /** Names that lead to a port of this machine. */
-  names: Record<string, number>
+  /** Where it finds the server of the desktop layer. */
+  port: Server
 }
 
 /** With little shared memory, as in many containers, the browser would fall over large pages. */
@@ -94,8 +95,15 @@ function isInUse(userDataDir: string): Promise<boolean> {
   })
 }
 
+/** A port of this machine alone, at which somebody will answer before the browser asks. */
+export async function openPort(): Promise<Server> {
+  const port = createServer()
+  await new Promise<void>((resolve, reject) => port.once('error', reject).listen(0, '127.0.0.1', resolve))
+  return port
+}
+
 export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
-  const { browser, userDataDir, headless, dark, first, names } = start
+  const { browser, userDataDir, headless, dark, first, port } = start
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
   // The browser of a host that has just died is still closing.
   for (const until = Date.now() + CLOSING_MS; await isInUse(userDataDir);) {
@@ -103,7 +111,7 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
     await new Promise(resolve => setTimeout(resolve, 50))
   }
   const rules = [
-    ...Object.entries(names).map(([name, port]) => `MAP ${name}:80 127.0.0.1:${port}`),
+    `MAP ${SHELL_HOST}:80 127.0.0.1:${(port.address() as AddressInfo).port}`,
     ...UNREACHED.map(name => `MAP ${name} ~NOTFOUND`),
   ]
   return new BrowserPipe(

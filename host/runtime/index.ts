@@ -1,7 +1,5 @@
-export { notifyDesktop } from './desktop-notice.ts'
+export type { BrowserPlace, CalledBrowser } from './early-browser.ts'
 export { DialogUnavailableError, showDialog } from './file-dialogs.ts'
-export { BrowserMissingError } from './find-browser.ts'
-export { InstanceSilentError, lockInstance } from './instance-lock.ts'
 export { openExternal } from './open-external.ts'
 export { WINDOW_CLASS } from './app-identity.ts'
 export { startRuntime } from './runtime.ts'

@@ -1,8 +1,8 @@
 import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BrowserPipe } from './browser-pipe.ts'
-import { startBrowser } from './browser-process.ts'
-import { SHELL_HOST, ShellServer } from './shell-server.ts'
+import { openPort, startBrowser } from './browser-process.ts'
+import { ShellServer } from './shell-server.ts'
 import type { SchemeHandler } from './types.ts'
 import { firstArgument, installApplication, removeApplication } from './window-form.ts'
 
@@ -25,7 +25,8 @@ export async function renewApplication(
   }
 
   const server = new ShellServer(app, undefined)
-  await server.listen()
+  const port = await openPort()
+  server.listen(port)
   async function withBrowser(act: (pipe: BrowserPipe) => Promise<void>): Promise<void> {
     const pipe = await startBrowser({
       browser,
@@ -33,7 +34,7 @@ export async function renewApplication(
       headless: true,
       dark: false,
       first: firstArgument('isolated', false),
-      names: { [SHELL_HOST]: server.port },
+      port,
     })
     try {
       await act(pipe)

@@ -1,18 +1,17 @@
 import { ISOLATED_ORIGIN, PLAIN_ORIGIN } from './app-identity.ts'
-import { startBrowser } from './browser-process.ts'
 import { coverUntilPainted } from './dark-start.ts'
 import { findCornerButtons } from './desktop-settings.ts'
+import { callBrowser, type CalledBrowser } from './early-browser.ts'
 import { offerFilePicker } from './file-dialogs.ts'
-import { findBrowser } from './find-browser.ts'
 import { GuestPages } from './guests.ts'
 import { interceptPrivateAddresses } from './interception.ts'
 import { answerPrivately } from './private-answers.ts'
-import { SHELL_HOST, ShellServer } from './shell-server.ts'
+import { ShellServer } from './shell-server.ts'
 import { openTestEndpoint } from './test-endpoint.ts'
 import type { Runtime, RuntimeOptions } from './types.ts'
 import { renewApplication } from './renew-application.ts'
 import { pickFiles, readFilePath } from './window-files.ts'
-import { firstArgument, FormMemory, type FormName, installApplication, launchWindow } from './window-form.ts'
+import { type FormName, installApplication, launchWindow } from './window-form.ts'
 import type { Answer, BrowserWindow } from './window.ts'
 import { type Target, Windows } from './windows.ts'
 
@@ -23,56 +22,47 @@ class FormRefusedError extends Error {}
 
 /** Opens the browser with our page, which waits for its first `openWindow`. */
 export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
-  const browser = options.browserPath ?? findBrowser()
-  const memory = new FormMemory(options.userDataDir, browser)
+  const { browser, memory, userDataDir } = options.place
+  let { called } = options
   if (process.env.ORVO_WINDOW_FORM === 'plain' || memory.form === 'plain')
-    return start(options, browser, memory, { form: 'plain', installed: false })
+    return start(options, { form: 'plain', installed: false })
   if (memory.looksOld)
-    await renewApplication(browser, options.userDataDir, options.schemes.app)
+    await renewApplication(browser, userDataDir, options.schemes.app)
       .then(() => memory.setForm('isolated'))
       .catch(error => console.error('[window] the old title bar stays:', error.message))
   // An application that the profile has lost is installed again.
   for (const installed of memory.isInstalled ? [true, false] : [false]) {
     try {
-      const runtime = await start(options, browser, memory, { form: 'isolated', installed })
+      const runtime = await start(options, { form: 'isolated', installed }, called)
       if (!installed) memory.setForm('isolated')
       return runtime
     } catch (error) {
       if (!(error instanceof FormRefusedError)) throw error
+      called = null
       console.error(`[window] ${error.message}`)
       // Other failures may pass.
       if (/not enabled|wasn't found|not supported/i.test(error.message)) memory.setForm('plain')
     }
   }
-  return start(options, browser, memory, { form: 'plain', installed: false })
+  return start(options, { form: 'plain', installed: false })
 }
 
 async function start(
   options: RuntimeOptions,
-  browser: string,
-  memory: FormMemory,
   { form, installed }: { form: FormName; installed: boolean },
+  called: CalledBrowser | null = null,
 ): Promise<Runtime> {
-  const { userDataDir, headless = false } = options
+  const { place } = options
+  const { memory, headless } = place
   const isolated = form === 'isolated'
   const pageOrigin = isolated ? ISOLATED_ORIGIN : PLAIN_ORIGIN
+  const { pipe, port } = called ?? (await callBrowser(place, form, installed))
   const cornerButtons = findCornerButtons()
 
   const server = new ShellServer(options.schemes.app, options.devUrl)
-  await server.listen()
+  server.listen(port)
   server.beginsEarly = isolated && installed
   const releaseFirst = server.holdPages()
-  const pipe = await startBrowser({
-    browser,
-    userDataDir,
-    headless,
-    dark: memory.scheme === 'dark',
-    first: firstArgument(form, installed),
-    names: { [SHELL_HOST]: server.port },
-  }).catch(error => {
-    server.close()
-    throw error
-  })
   void pipe.exited.then(() => server.close())
   options.whileStarting?.()
   if (options.readFirstFiles) server.prepare(options.readFirstFiles)
@@ -92,7 +82,7 @@ async function start(
     const found = windows.next()
     if (isolated && !installed) {
       await installApplication(pipe)
-      await launchWindow(pipe, form, '/', { browser, userDataDir, headless })
+      await launchWindow(pipe, form, '/', place)
     }
     return found
   }
@@ -141,7 +131,7 @@ async function start(
   }
   async function nextWindow(path: string): Promise<Target> {
     const found = windows.next()
-    await launchWindow(pipe, form, path, { browser, userDataDir, headless })
+    await launchWindow(pipe, form, path, place)
     return found
   }
   /** One after the other, so that each name gets its own window. */

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Server as Listener } from 'node:net'
+import { SHELL_HOST } from './app-identity.ts'
 import { DevServer } from './dev-server.ts'
 import { FirstAnswers } from './first-answers.ts'
 import { answerWith, toWebRequest } from './http-answers.ts'
 import type { Initiator, ReadyFile, SchemeHandler } from './types.ts'
 
-export const SHELL_HOST = 'orvo-shell.localhost'
 const ICON = '/orvo-icon.png'
 /** An empty page of our origin, by which its zoom is set. */
 export const ZOOM_PATH = '/orvo-zoom'
@@ -92,12 +92,10 @@ export class ShellServer {
     })
   }
 
-  async listen(): Promise<void> {
-    await new Promise<void>((resolve, reject) => {
-      this.server.once('error', reject)
-      this.server.listen(0, '127.0.0.1', resolve)
-    })
-    this.port = (this.server.address() as AddressInfo).port
+  /** Takes over a port of `openPort`. */
+  listen(port: Listener): void {
+    this.port = (port.address() as AddressInfo).port
+    this.server.listen(port)
   }
 
   /** Lets pages wait until the returned function is called: a page must not start before its bridge is in place. */

@@ -1,5 +1,7 @@
 /** What the desktop layer offers the host. Nothing of the browser's own protocol appears here. */
 
+import type { BrowserPlace, CalledBrowser } from './early-browser.ts'
+
 export type Off = () => void
 
 /** The private addresses that the application serves itself. */
@@ -40,10 +42,9 @@ export interface PageTransport {
 }
 
 export interface RuntimeOptions {
-  userDataDir: string
-  /** Where no browser is named, one is looked for on the machine. */
-  browserPath?: string
-  headless?: boolean
+  place: BrowserPlace
+  /** The browser may be on its way already. */
+  called: CalledBrowser | null
   /** Address of the development server that serves the page instead of the `app` handler. */
   devUrl?: string
   schemes: Record<Scheme, SchemeHandler>

@@ -1,0 +1,166 @@
+import { spawn } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { BridgeEvents } from '@shared/bridge-channels.ts'
+import { APP_VERSION } from '@shared/version.ts'
+import { registerAboutHandlers } from './about.ts'
+import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
+import { registerLinkHandler } from './link-handler.ts'
+import type { BridgeSettings } from './page-bridge.ts'
+import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
+import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
+import {
+  type AppWindow,
+  type BrowserPlace,
+  type CalledBrowser,
+  openExternal,
+  startRuntime,
+  WINDOW_CLASS,
+} from './runtime/index.ts'
+import {
+  isDev,
+  resolveSidecarBinaryPath,
+  spawnSidecarProcess,
+  watchSidecarBinary,
+  RENDERER_URL,
+} from './sidecar-process.ts'
+import { Sidecar } from './sidecar.ts'
+import { startHostUpdateService } from './updates/index.ts'
+import { createWindow } from './window-placement.ts'
+
+const here = dirname(fileURLToPath(import.meta.url))
+/** The built page. */
+const PUBLIC_DIR = join(here, '.output', 'public')
+
+let quitting: Promise<void> | null = null
+
+export interface Start {
+  profile: string
+  argv: string[]
+  place: BrowserPlace
+  called: CalledBrowser | null
+  /** Hands over what later starts of Orvo are given, and what they were given so far. */
+  onSecond: (receive: (argv: string[]) => void) => void
+}
+
+async function open({ profile, argv, place, called, onSecond }: Start): Promise<void> {
+  let mainWindow: AppWindow | null = null
+  const sendRendererEvent = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
+    mainWindow?.send(channel, ...args) ?? false
+  const links = new AppLinkRelay(link => sendRendererEvent('app:link', link))
+  let startedMeanwhile: string[] | null = null
+  function receive(argv: string[]): void {
+    if (quitting) {
+      startedMeanwhile = argv
+      return
+    }
+    mainWindow?.focus().catch(error => console.error('[window]', error.message))
+    const link = findAppLinkInArgv(argv)
+    if (link) links.push(link)
+  }
+  onSecond(receive)
+  // Another profile is a start beside the person's own, which keeps the links.
+  if (!isDev && !process.env.ORVO_PROFILE)
+    registerLinkHandler([process.execPath, join(here, 'main.js')], {
+      icon: join(PUBLIC_DIR, 'orvo-icon.png'),
+      windowClass: WINDOW_CLASS,
+    })
+  const ownLink = findAppLinkInArgv(argv)
+  if (ownLink) links.push(ownLink)
+
+  const sidecar = new Sidecar({
+    spawnProcess: path => spawnSidecarProcess(path, isDev ? ['--dev'] : [], join(profile, 'data')),
+    requiredVersion: isDev ? undefined : APP_VERSION,
+  })
+  sidecar.onEvent((event, payload, data) =>
+    sendRendererEvent('backend:event', { event, payload }, ...(data ? [data] : [])),
+  )
+  let told = ''
+  sidecar.onHealth(health => {
+    // It is looked after every few seconds, and a window in which nothing happens should sleep.
+    const { changedAt: _, ...condition } = health
+    const news = JSON.stringify(condition)
+    if (news !== told) sendRendererEvent('backend:health', health)
+    told = news
+  })
+  if (isDev) watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
+
+  const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
+  const runtime = await startRuntime({
+    place,
+    called,
+    devUrl: RENDERER_URL,
+    schemes: {
+      app: serveApp(PUBLIC_DIR),
+      asset: serveAsset,
+      'orvo-artifact': () => new Response('Not found', { status: 404 }),
+      'orvo-ext': () => new Response('Not found', { status: 404 }),
+    },
+    readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
+    // The window takes longest.
+    whileStarting: () => sidecar.start(),
+    preload: (_, { guestPages, cornerButtons }) => {
+      // Under Wayland no page may move its window.
+      const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY
+      const settings: BridgeSettings = {
+        platform: process.platform,
+        guestPages,
+        frame: { cornerButtons, movedByPage, isShown: !place.headless },
+      }
+      return `const bridgeSettings = ${JSON.stringify(settings)};\n${bridge}`
+    },
+  })
+
+  const quit = () =>
+    (quitting ??= (async () => {
+      // The page saves what is still unsaved while its backend is there.
+      const closed = mainWindow?.close().then(
+        () => mainWindow?.closed,
+        () => {},
+      )
+      // A browser that hangs answers nothing at all.
+      await Promise.race([closed, new Promise(late => setTimeout(late, 2000))])
+      await runtime.quit()
+      await sidecar.stop()
+      // Who opens Orvo again while it still ends its scripts gets a window too.
+      if (startedMeanwhile)
+        spawn(process.execPath, [process.argv[1]!, ...startedMeanwhile], { detached: true, stdio: 'ignore' })
+      process.exit(0)
+    })())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void quit())
+  void runtime.exited.then(quit)
+
+  const answer = answerOn(runtime)
+  registerIpcHandlers(answer, sidecar, () => void quit())
+  registerAboutHandlers(answer, runtime)
+  runtime.handle('window:raise', from => from.focus())
+  startHostUpdateService(answer, sidecar, status => sendRendererEvent('updates:status', status))
+  answer('app-links:take', () => links.takePending())
+
+  mainWindow = await createWindow(runtime, profile)
+  // The page may have asked before, and nobody could tell it what has changed since.
+  sendRendererEvent('backend:health', sidecar.getHealth())
+  mainWindow.on('navigated', () => links.reset())
+  mainWindow.on('resize', () => sendRendererEvent('window:resized'))
+  for (const [event, focused] of [['focus', true] as const, ['blur', false] as const])
+    mainWindow.on(event, () => {
+      sendRendererEvent('window:focusChanged', focused)
+      sidecar.send({ kind: 'focus', focused })
+    })
+  mainWindow.on('openUrl', url => {
+    if (isOpenableExternalUrl(url)) openExternal(url).catch(error => console.error('[opener]', error.message))
+  })
+  void mainWindow.closed.then(quit)
+
+  if (isDev && !place.headless) await mainWindow.toggleDevTools()
+  const endpoint = process.env.ORVO_TEST_ENDPOINT
+  if (endpoint) writeFileSync(endpoint, await runtime.testEndpoint())
+}
+
+export async function openApplication(start: Start): Promise<void> {
+  await open(start).catch(error => {
+    // A window that was still opening can't be, once Orvo ends.
+    if (!quitting) throw error
+  })
+}
