@@ -11,6 +11,7 @@ const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
 const replacements: Record<string, string> = {
   UCheckbox: path('./ui/components/Common/UCheckbox.vue'),
   UContextMenu: path('./ui/components/Common/ContextMenuTouchSwitch.vue'),
+  UDropdownMenu: path('./ui/components/Common/UDropdownMenu.ts'),
   UIcon: path('./ui/components/Common/UIcon.ts'),
   UTooltip: path('./ui/components/Common/UTooltip.ts'),
 }
