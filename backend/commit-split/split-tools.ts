@@ -118,7 +118,7 @@ export function createSplitTools(deskOf: (threadId: string) => SplitDesk | undef
         const gone = find(desk, id)
         desk.note(
           'Removing a commit',
-          desk.commits.filter(commit => commit !== gone),
+          desk.commits.filter(commit => commit.id !== gone.id),
         )
       }),
     },
