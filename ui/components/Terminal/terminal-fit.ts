@@ -55,6 +55,7 @@ interface WidgetCore {
   _core: {
     _renderService: {
       clear: () => void
+      handleSelectionChanged: (...selection: [start?: unknown, end?: unknown, isBlock?: boolean]) => void
       dimensions: { css: { cell: { width: number; height: number } } }
     }
   }
@@ -81,6 +82,19 @@ export function resizeTerminalGrid(terminal: Terminal, { cols, rows }: TerminalS
   // The widget draws the last selection again, though it is gone.
   const isDrawn = terminal.element?.querySelector('.xterm-selection')?.firstChild
   if (isDrawn && !terminal.hasSelection()) selectProgrammatically(terminal, () => terminal.clearSelection())
+}
+
+/** With each scrolled line the widget would draw all its rows a second time, for a selection that nobody has made. */
+export function drawOnlySelections(terminal: Terminal): void {
+  const renderer = rendererOf(terminal)
+  const draw = renderer.handleSelectionChanged.bind(renderer)
+  const shown = terminal.element!.getElementsByClassName('xterm-selection')
+  let wasSelected = false
+  renderer.handleSelectionChanged = (...selection) => {
+    const isSelected = !!selection[0]
+    if (isSelected || wasSelected || shown[0]?.firstChild) draw(...selection)
+    wasSelected = isSelected
+  }
 }
 
 export const isInert = (element: Element) => element.closest('[inert]') !== null

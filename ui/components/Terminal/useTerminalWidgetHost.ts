@@ -19,6 +19,7 @@ import { createOutputQueue, type OutputQueue } from './output-turns.ts'
 import { canDrawFast, measureApart, moveScrollBarOnce } from './terminal-drawing.ts'
 import { blinkCursor } from './terminal-cursor.ts'
 import {
+  drawOnlySelections,
   ensureTerminalFontLoaded,
   isInert,
   measureTerminalCell,
@@ -140,7 +141,10 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
       // The widget goes on with plain text when the card gives up.
       graphics.onContextLoss(() => graphics.dispose())
       widget.loadAddon(graphics)
-    } else measureApart(widget, place)
+    } else {
+      measureApart(widget, place)
+      drawOnlySelections(widget)
+    }
     moveScrollBarOnce(widget)
     if (!readOnly) blinkCursor(widget, place)
     const { onData, onKeyEvent, onWriteParsed } = options
