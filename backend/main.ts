@@ -5,6 +5,7 @@ import { createAppService } from './app/app-service.ts'
 import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
+import { createCommitSplitService } from './commit-split/commit-split-service.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
 import { serveGit } from './git/git-process.ts'
@@ -39,6 +40,7 @@ function createAreas(backend: Backend): Service[] {
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
     }),
+    createCommitSplitService(backend, ai.work),
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),

@@ -33,7 +33,7 @@ function supervise(options: Partial<SidecarOptions> = {}): void {
     binaryPath: program,
     pingIntervalMs: 100,
     pingTimeoutMs: 1000,
-    startTimeoutMs: 1000,
+    startTimeoutMs: 10_000,
     restartDelayMs: 50,
     exitTimeoutMs: 500,
     ...options,

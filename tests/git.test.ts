@@ -24,7 +24,8 @@ beforeEach(async () => {
   write('price.txt', 'apples 1\npears 2\n')
   git('add', '.')
   git('commit', '-qm', 'First prices')
-  app = await openApp({ folder })
+  const agent = join(import.meta.dirname, 'scripted-agent.mjs')
+  app = await openApp({ folder, env: { ORVO_SCRIPTED_AGENT: agent, ORVO_SCRIPTED_STEP_MS: '1' } })
   page = app.page
   // Wide enough for the texts beside the list.
   await page.setViewportSize({ width: 1400, height: 800 })
@@ -84,6 +85,29 @@ test('changes are discarded only when confirmed', async () => {
   await page.getByRole('button', { name: 'Discard all', exact: true }).click()
   await page.getByText('No changes').waitFor()
   expect([read('price.txt'), existsSync(join(shop, 'notes.txt'))]).toEqual(['apples 1\npears 2\n', false])
+})
+
+test('an agent splits the changes into commits, which are created and taken back', async () => {
+  await page.evaluate(async () => {
+    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
+    await window.sidecar!.invoke('save_settings', {
+      settings: { ...settings, defaultAiProvider: 'scripted' },
+    })
+  })
+  write('price.txt', 'apples 1\npears 3\n')
+  write('notes.txt', 'mine\n')
+  await file('notes.txt').waitFor()
+  await page.keyboard.press('Control+Alt+s')
+  await page.getByRole('button', { name: 'Split commits with AI' }).click()
+  await page.getByRole('button', { name: 'Create 2 commits' }).click()
+  await page.getByText('Created 2 commits.').waitFor()
+  expect(git('log', '--format=%s', '--name-only', '-2')).toBe(
+    'Change price.txt\n\nprice.txt\nChange notes.txt\n\nnotes.txt',
+  )
+  expect(git('status', '--short')).toBe('')
+  await page.getByRole('button', { name: 'Undo', exact: true }).click()
+  await page.getByRole('button', { name: 'Create 2 commits' }).waitFor()
+  expect(git('status', '--short')).toBe('M price.txt\n?? notes.txt')
 })
 
 test('a conflict is settled in the editor, and the merge is completed', async () => {

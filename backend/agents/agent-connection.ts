@@ -41,6 +41,9 @@ const INTERNAL_ERROR = -32603
 /** Other areas wait while the messages of one agent are read. */
 const SLICE_MS = 8
 const MAX_LINE = 64 * 1024 * 1024
+/** Whoever says more than this in a quarter of a second waits, so that everybody else can catch up. */
+const BURST = 1_000_000
+const BURST_MS = 250
 
 export interface ConnectionHandlers {
   request(method: string, params: unknown): Promise<unknown>
@@ -63,6 +66,7 @@ export class AgentConnection {
   /** Lines that came but weren't read yet. */
   private lines: string[] = []
   private isReading = false
+  private burst = { taken: 0, end: 0 }
   private onRead: (() => void) | undefined
   private readonly output: Writable
   private readonly handlers: ConnectionHandlers
@@ -85,14 +89,22 @@ export class AgentConnection {
 
   /** Takes what came, a slice at a time. */
   private read(input: Readable): void {
-    const end = performance.now() + SLICE_MS
+    const start = performance.now()
+    if (start >= this.burst.end) this.burst = { taken: 0, end: start + BURST_MS }
+    const { burst } = this
+    const mayGoOn = () => burst.taken < BURST && performance.now() < start + SLICE_MS
     let next = 0
-    while (next < this.lines.length && !this.closed && performance.now() < end) this.take(this.lines[next++]!)
+    while (next < this.lines.length && !this.closed && mayGoOn()) {
+      const line = this.lines[next++]!
+      burst.taken += line.length
+      this.take(line)
+    }
     this.lines = this.closed ? [] : this.lines.slice(next)
     this.isReading = this.lines.length > 0
     if (this.isReading) {
       input.pause()
-      setImmediate(() => this.read(input))
+      if (burst.taken < BURST) setImmediate(() => this.read(input))
+      else setTimeout(() => this.read(input), Math.max(0, burst.end - performance.now()))
       return
     }
     input.resume()

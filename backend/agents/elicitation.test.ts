@@ -42,3 +42,9 @@ test('the field for other words belongs to its question, and an option says its 
   // A field may well be called that by itself.
   expect(ask({ is_custom: { type: 'boolean' } })[0]).not.toHaveProperty('customAnswerFor')
 })
+
+test('a box that has to be answered says no until it is ticked', () => {
+  const [needed, other] = ask({ tests: { type: 'boolean' }, docs: { type: 'boolean' } }, ['tests'])
+  expect(needed).toMatchObject({ required: true, defaultValue: false })
+  expect(other).not.toHaveProperty('defaultValue')
+})

@@ -68,18 +68,21 @@ export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[
     const details = schema as Record<string, unknown>
     const options = choicesOf((schema.type === 'array' ? details.items : details) as Record<string, unknown>)
     const question = (details.title as string) || id
+    const isRequired = required?.includes(id) ?? false
+    // A box that nobody ticked says no, which is an answer.
+    const defaultValue = details.default ?? (schema.type === 'boolean' && isRequired ? false : undefined)
     const customAnswerFor = otherWordsFor(id, details, Object.keys(properties))
     return {
       id,
       question,
       ...(customAnswerFor !== null && { customAnswerFor, header: question }),
       type: typeOf(schema, options),
-      required: required?.includes(id) ?? false,
+      required: isRequired,
       ...(typeof details.description === 'string' && { description: details.description }),
       ...(options.length && { options }),
       ...(schema.type === 'array' && { multiSelect: true }),
       ...boundsOf(details),
-      ...(details.default !== undefined && details.default !== null && { defaultValue: details.default }),
+      ...(defaultValue !== undefined && { defaultValue }),
     }
   })
 }

@@ -81,9 +81,9 @@ export class Subagents {
     this.settle(toolId, { kind: 'idle', failed })
   }
   /** With the turn all that it began is over. */
-  end(isStopped: boolean): void {
+  end(isCut: boolean): void {
     for (const id of this.children.keys())
-      this.settle(id, { kind: 'idle', ...(isStopped && { stopReason: 'cancelled' }) })
+      this.settle(id, { kind: 'idle', ...(isCut && { stopReason: 'cancelled' }) })
     this.tell()
     this.children.clear()
   }

@@ -223,9 +223,10 @@ export class Thread {
   }
   private async finish(turnId: string, { reason, usage }: TurnEnd, failure: string | null): Promise<void> {
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
-    const isStopped = reason === 'cancelled' && this.cut !== 'steer' && !failure
+    const isCut = reason === 'cancelled' && !failure
+    const isStopped = isCut && this.cut !== 'steer'
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
-    this.subagents.end(isStopped)
+    this.subagents.end(isCut)
     finishTurnItems(this.record, event, { usage, fileChanges, isStopped })
     const { costUsd } = this.view.turns.find(({ id }) => id === turnId)?.completionStats ?? { costUsd: 0 }
     this.host.noteCost(this.view.provider, costUsd)

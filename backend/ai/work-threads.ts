@@ -46,6 +46,8 @@ export interface WorkEnd {
   /** The plan that it wanted approved. */
   plan: string | null
   error: string | null
+  /** How often the agent was refused something without asking the person. */
+  refusals?: number
 }
 /** What tasks and automations need of the agents. */
 export interface AgentWork {
@@ -73,8 +75,11 @@ export interface AgentWork {
     /** What JSON is wanted, where it is. */
     schema?: unknown
   }): Promise<string>
-  /** Tools for the agents of threads whose id begins so; they may be used without asking the person. */
-  offerTools(threadPrefix: string, tools: readonly AgentTool[]): void
+  /**
+   * Tools for the agents of threads whose id begins so; they may be used without asking the person. With `alone` these
+   * agents are refused whatever else they ask for.
+   */
+  offerTools(threadPrefix: string, tools: readonly AgentTool[], options?: { alone?: boolean }): void
   /** Called whenever it changes what a thread waits for, until the answer is called. */
   onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void
 }
@@ -86,7 +91,8 @@ const PERSONA = 'agent:'
 /** Threads in which agents work without a person at the prompt. The person can read and steer them like any other. */
 export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
-  private readonly free = new Map<string, ReadonlySet<string>>()
+  private readonly free = new Map<string, { names: ReadonlySet<string>; alone: boolean }>()
+  private readonly refusals = new Map<string, number>()
   private readonly waiting = new Set<string>()
   /** Threads that are being made ready for their prompt. */
   private readonly beginning = new Set<string>()
@@ -143,6 +149,7 @@ export class WorkThreads implements AgentWork {
       answer: last ? turnText(last) : '',
       plan: this.plans.get(threadId) ?? null,
       error: outcome === 'failed' ? (view.error ?? 'The agent failed.') : null,
+      refusals: this.refusals.get(threadId) ?? 0,
     }
   }
   /** An agent program with the chosen model, or one of the person's own agents. */
@@ -206,8 +213,8 @@ export class WorkThreads implements AgentWork {
     return this.sessions.runOnce(key, spec, prompt, ANSWER_MS, schema ?? null)
   }
 
-  offerTools(threadPrefix: string, tools: readonly AgentTool[]): void {
-    this.free.set(threadPrefix, new Set(tools.map(({ name }) => name)))
+  offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
+    this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
     this.tools.add(tools.map(tool => ({ ...tool, isOffered: callerId => callerId.startsWith(threadPrefix) })))
   }
   /** What such a thread's agent may do without the person; null for what is decided as in any other thread. */
@@ -220,7 +227,11 @@ export class WorkThreads implements AgentWork {
       return 'off'
     }
     const [, name] = /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(request.toolTitle) ?? []
-    return name && this.free.get(prefix)!.has(name) ? 'allow' : null
+    const { alone, names } = this.free.get(prefix)!
+    if (name && names.has(name)) return 'allow'
+    if (!alone) return null
+    this.refusals.set(threadId, (this.refusals.get(threadId) ?? 0) + 1)
+    return 'off'
   }
 
   onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void {

@@ -97,7 +97,12 @@ function explainCommit(error: unknown): never {
   throw new GitError(lines.slice(-25).join('\n') || 'A hook refused the commit and gave no reason.')
 }
 
-async function runCommit(root: string, options: readonly string[], message?: string): Promise<void> {
+export async function runCommit(
+  root: string,
+  options: readonly string[],
+  message?: string,
+  more: Record<string, string> = {},
+): Promise<void> {
   const args = [
     'commit',
     '--quiet',
@@ -105,10 +110,10 @@ async function runCommit(root: string, options: readonly string[], message?: str
     ...options,
     ...(message === undefined ? [] : ['--file=-']),
   ]
-  const env = { GIT_EDITOR: 'true' }
+  const env = { GIT_EDITOR: 'true', ...more }
   await runGit(root, args, { input: message ?? '', env, timeoutMs: COMMIT_TIMEOUT }).catch(explainCommit)
 }
-const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
+export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
 
 export interface CommitChanges extends InFolder {
   message: string

@@ -1,6 +1,14 @@
 import { runAlone } from './alone.ts'
 import { readBlame } from './blame.ts'
 import { readChangeDigest } from './change-digest.ts'
+import {
+  applySplit,
+  captureChanges,
+  checkSplit,
+  readSplitChanges,
+  readSplitPatch,
+  undoSplit,
+} from './commit-split.ts'
 import { cloneRepository } from './clone-repository.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
@@ -14,7 +22,6 @@ import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
 import {
   branchFromFolder,
   branchFromWorktree,
-  type CommitFiles,
   commitFiles,
   migrateWorktree,
   readTaskWork,
@@ -42,15 +49,23 @@ const inProject =
   (request: R): Promise<T> =>
     runAlone(request.projectCwd, () => change(request))
 
+const alone =
+  <R extends { cwd: string }, T>(change: (request: R) => Promise<T>) =>
+  (request: R): Promise<T> =>
+    runAlone(request.cwd, () => change(request))
+
 /** What the git process can do: plain data in, plain data out. */
 export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
     ...aloneInRepository(gitChanges),
     addWorktree,
+    applySplit: alone(applySplit),
     branchFromFolder: inProject(branchFromFolder),
     branchFromWorktree: inProject(branchFromWorktree),
-    commitFiles: (request: CommitFiles) => runAlone(request.cwd, () => commitFiles(request)),
+    commitFiles: alone(commitFiles),
+    captureChanges: alone(captureChanges),
+    checkSplit,
     cloneRepository,
     copyUntracked,
     findUnsavedWork,
@@ -75,6 +90,9 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readHead,
     readRefDiff,
     readRefFile,
+    readSplitChanges,
+    readSplitPatch,
+    undoSplit: alone(undoSplit),
     readRepoSnapshot: (request: ReadRepoSnapshot) =>
       leases.whileReading(request.cwd, () => readRepoSnapshot(request)),
     readStatus,

@@ -4,6 +4,7 @@ import type { AiCommands, AiEvents } from './ai.ts'
 import type { AiUsageCommands, AiUsageEvents } from './ai-usage.ts'
 import type { AppCommands, AppEvents } from './app.ts'
 import type { AutomationsCommands, AutomationsEvents } from './automations.ts'
+import type { CommitSplitCommands, CommitSplitEvents } from './commit-split.ts'
 import type { CommandsCommands, CommandsEvents } from './commands.ts'
 import type { DiskSpaceCommands, DiskSpaceEvents } from './disk-space.ts'
 import type { GitCommands, GitEvents } from './git.ts'
@@ -27,6 +28,7 @@ export interface BackendCommands
     AppCommands,
     AutomationsCommands,
     CommandsCommands,
+    CommitSplitCommands,
     DiskSpaceCommands,
     GitCommands,
     InboxCommands,
@@ -48,6 +50,7 @@ export interface BackendEvents
     AppEvents,
     AutomationsEvents,
     CommandsEvents,
+    CommitSplitEvents,
     DiskSpaceEvents,
     GitEvents,
     InboxEvents,

@@ -4,11 +4,16 @@ import { isPlainRecord, mapRecord, trimmedOrAbsent } from '../value-coercers.ts'
 import { clampStackIndex } from './layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from './layout-types.ts'
 import { normalizePaneBinding } from './pane-binding-normalize.ts'
+import type { PaneBinding } from './pane-binding-types.ts'
 import { getBindingScriptId } from './pane-bindings.ts'
 
+/** What a pane shows in other environments. */
+function normalizeEnvBindings(raw: unknown): Record<string, PaneBinding> {
+  return mapRecord(raw, value => normalizePaneBinding(value) ?? undefined)
+}
 function normalizeLayoutLeaf(raw: Record<string, unknown>): LayoutLeaf {
   const stored = normalizePaneBinding(raw.binding) ?? normalizePaneBinding(raw.scriptId)
-  const kept = mapRecord(raw.envBindings, value => normalizePaneBinding(value) ?? undefined)
+  const kept = normalizeEnvBindings(raw.envBindings)
   const { binding, parked } =
     stored?.kind === 'ai' ? pruneThreadTabContexts(stored, kept) : { binding: stored, parked: kept }
   return {

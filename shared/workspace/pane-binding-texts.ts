@@ -40,14 +40,15 @@ export function getBrowserPaneDescription({ url }: BrowserBinding): string {
 export function getMissingBindingTitle({ hint, originalKind }: UnresolvedBinding): string {
   return `Missing: ${hint.scriptName || hint.label || hint.automationName || originalKind}`
 }
-function notFound(kind: string, name: string | undefined): string {
-  return name ? `${kind} "${name}" not found in this project` : `${kind} not found in this project`
+/** With the name, if there is one, after the first word. */
+function withName(text: string, name: string | undefined): string {
+  return name ? text.replace(' ', () => ` "${name}" `) : text
 }
 /** Why the pane can't show what it stood for, and what helps. */
 export function getMissingBindingReason({ hint, originalKind }: UnresolvedBinding): string {
   switch (originalKind) {
     case 'script':
-      return notFound('Script', hint.scriptName)
+      return withName('Script not found in this project', hint.scriptName)
     case 'shell':
       return 'Shell location not found — pick a working directory'
     case 'ai':
@@ -67,7 +68,7 @@ export function getMissingBindingReason({ hint, originalKind }: UnresolvedBindin
     case 'gitWorktree':
       return 'Worktree not found — pick a linked worktree'
     case 'automation':
-      return notFound('Automation', hint.automationName)
+      return withName('Automation not found in this project', hint.automationName)
     case 'libraryContent':
       return 'Library content not found in this project'
     case 'pullRequest':

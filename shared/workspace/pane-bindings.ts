@@ -95,7 +95,7 @@ export function getBindingDescription(
       return [script.sourceName, script.scriptContent ?? script.command].filter(Boolean).join(' · ')
     }
     case 'shell':
-      return `${binding.scope === 'project' ? 'Project' : 'Package'} terminal · ${binding.cwd}`
+      return `${binding.scope === 'project' ? 'Project terminal' : 'Package terminal'} · ${binding.cwd}`
     case 'customScript':
       return `Custom script · ${binding.command}`
     case 'ai':

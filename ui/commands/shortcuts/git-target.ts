@@ -1,24 +1,14 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { findFocusedExplorerTree } from './registries.ts'
+import { resolveProjectFromCandidates } from './project-target.ts'
 import type { ShortcutTarget } from './shortcut-target.ts'
 
-/**
- * The repository on which commands act that are for a workspace: that of the explorer's row which has the keyboard, that of
- * the active pane, or else the only one.
- */
+/** The repository on which commands act that are for a workspace. */
 export function findWorkspaceRepository(
-  { activeSpace, state: { data, git } }: Velmora,
+  store: Velmora,
   target: Pick<ShortcutTarget, 'getActivePaneProjectId'>,
 ): Project | null {
-  const known = data.projects.filter(({ id }) => git.repoSnapshots[id])
-  const wanted = [
-    findFocusedExplorerTree()?.focusedRowProjectId(),
-    target.getActivePaneProjectId(),
-    activeSpace.value,
-  ]
-  const found = wanted.flatMap(projectId => known.find(({ id }) => id === projectId) ?? [])
-  return found[0] ?? (known.length === 1 ? known[0]! : null)
+  return resolveProjectFromCandidates(store, target, ({ id }) => !!store.state.git.repoSnapshots[id])
 }
 /** The checkout whose commits or changes the active pane shows; a worktree is another folder than the project's own. */
 export function resolveGitPaneRepository(

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type Ref, ref, watch } from 'vue'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
+import { countTurnsBefore } from './turn-positions.ts'
 
 const TURNS = 10
 const NEAR_TOP_PX = 600
@@ -16,6 +17,14 @@ function turnsBefore(messages: readonly UiMessage[], index: number, count: numbe
   let left = count
   for (let i = index - 1; i >= 0; i--) if (messages[i]!.role === 'user' && !--left) return i
   return 0
+}
+
+/** Where the prompt or the answer begins that ends before an index. */
+function pieceBefore(messages: readonly UiMessage[], index: number): number {
+  const begins = (i: number) => messages[i]!.role === 'user' || messages[i - 1]!.role === 'user'
+  let start = index - 1
+  while (start > 0 && !begins(start)) start--
+  return start
 }
 
 /** Draws the last turns of a thread, and earlier ones as the person comes near them. */
@@ -42,30 +51,43 @@ export function useIncrementalTurnRendering(options: {
     if (!scroller || isPinned.value || !renderFrom.value || isGrowing) return
     if (scroller.scrollTop < Math.max(NEAR_TOP_PX, scroller.clientHeight)) void grow(scroller)
   }
-  /** One turn a frame, as drawing many at once would hold up the scrolling. */
+  /** Above where one can scroll to: what is drawn there moves nothing, and so leaves all the rest painted as it is. */
+  let heldPx = 0
+  function hold(scroller: HTMLElement, px: number): void {
+    heldPx = px
+    const content = scroller.firstElementChild as HTMLElement | null
+    if (content) content.style.marginTop = px ? `${-px}px` : ''
+  }
+  function reveal(scroller: HTMLElement): void {
+    const px = heldPx
+    if (!px) return
+    hold(scroller, 0)
+    scroller.scrollTop += px
+  }
+  /** A prompt or an answer a frame, as drawing more at once would hold up the scrolling. */
   async function grow(scroller: HTMLElement): Promise<void> {
+    const turns = [...scroller.querySelectorAll('[data-context-role]')]
+    const edge = scroller.getBoundingClientRect().top
+    const turn = turns[countTurnsBefore(turns, ({ bottom }) => bottom <= edge)]
+    if (!turn) return
     isGrowing = true
     const own = generation
-    const isCurrent = () => own === generation
-    for (let turns = 0; turns < TURNS && renderFrom.value; turns++) {
-      const top = () => scroller.getBoundingClientRect().top
-      const turn = [...scroller.querySelectorAll('[data-turn-id]')].find(
-        element => element.getBoundingClientRect().bottom > top(),
-      )
-      const offset = turn ? turn.getBoundingClientRect().top - top() : 0
-      const restore = () => {
-        if (turn?.isConnected) scroller.scrollTop += turn.getBoundingClientRect().top - top() - offset
-      }
-      anchor.value = messages()[turnsBefore(messages(), renderFrom.value, 1)]!.id
+    const placeOf = () =>
+      turn.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
+    const place = placeOf()
+    const keepPlace = () => turn.isConnected && hold(scroller, heldPx + placeOf() - place)
+    for (let pieces = 0; pieces < 2 * TURNS && renderFrom.value; pieces++) {
+      anchor.value = messages()[pieceBefore(messages(), renderFrom.value)]!.id
       await nextTick()
-      if (!isCurrent()) return
-      restore()
-      const restored = scroller.scrollTop
+      if (own !== generation) return
+      keepPlace()
       await new Promise(requestAnimationFrame)
-      if (!isCurrent()) return
-      // What was drawn may have settled meanwhile, unless the person has gone on.
-      if (scroller.scrollTop === restored) restore()
+      if (own !== generation) return
+      if (scroller.scrollTop < scroller.clientHeight / 2) break
     }
+    // What was drawn may have settled meanwhile.
+    keepPlace()
+    reveal(scroller)
     isGrowing = false
     check()
   }
@@ -80,6 +102,7 @@ export function useIncrementalTurnRendering(options: {
     scrollRef,
     (scroller, before) => {
       reset()
+      heldPx = 0
       before?.removeEventListener('scroll', onScroll)
       scroller?.addEventListener('scroll', onScroll, { passive: true })
     },
@@ -88,6 +111,7 @@ export function useIncrementalTurnRendering(options: {
   watch([isPinned, sessionKey], ([pinned, key], [, keyBefore]) => {
     if (!pinned && key === keyBefore) return
     reset()
+    if (scrollRef.value) hold(scrollRef.value, 0)
     anchor.value = null
   })
   onScopeDispose(() => {
@@ -98,6 +122,8 @@ export function useIncrementalTurnRendering(options: {
   return {
     renderFrom,
     ensureTurnRendered(messageId) {
+      reset()
+      if (scrollRef.value) reveal(scrollRef.value)
       const all = messages()
       const index = all.findIndex(({ id }) => id === messageId)
       if (index < 0 || index >= renderFrom.value) return true

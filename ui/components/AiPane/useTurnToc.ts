@@ -1,6 +1,7 @@
 import type { TurnCompletionStats } from '@shared/ai/session-records.ts'
 import { computed, type ComputedRef, nextTick, onScopeDispose, readonly, type Ref, ref, watch } from 'vue'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
+import { countTurnsBefore } from './turn-positions.ts'
 
 const MAX_LABEL = 90
 const READING_LINE_PX = 56
@@ -48,6 +49,7 @@ export function useTurnToc(options: {
 }): TurnToc {
   const { contentRef, ensureTurnRendered, isPinned, messages, scrollRef, scrollToOffset } = options
   const entries = computed(() => buildTurnToc(messages()))
+  const ids = computed(() => new Set(entries.value.map(({ turnId }) => turnId)))
   const activeTurnId = ref<string | null>(null)
   let frame = 0
 
@@ -60,14 +62,12 @@ export function useTurnToc(options: {
       activeTurnId.value = entries.value.at(-1)!.turnId
       return
     }
-    const ids = new Set(entries.value.map(({ turnId }) => turnId))
-    const turns = [...(contentRef.value?.querySelectorAll<HTMLElement>('[data-turn-id]') ?? [])].filter(
-      ({ dataset }) => ids.has(dataset.turnId!),
-    )
-    const passed = turns.findLast(
-      turn => scroller && offsetOf(scroller, turn) <= scroller.scrollTop + READING_LINE_PX,
-    )
-    activeTurnId.value = (passed ?? turns[0])?.dataset.turnId ?? null
+    const turns = [
+      ...(contentRef.value?.querySelectorAll<HTMLElement>('[data-context-role=user]') ?? []),
+    ].filter(({ dataset }) => ids.value.has(dataset.turnId!))
+    const line = (scroller?.getBoundingClientRect().top ?? 0) + READING_LINE_PX
+    const passed = countTurnsBefore(turns, ({ top }) => top <= line)
+    activeTurnId.value = turns[Math.max(0, passed - 1)]?.dataset.turnId ?? null
   }
   const schedule = () => (frame ||= requestAnimationFrame(update))
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(schedule)

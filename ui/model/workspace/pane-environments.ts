@@ -9,7 +9,12 @@ import {
 } from '@shared/project-envs.ts'
 import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
-import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import type {
+  CustomScriptBinding,
+  PaneBinding,
+  ScriptBinding,
+  ShellBinding,
+} from '@shared/workspace/pane-binding-types.ts'
 
 type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
 
@@ -43,6 +48,15 @@ export function getPaneEnvId(
   return leaf.pinnedEnvId ?? tab?.activeEnvByProject?.[projectId] ?? LOCAL_ENV_ID
 }
 
+function applyEnvToBinding(
+  binding: ScriptBinding | ShellBinding | CustomScriptBinding,
+  { id, rootPath }: EnvPlace,
+): PaneBinding {
+  const { envId: _, ...rest } = binding
+  if (rest.kind !== 'script') return isLocalEnvId(id) ? rest : { ...rest, envId: id }
+  const { envRootPath: __, ...script } = rest
+  return isLocalEnvId(id) ? script : { ...script, envId: id, envRootPath: rootPath }
+}
 /** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */
 export function retargetBindingToEnv<B extends PaneBinding>(
   binding: B,
@@ -51,9 +65,10 @@ export function retargetBindingToEnv<B extends PaneBinding>(
 ): B
 export function retargetBindingToEnv(
   binding: PaneBinding,
-  { id, rootPath }: EnvPlace,
+  env: EnvPlace,
   roots: readonly string[],
 ): PaneBinding {
+  const { rootPath } = env
   // One environment may lie inside another: the nearest root is the one that a folder belongs to.
   const move = (path: string) => {
     const root = [rootPath, ...roots]
@@ -62,15 +77,11 @@ export function retargetBindingToEnv(
     return root ? rebasePath(path, root, rootPath) : path
   }
   switch (binding.kind) {
-    case 'script': {
-      const { envId: _, envRootPath: __, ...script } = binding
-      return isLocalEnvId(id) ? script : { ...script, envId: id, envRootPath: rootPath }
-    }
+    case 'script':
+      return applyEnvToBinding(binding, env)
     case 'shell':
-    case 'customScript': {
-      const { envId: _, ...rest } = binding
-      return { ...rest, cwd: move(rest.cwd), ...(!isLocalEnvId(id) && { envId: id }) }
-    }
+    case 'customScript':
+      return applyEnvToBinding({ ...binding, cwd: move(binding.cwd) }, env)
     case 'gitCommit':
     case 'gitCommitDiff':
     case 'gitCommitGraph':

@@ -122,7 +122,7 @@ export function isSettingsEntryModified(entry: SettingsSearchEntry, settings: Ap
     readSettingsEntry(entry, getSettingsDefaults()),
   )
 }
-export function resetSettingsEntry(
+export function settingsEntryResetPatch(
   { keys = [], reset }: SettingsSearchEntry,
   settings: AppSettings,
 ): Partial<AppSettings> {
@@ -130,7 +130,7 @@ export function resetSettingsEntry(
   return reset ? reset(settings, fresh) : Object.fromEntries(keys.map(key => [key, fresh[key]]))
 }
 /** A paired phone may not change everything. */
-export function canResetSettingsEntry({ keys = [] }: SettingsSearchEntry, isRemote: boolean): boolean {
+export function isSettingsEntryWritable({ keys = [] }: SettingsSearchEntry, isRemote: boolean): boolean {
   return !isRemote || keys.every(key => settingsSchema.entries[key].remoteWritable !== false)
 }
 export function listResettableSettingsEntries(
@@ -139,7 +139,7 @@ export function listResettableSettingsEntries(
   isRemote: boolean,
 ): SettingsSearchEntry[] {
   return entries.filter(
-    entry => canResetSettingsEntry(entry, isRemote) && isSettingsEntryModified(entry, settings),
+    entry => isSettingsEntryWritable(entry, isRemote) && isSettingsEntryModified(entry, settings),
   )
 }
 /** One patch for all: each reset sees what those before it did, since several may touch one key. */
@@ -148,7 +148,7 @@ export function resetSettingsEntries(
   settings: AppSettings,
 ): Partial<AppSettings> {
   return entries.reduce<Partial<AppSettings>>(
-    (patch, entry) => ({ ...patch, ...resetSettingsEntry(entry, { ...settings, ...patch }) }),
+    (patch, entry) => ({ ...patch, ...settingsEntryResetPatch(entry, { ...settings, ...patch }) }),
     {},
   )
 }

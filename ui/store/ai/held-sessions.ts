@@ -1,3 +1,4 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { shallowReactive, toRaw } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
@@ -14,10 +15,33 @@ export function holdSession(
   const held = aiSessions[key]
   if (!held) return (aiSessions[key] = shallowReactive({ ...toRaw(next) }))
   if (toRaw(held) === toRaw(next)) return held
-  const fields = held as unknown as Record<string, unknown>
-  for (const name of Object.keys(toRaw(held))) if (!Object.hasOwn(next, name)) delete fields[name]
+  dropFields(held, next)
   Object.assign(held, toRaw(next))
   return held
+}
+function dropFields(held: object, next: object): void {
+  const fields = held as Record<string, unknown>
+  for (const name of Object.keys(toRaw(held))) if (!Object.hasOwn(next, name)) delete fields[name]
+}
+
+/** The same for a thread's summary. It comes anew with every sentence, and all in it then is another object. */
+export function holdSummary(
+  { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,
+  next: AiThreadSummary,
+): void {
+  const held = aiThreadSummaries[next.threadId]
+  if (!held) {
+    aiThreadSummaries[next.threadId] = shallowReactive({ ...toRaw(next) })
+    return
+  }
+  dropFields(held, next)
+  const old = toRaw(held) as unknown as Record<string, unknown>
+  const changed = Object.entries(toRaw(next)).filter(
+    ([name, value]) =>
+      value !== old[name] &&
+      (typeof value !== 'object' || JSON.stringify(value) !== JSON.stringify(old[name])),
+  )
+  Object.assign(held, Object.fromEntries(changed))
 }
 
 /** The key under which a record is held; a thread's own key when it no longer is. */

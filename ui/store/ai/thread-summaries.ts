@@ -1,10 +1,11 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import { computed, type ComputedRef, markRaw } from 'vue'
+import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { Velmora } from '../store-slices.ts'
+import { holdSummary } from './held-sessions.ts'
 import { registerRuntimeKey } from './runtime-keys.ts'
 
 export interface ThreadSummaries {
@@ -49,7 +50,7 @@ export function createThreadSummaries(
     const held = summaries()[threadId]
     if (held && hasNews(held, summary)) dropSnooze(aiThreadSessionKey(threadId))
     registerRuntimeKey(state, threadId, !purpose || purpose === 'default' ? runtimeSessionKey : null)
-    summaries()[threadId] = markRaw(summary)
+    holdSummary(state, summary)
   }
   function drop(threadId: string): void {
     registerRuntimeKey(state, threadId, null)

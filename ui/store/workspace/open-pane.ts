@@ -5,7 +5,7 @@ import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
-import { findReusableAiPane } from '@/model/workspace/ai-panes.ts'
+import { type AiBinding, findReusableAiPane } from '@/model/workspace/ai-panes.ts'
 import { findDedicatedPane, findPaneShowing } from '@/model/workspace/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
@@ -94,23 +94,25 @@ export function createOpenPaneResolver(
 ): OpenPane {
   const { state } = context
 
+  /** An open pane of the project that can take the thread. A new one works where the pane does. */
+  function findAiPaneForReuse(binding: AiBinding, projectCwd: string, isNew: boolean): PaneAddress | null {
+    const project = context.getProjectForBinding({ ...binding, cwd: projectCwd })
+    const isSameFolder = ({ cwd }: AiBinding) => cwd === binding.cwd
+    const isSameProject = (shown: AiBinding) =>
+      project ? context.getProjectForBinding(shown)?.id === project.id : shown.cwd === projectCwd
+    return findReusableAiPane(
+      state,
+      shown => isSameProject(shown) && (!isNew || isSameFolder(shown)),
+      isSameFolder,
+    )
+  }
   /** A thread joins those of a pane of its project, where the person lets it. */
   function joinAiPane({ aiProjectCwd, binding, reuse, ...request }: OpenPaneRequest): OpenedPane | null {
     const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
     if (!isWanted || binding.kind !== 'ai' || binding.target === 'newWorktree') return null
     const { callerThreadId: threadId, adoptProjectDraft } = request
     const { cwd, label, projectRootPath, provider } = binding
-    const root = aiProjectCwd ?? projectRootPath ?? cwd
-    const project = context.getProjectForBinding({ ...binding, cwd: root })
-    const isSameFolder = (shown: PaneBinding) => 'cwd' in shown && shown.cwd === cwd
-    const found = findReusableAiPane(
-      state,
-      shown =>
-        (project ? context.getProjectForBinding(shown)?.id === project.id : shown.cwd === root) &&
-        // A new thread works where the pane does.
-        (threadId !== undefined || isSameFolder(shown)),
-      isSameFolder,
-    )
+    const found = findAiPaneForReuse(binding, aiProjectCwd ?? projectRootPath ?? cwd, threadId === undefined)
     if (!found) return null
     const { paneId, tabId } = found
     if (threadId === undefined) threads.addAiThreadTab(tabId, paneId, { adoptProjectDraft })

@@ -5,6 +5,15 @@ import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from './projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
+interface AutomationItem extends Omit<CommandPaletteItem, 'id' | 'kind'> {
+  /** The item's own part of the id. */
+  key: string
+}
+function buildAutomationPaletteItem({ key, ...shown }: AutomationItem): CommandPaletteItem {
+  const search = { fields: { context: `automation ${shown.label}` } }
+  return { search, ...shown, id: `automation:${key}`, kind: 'automation' }
+}
+
 /** The panel, a new automation, what can be started by hand, and copies of those there are. */
 export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const { findProjectForNewAutomation, isProjectFolderMissing, state } = store
@@ -16,58 +25,56 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
     return { suffix: name ?? 'Automation', search: { projectId, fields: { context, project: name } } }
   }
 
-  const panel: CommandPaletteItem = {
-    id: 'automation:open-panel',
-    kind: 'automation',
+  const panel = buildAutomationPaletteItem({
+    key: 'open-panel',
     label: 'Open Automations panel',
     description: 'Switch the project explorer to automations',
     icon: 'i-lucide-workflow',
     kbds: kbds('focusExplorerAutomationsTree'),
-    search: { fields: { context: 'automation Open Automations panel' } },
     onSelect: () => dispatchShortcutAction('focusExplorerAutomationsTree'),
-  }
-  const fresh: CommandPaletteItem = {
-    id: 'automation:new',
-    kind: 'automation',
+  })
+  const fresh = buildAutomationPaletteItem({
+    key: 'new',
     label: 'New automation',
     description: 'Create a project automation flow',
     icon: 'i-lucide-plus',
     kbds: kbds('newAutomation'),
-    search: { fields: { context: 'automation New automation' } },
     onSelect: () => store.createAutomationForActiveProject(),
-  }
+  })
   const triggers = automations.flatMap(({ enabled, graph, id, name, projectId }) =>
     graph.nodes
       .filter(({ type }) => enabled && type === 'manualTrigger')
-      .map((node): CommandPaletteItem => ({
-        ...belonging(projectId, `automation manual trigger ${name}`),
-        id: `automation:trigger:${id}:${node.id}`,
-        kind: 'automation',
-        label: node.data.label || name,
-        description: `Run ${name}`,
-        icon: nodeIconName(node.data.icon, automationNodeTypeIcons.manualTrigger),
-        // Wherever the person is, the run can't be seen there.
-        async onSelect() {
-          if (!(await store.fireAutomationTrigger(id, node.id))) return
-          const open = () => store.openAutomationPaneInDedicatedTab(id)
-          useToastQueue().add({
-            title: `Running ${name}`,
-            icon: 'lucide:workflow',
-            actions: [
-              { label: 'Show run', color: 'neutral', variant: 'outline', onClick: () => void open() },
-            ],
-          })
-        },
-      })),
+      .map(node =>
+        buildAutomationPaletteItem({
+          ...belonging(projectId, `automation manual trigger ${name}`),
+          key: `trigger:${id}:${node.id}`,
+          label: node.data.label || name,
+          description: `Run ${name}`,
+          icon: nodeIconName(node.data.icon, automationNodeTypeIcons.manualTrigger),
+          // Wherever the person is, the run can't be seen there.
+          async onSelect() {
+            if (!(await store.fireAutomationTrigger(id, node.id))) return
+            const open = () => store.openAutomationPaneInDedicatedTab(id)
+            useToastQueue().add({
+              title: `Running ${name}`,
+              icon: 'lucide:workflow',
+              actions: [
+                { label: 'Show run', color: 'neutral', variant: 'outline', onClick: () => void open() },
+              ],
+            })
+          },
+        }),
+      ),
   )
-  const copies = automations.map(({ id, name, projectId }): CommandPaletteItem => ({
-    ...belonging(projectId, `automation duplicate copy ${name}`),
-    id: `automation:duplicate:${id}`,
-    kind: 'automation',
-    label: `Duplicate ${name}`,
-    description: 'Copy this automation as a disabled clone',
-    icon: 'i-lucide-copy',
-    onSelect: () => store.duplicateAutomation(id),
-  }))
+  const copies = automations.map(({ id, name, projectId }) =>
+    buildAutomationPaletteItem({
+      ...belonging(projectId, `automation duplicate copy ${name}`),
+      key: `duplicate:${id}`,
+      label: `Duplicate ${name}`,
+      description: 'Copy this automation as a disabled clone',
+      icon: 'i-lucide-copy',
+      onSelect: () => store.duplicateAutomation(id),
+    }),
+  )
   return [panel, ...(active && !isProjectFolderMissing(active.id) ? [fresh] : []), ...triggers, ...copies]
 }

@@ -1,4 +1,5 @@
 import type { Project } from '@shared/contract/workspace.ts'
+import { toggleGitCommitSplit } from '@/store/git/commit-split.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
@@ -48,6 +49,9 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
     ),
     openGitBranchPicker: onRepository(({ id }) => store.openGitBranchPicker(id)),
+    splitGitCommits: () =>
+      target.getActiveBinding()?.kind === 'gitCommit' &&
+      target.withActivePane(paneId => (toggleGitCommitSplit(store, paneId), true)),
     syncGitRepository: withRemote(actions.sync),
     fetchGitRepository: withRemote(actions.fetch),
     pullGitRepository: withRemote(actions.pull),

@@ -1,3 +1,4 @@
+import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { QuestionAnswers } from '@shared/ai/session-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, ref, watch } from 'vue'
@@ -22,12 +23,16 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
   const toasts = useToastQueue()
   const answering = ref<string | null>(null)
   const isPlanAnswered = ref(false)
+  /** Questions whose answers are under way: a second press must not send them again. */
+  const answeredQuestions = new Set<string>()
 
-  async function attempt(title: string, action: () => Promise<unknown>): Promise<void> {
+  async function attempt(title: string, action: () => Promise<unknown>): Promise<boolean> {
     try {
       await action()
+      return true
     } catch (error) {
       toasts.add({ title, description: toErrorMessage(error), color: 'error' })
+      return false
     }
   }
   async function answerPlan(title: string, answer: (key: string) => Promise<void>): Promise<void> {
@@ -40,6 +45,13 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
     () => store.state.aiSessions[sessionKey()]?.pendingPermissions,
     pending => {
       if (!pending?.some(({ requestId }) => requestId === answering.value)) answering.value = null
+    },
+  )
+  watch(
+    () => store.state.aiSessions[sessionKey()]?.pendingQuestions,
+    pending => {
+      const asked = new Set(pending?.map(pendingQuestionKey))
+      for (const id of answeredQuestions) if (!asked.has(id)) answeredQuestions.delete(id)
     },
   )
 
@@ -57,18 +69,25 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
       )
       if (answering.value === requestId) answering.value = null
     },
-    handleDismissPermission: requestId =>
-      attempt('Could not dismiss the permission request', () =>
+    async handleDismissPermission(requestId) {
+      await attempt('Could not dismiss the permission request', () =>
         store.dismissPermission(sessionKey(), requestId),
-      ),
+      )
+    },
     handlePlanApprove: () => answerPlan('Could not approve the plan', store.approvePlan),
     handlePlanDismiss: () => answerPlan('Could not dismiss the plan', store.dismissPlan),
     handleQuestionUpdateAnswers(answers, requestId) {
       if (requestId) store.updatePendingQuestionAnswers(sessionKey(), answers, requestId)
     },
     async handleQuestionSubmit(requestIds) {
-      for (const id of requestIds)
-        await attempt('Could not send your answer', () => store.submitAskUserAnswer(sessionKey(), id))
+      for (const id of requestIds) {
+        if (answeredQuestions.has(id)) continue
+        answeredQuestions.add(id)
+        const isSent = await attempt('Could not send your answer', () =>
+          store.submitAskUserAnswer(sessionKey(), id),
+        )
+        if (!isSent) answeredQuestions.delete(id)
+      }
     },
     async handleQuestionDismiss(requestIds) {
       for (const id of requestIds)

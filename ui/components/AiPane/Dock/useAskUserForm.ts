@@ -59,6 +59,9 @@ export interface AskUserForm {
   handleKeydown: (event: KeyboardEvent) => void
 }
 
+const isCheckbox = (target: EventTarget | null) =>
+  target instanceof Element && target.getAttribute('role') === 'checkbox'
+
 export function useAskUserForm(
   requests: () => readonly PendingQuestion[],
   handlers: {
@@ -152,7 +155,9 @@ export function useAskUserForm(
   )
 
   function handleKeydown(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.isComposing) return
+    // A checkbox takes Enter only so as not to be ticked by it.
+    const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
+    if (isTaken || event.isComposing) return
     const commands: Record<string, () => void> = {
       submitAiQuestion: handlePrimary,
       nextAiQuestion: () => goTo(step.value + 1),

@@ -1,0 +1,99 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { applySplit, captureChanges, checkSplit, readSplitChanges, undoSplit } from './commit-split.ts'
+import { TestRepository } from './test-repository.ts'
+
+let repo: TestRepository
+beforeEach(() => (repo = new TestRepository()))
+afterEach(() => repo.remove())
+
+const lines = (edit: (line: string, number: number) => string = line => line) =>
+  Array.from({ length: 30 }, (_, i) => edit(`line ${i + 1}\n`, i + 1)).join('')
+
+/** Two edits in one file, a new file, a deleted one, a moved one and one without a last line break. */
+async function change() {
+  repo.write('a.txt', lines())
+  repo.write('gone.txt', 'old\n')
+  repo.write('from.txt', lines())
+  repo.write('end.txt', 'one\ntwo')
+  const base = repo.commit('First')
+  repo.write(
+    'a.txt',
+    lines((line, n) => (n === 3 ? '' : n === 10 ? `${line}added é\n` : n === 25 ? 'LINE 25\n' : line)),
+  )
+  repo.write('new.txt', 'new\n')
+  repo.git('rm', '-q', 'gone.txt')
+  repo.git('mv', 'from.txt', 'to.txt')
+  repo.write('end.txt', 'one\ntwo\nthree')
+  return { cwd: repo.cwd, ...(await captureChanges({ cwd: repo.cwd })), base }
+}
+
+test('parts of a file go into different commits, and all together give what was there', async () => {
+  const source = await change()
+  const before = repo.git('status', '--porcelain')
+  const { chunks } = await readSplitChanges(source)
+  const idsOf = (path: string) => chunks.filter(chunk => chunk.path === path).map(({ id }) => id)
+  const [cut, added, edited] = idsOf('a.txt')
+  expect([chunks.length, idsOf('a.txt').length]).toEqual([7, 3])
+  const commits = [
+    { message: 'Last', chunkIds: [edited!, ...idsOf('new.txt')] },
+    { message: 'Middle', chunkIds: [added!, ...idsOf('to.txt'), ...idsOf('end.txt')] },
+    { message: 'Rest\n\nWith a body.', chunkIds: [cut!, ...idsOf('gone.txt')] },
+  ]
+  const apply = { ...source, commits, createdShas: [], noVerify: false }
+  const { createdShas, error } = await applySplit(apply)
+  expect([createdShas.length, error]).toEqual([3, null])
+  const [first, second, last] = createdShas
+  expect(repo.git('show', `${first}:a.txt`)).toBe(lines((line, n) => (n === 25 ? 'LINE 25\n' : line)))
+  expect(repo.git('show', `${second}:a.txt`)).toContain('line 3\nline 4')
+  expect(repo.git('diff', last!, source.sha)).toBe('')
+  expect(repo.git('status', '--porcelain')).toBe('')
+  expect(repo.git('log', '-1', '--format=%b').trim()).toBe('With a body.')
+
+  await undoSplit({ cwd: repo.cwd, base: source.base, createdShas })
+  expect(repo.git('rev-parse', 'HEAD').trim()).toBe(source.base)
+  expect(repo.git('status', '--porcelain').split('\n').length).toBeGreaterThanOrEqual(
+    before.split('\n').length,
+  )
+  expect(existsSync(join(repo.cwd, 'gone.txt'))).toBe(false)
+})
+
+test('what changed since stays uncommitted, and a refused commit leaves those before it', async () => {
+  const source = await change()
+  const { chunks } = await readSplitChanges(source)
+  repo.write('a.txt', 'edited since\n')
+  expect(await checkSplit(source)).toEqual({ headMoved: false, worktreeChanged: true })
+  const hook = join(repo.cwd, '.git/hooks/commit-msg')
+  writeFileSync(hook, '#!/bin/sh\ngrep -q bad "$1" && echo "No bad words" && exit 1\nexit 0\n', {
+    mode: 0o755,
+  })
+  const ids = chunks.map(({ id }) => id)
+  const commits = [
+    { message: 'Good', chunkIds: ids.slice(0, 4) },
+    { message: 'bad', chunkIds: ids.slice(4) },
+  ]
+  const failed = await applySplit({ ...source, commits, createdShas: [], noVerify: false })
+  expect(failed).toMatchObject({
+    createdShas: [expect.any(String)],
+    error: expect.stringContaining('No bad words'),
+  })
+  expect(readFileSync(join(repo.cwd, 'a.txt'), 'utf8')).toBe('edited since\n')
+  const again = await applySplit({ ...source, commits, createdShas: failed.createdShas, noVerify: true })
+  expect(again).toMatchObject({ createdShas: [failed.createdShas[0], expect.any(String)], error: null })
+  expect(repo.git('status', '--porcelain').trim()).toBe('M a.txt')
+  await expect(applySplit({ ...source, commits, createdShas: [], noVerify: true })).rejects.toThrow(
+    'HEAD moved',
+  )
+})
+
+test('repositories inside are left out, and a merge is finished first', async () => {
+  const source = await change()
+  execFileSync('git', ['clone', '-q', repo.cwd, join(repo.cwd, 'inner')])
+  const { base, sha } = await captureChanges({ cwd: repo.cwd })
+  const { files } = await readSplitChanges({ cwd: repo.cwd, base, sha })
+  expect([files.length, files.some(({ path }) => path.startsWith('inner'))]).toEqual([5, false])
+  writeFileSync(join(repo.cwd, '.git/MERGE_HEAD'), `${source.base}\n`)
+  await expect(captureChanges({ cwd: repo.cwd })).rejects.toThrow('A merge or another operation')
+})

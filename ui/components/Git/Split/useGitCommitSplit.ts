@@ -1,0 +1,155 @@
+import type { GitCommitSplitPlan, GitCommitSplitSnapshot } from '@shared/contract/commit-split.ts'
+import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { commitSplitViewState } from '@/model/git/commit-split.ts'
+import { classifyTurnFailure } from '@/model/ai/turn-failure.ts'
+import { hasBackend, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const FAILURE_TEXTS = {
+  deniedToolsDetail: 'It kept calling tools a split run denies. Try another provider or model.',
+  outOfTurnsDetail:
+    "It stopped before finishing the plan. Retry, or raise this script's effort in AI settings.",
+  genericTitle: 'The plan was not finished',
+}
+type Read = 'get_git_commit_split_plan' | 'get_git_commit_split_snapshot' | 'get_git_commit_split_staleness'
+
+/** Nothing when it can't be read: what is shown stays. */
+async function readCommitSplit<N extends Read>(
+  command: N,
+  payload: CommandPayload<N>,
+): Promise<CommandResult<N> | undefined> {
+  if (!hasBackend()) return undefined
+  try {
+    return await invokeBackend(command, payload)
+  } catch (error) {
+    console.error(`[commit-split] ${command} failed:`, error)
+    return undefined
+  }
+}
+
+/** The plan by which the changes of a folder become a series of commits. */
+export function useGitCommitSplit(options: {
+  cwd: string
+  projectId: () => string
+  /** Another one with every change of the files. */
+  worktreeVersion: () => unknown
+}) {
+  const { cwd, projectId, worktreeVersion } = options
+  const store = useVelmora()
+  const plan = shallowRef<GitCommitSplitPlan | null>()
+  const snapshot = shallowRef<GitCommitSplitSnapshot | null>(null)
+  const staleness = shallowRef<{ headMoved: boolean; worktreeChanged: boolean } | null>(null)
+  const startFailure = ref<string | null>(null)
+  const applyError = ref<string | null>(null)
+  const isStarting = ref(false)
+  const isApplying = ref(false)
+
+  let reads = 0
+  async function load(): Promise<void> {
+    const read = ++reads
+    const found = await readCommitSplit('get_git_commit_split_plan', { cwd })
+    if (read === reads && found !== undefined) plan.value = found
+  }
+  function setPlan(next: GitCommitSplitPlan | null): void {
+    reads++
+    plan.value = next
+  }
+  void load()
+  const subscribed = subscribeBackendEvent('git:commit-split-changed', event => {
+    if (event.cwd === cwd) void load()
+  })
+  onScopeDispose(() => void subscribed.then(unsubscribe => unsubscribe()))
+
+  watch(
+    () => plan.value?.snapshotId,
+    async snapshotId => {
+      applyError.value = snapshot.value = null
+      if (!snapshotId) return
+      const found = await readCommitSplit('get_git_commit_split_snapshot', { cwd, snapshotId })
+      if (found && plan.value?.snapshotId === snapshotId) snapshot.value = found
+    },
+  )
+  watch([() => plan.value?.status, () => plan.value?.snapshotId, worktreeVersion], async ([status]) => {
+    if (status !== 'ready') return void (staleness.value = null)
+    const found = await readCommitSplit('get_git_commit_split_staleness', { cwd })
+    if (found && plan.value?.status === 'ready') staleness.value = found
+  })
+
+  const state = computed(() =>
+    isStarting.value ? 'drafting' : commitSplitViewState(plan.value, isApplying.value),
+  )
+  const hasCommits = computed(() => !!plan.value?.applied?.createdShas.length)
+  const failure = computed(() => {
+    const message = startFailure.value
+    const found = message === null ? plan.value?.failure : { message }
+    return found && !isStarting.value ? classifyTurnFailure(found, FAILURE_TEXTS) : null
+  })
+  const refreshGit = () => store.refreshGitStatusAfterMutation(projectId(), { withWorktree: true })
+
+  async function start(): Promise<void> {
+    if (isStarting.value) return
+    isStarting.value = true
+    startFailure.value = null
+    try {
+      await invokeBackend('start_git_commit_split', { cwd, projectId: projectId() })
+    } catch (error) {
+      startFailure.value = toErrorMessage(error)
+    }
+    await load()
+    isStarting.value = false
+  }
+  async function apply(noVerify: boolean): Promise<boolean> {
+    if (!plan.value || isApplying.value) return false
+    isApplying.value = true
+    applyError.value = null
+    try {
+      const { snapshotId } = plan.value
+      setPlan(await invokeBackend('apply_git_commit_split', { cwd, snapshotId, noVerify }))
+      return plan.value.status === 'applied'
+    } catch (error) {
+      applyError.value = toErrorMessage(error)
+      await load()
+      return false
+    } finally {
+      isApplying.value = false
+      void refreshGit()
+    }
+  }
+
+  return {
+    plan,
+    snapshot,
+    state,
+    staleness,
+    failure,
+    applyError: computed(() => applyError.value ?? plan.value?.applied?.error ?? null),
+    /** Messages may be edited. */
+    editable: computed(() => state.value === 'ready' || (state.value === 'failed' && !plan.value?.applied)),
+    /** A new plan may take its place. */
+    replaceable: computed(
+      () => ['ready', 'failed', 'interrupted'].includes(state.value) && !hasCommits.value,
+    ),
+    start,
+    apply,
+    async cancel(): Promise<void> {
+      await invokeBackend('cancel_git_commit_split', { cwd })
+      await load()
+    },
+    async undo(): Promise<void> {
+      setPlan(await invokeBackend('undo_git_commit_split', { cwd }))
+      applyError.value = null
+      void refreshGit()
+    },
+    async discard(): Promise<void> {
+      await invokeBackend('discard_git_commit_split_plan', { cwd })
+      setPlan(null)
+      startFailure.value = applyError.value = null
+    },
+    async setMessage(commitId: string, message: string): Promise<void> {
+      await invokeBackend('set_git_commit_split_commit_message', { cwd, commitId, message })
+      await load()
+    },
+  }
+}
