@@ -87,7 +87,8 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       }
     }
   }
-  void (async () => {
+  // Not at once: the page's scripts are asked for as soon as this one has run.
+  setTimeout(async () => {
     for (;;) {
       try {
         await listen()
@@ -96,7 +97,7 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       }
       await new Promise(resolve => setTimeout(resolve, 100))
     }
-  })()
+  })
 
   // The host asks the browser for the path of the file that lies here.
   Object.defineProperty(window, Symbol.for('orvo.files'), { value: files })
