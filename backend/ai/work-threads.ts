@@ -88,6 +88,16 @@ const ANSWER_MS = 5 * 60_000
 /** Settings name the person's own agents so. */
 const PERSONA = 'agent:'
 
+/** Which of our tools an agent wants to use: each agent writes their names in its own way. */
+export function findOwnTool({
+  toolKind,
+  toolTitle,
+}: Pick<PermissionRequest, 'toolKind' | 'toolTitle'>): string | undefined {
+  // The title of a command is the command, and that may name a tool and do something else.
+  const isOther = toolKind === 'execute' && !/^\W*(\w+[:_]\W*)?velmora-thread-[^;&|`$<>\n]*$/.test(toolTitle)
+  return isOther ? undefined : /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(toolTitle)?.[1]
+}
+
 /** Threads in which agents work without a person at the prompt. The person can read and steer them like any other. */
 export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
@@ -226,7 +236,7 @@ export class WorkThreads implements AgentWork {
       this.plans.set(threadId, request.toolContent ?? '')
       return 'off'
     }
-    const [, name] = /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(request.toolTitle) ?? []
+    const name = findOwnTool(request)
     const { alone, names } = this.free.get(prefix)!
     if (name && names.has(name)) return 'allow'
     if (!alone) return null

@@ -30,6 +30,8 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
       const reply = await invokeBackend('save_ui_state', record)
       const kept = reply?.workspace?.gitCommitMessageDrafts
       if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
+      // A newer one may have failed meanwhile.
+      if (stored !== text) return
       isFailing = false
       retry.succeeded()
     } catch (error) {
