@@ -20,8 +20,11 @@ const partsOfTheKit: Plugin = {
   name: 'parts-of-the-kit',
   enforce: 'pre',
   resolveId(id, importer) {
+    if (id.endsWith('/@nuxt/ui/dist/runtime/vue/plugins/icons.js')) return path('./ui/platform/icons.ts')
     if (!id.startsWith('.') || !importer?.includes('/@nuxt/ui/')) return null
     if (id.endsWith('/Icon.vue')) return replacements.UIcon
+    if (id === './Link.vue' && importer.endsWith('/components/Button.vue'))
+      return path('./ui/components/Common/ButtonLink.ts')
     return id.endsWith('/utils/tv') ? path('./ui/platform/kit-styles.ts') : null
   },
 }
@@ -59,11 +62,13 @@ export default defineConfig({
     // What every start needs comes in several files: the browser parses each in a thread of its own.
     rolldownOptions: {
       output: {
+        // Nearly all of it runs before the first frame: compiled whole in its own thread, it doesn't hold up the page's.
+        postBanner: ({ name }) => (name === 'framework' ? '//# allFunctionsCalledOnLoad' : ''),
         codeSplitting: {
           groups: [
             {
-              name: 'vue',
-              test: /node_modules[\\/](@vue|vue|vue-router|@vueuse)[\\/]/,
+              name: 'framework',
+              test: /node_modules[\\/](@?vue|vue-router|@vueuse|tailwind-merge|tailwind-variants)[\\/]|virtual:nuxt-ui-icons/,
               tags: ['$initial'],
               priority: 3,
             },

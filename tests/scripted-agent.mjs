@@ -108,6 +108,22 @@ function valueFor({ enum: values, items, properties = {}, type }) {
   return Object.fromEntries(Object.entries(properties).map(([name, schema]) => [name, valueFor(schema)]))
 }
 
+/** A long answer in pieces of about 50 characters, so many of them a second. */
+async function pour({ session, update }, kilobytes, perSecond, start, line, end = '') {
+  let all = start
+  for (let n = 1; all.length < Number(kilobytes) * 1000; n++) all += line(n)
+  all += end
+  const started = performance.now()
+  for (let at = 0, sent = 0; at < all.length; at += 50) {
+    const content = { type: 'text', text: all.slice(at, at + 50) }
+    void update({ sessionUpdate: 'agent_message_chunk', content })
+    const ahead = (++sent / Number(perSecond)) * 1000 - (performance.now() - started)
+    if (ahead > 1) await sleep(ahead)
+    if (session.stopped) throw new Stopped()
+  }
+  await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'The end.' } })
+}
+
 const scenes = {
   /** `json`: what the schema in the prompt asks for, with a few words around it. */
   async json({ session, say }) {
@@ -259,22 +275,23 @@ const scenes = {
     await turn.say('Looked at everything.')
   },
   /** `prose KILOBYTES PER_SECOND`: a long formatted answer in pieces of about 50 characters. */
-  async prose({ session, update }, kilobytes = '40', perSecond = '200') {
+  async prose(turn, kilobytes = '40', perSecond = '200') {
     const paragraph = (n, words) => `Sentence ${n} explains the cart, and \`src/cart.ts\` too. `.repeat(words)
     const section = n =>
       `## Part ${n}\n\n${paragraph(n, 8)}\n\n- first **point**\n- second point of ${n}\n\n` +
       `\`\`\`ts\n${`const line${n} = 'of code'\n`.repeat(12)}\`\`\`\n\n`
-    let all = ''
-    for (let n = 1; all.length < Number(kilobytes) * 1000; n++) all += section(n)
-    const started = performance.now()
-    for (let at = 0, sent = 0; at < all.length; at += 50) {
-      const content = { type: 'text', text: all.slice(at, at + 50) }
-      void update({ sessionUpdate: 'agent_message_chunk', content })
-      const ahead = (++sent / Number(perSecond)) * 1000 - (performance.now() - started)
-      if (ahead > 1) await sleep(ahead)
-      if (session.stopped) throw new Stopped()
-    }
-    await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'The end.' } })
+    await pour(turn, kilobytes, perSecond, '', section)
+  },
+  /** `endless paragraph|lines|list|code|table KILOBYTES PER_SECOND`: an answer that is one long block. */
+  async endless(turn, kind, kilobytes = '100', perSecond = '200') {
+    const [start, line] = {
+      paragraph: ['', n => `Sentence ${n} explains the **cart**, and \`src/cart.ts\` too. `],
+      lines: ['', n => `Line ${n} explains the cart\n`],
+      list: ['', n => `- point ${n} of the **cart**\n`],
+      code: ['```ts\n', n => `const line${n} = 'of code'\n`],
+      table: ['| a | b |\n| - | - |\n', n => `| row ${n} | of the **cart** |\n`],
+    }[kind]
+    await pour(turn, kilobytes, perSecond, start, line, kind === 'code' ? '```\n\n' : '')
   },
   async flood(turn, count = '20000') {
     for (let i = 0; i < Number(count); i++)

@@ -1,4 +1,3 @@
-import './platform/icons.ts'
 import './app.css'
 import ui from '@nuxt/ui/vue-plugin'
 import { createApp } from 'vue'

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -85,4 +86,14 @@ test('what changed since stays uncommitted, and a refused commit leaves those be
   await expect(applySplit({ ...source, commits, createdShas: [], noVerify: true })).rejects.toThrow(
     'HEAD moved',
   )
+})
+
+test('repositories inside are left out, and a merge is finished first', async () => {
+  const source = await change()
+  execFileSync('git', ['clone', '-q', repo.cwd, join(repo.cwd, 'inner')])
+  const { base, sha } = await captureChanges({ cwd: repo.cwd })
+  const { files } = await readSplitChanges({ cwd: repo.cwd, base, sha })
+  expect([files.length, files.some(({ path }) => path.startsWith('inner'))]).toEqual([5, false])
+  writeFileSync(join(repo.cwd, '.git/MERGE_HEAD'), `${source.base}\n`)
+  await expect(captureChanges({ cwd: repo.cwd })).rejects.toThrow('A merge or another operation')
 })

@@ -6,7 +6,8 @@ import type { GitCommitSplitChunk } from '@shared/contract/commit-split.ts'
 import type { GitDiffFile } from '@shared/contract/git.ts'
 import { runCommit, skipHooks } from './changes.ts'
 import { DIFF_OPTIONS, LIST_FILES, parseDiffFiles } from './diff-files.ts'
-import { findCommit, requireCommit, requireRepository } from './repository.ts'
+import { readOperation } from './operation.ts'
+import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { captureState } from './worktree-merge.ts'
 import { readGitStatus } from './worktree-changes.ts'
@@ -25,13 +26,21 @@ export interface SplitChanges {
   chunks: GitCommitSplitChunk[]
 }
 
+/** The next commit would end a merge or a rebase, with a part of its changes. */
+async function refuseDuringOperation({ gitDir }: Repository): Promise<void> {
+  if (await readOperation(gitDir, []))
+    throw new GitError('A merge or another operation is under way. Finish it before splitting the changes.')
+}
+
 export async function captureChanges({ cwd }: { cwd: string }): Promise<{ base: string; sha: string }> {
-  const { root } = await requireRepository(cwd)
+  const repository = await requireRepository(cwd)
+  const { root } = repository
   const base = await findCommit(root, 'HEAD')
   if (!base) throw new GitError('There is no commit yet. Make the first one by hand.')
   const { entries } = await readGitStatus({ root }, 'normal')
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before splitting the changes.')
+  await refuseDuringOperation(repository)
   const sha = await captureState(root)
   if (sha === base) throw new GitError('There are no changes to split.')
   return { base, sha }
@@ -60,11 +69,14 @@ async function readHunks(root: string, { base, sha }: SplitSource): Promise<Map<
 /** Everything that changed, in the parts that may go into different commits. The same parts have the same ids each time. */
 export async function readSplitChanges(source: SplitSource): Promise<SplitChanges> {
   const { root } = await requireRepository(source.cwd)
-  const [list, hunksByPath] = await Promise.all([
+  const [list, hunksByPath, entries] = await Promise.all([
     runGit(root, ['diff', ...LIST_FILES, source.base, source.sha, '--']),
     readHunks(root, source),
+    readEntries(root, source),
   ])
-  const files = parseDiffFiles(list)
+  // A repository of its own that isn't known here would become a mere reference.
+  const isOther = ({ kind, path }: GitDiffFile) => kind === 'added' && entries.get(path)?.startsWith('160000')
+  const files = parseDiffFiles(list).filter(file => !isOther(file))
   const chunks = files.flatMap((file): Omit<GitCommitSplitChunk, 'id'>[] => {
     const { additions, deletions, path, previousPath } = file
     const hunks = hunksByPath.get(path) ?? []
@@ -175,7 +187,9 @@ export async function applySplit({
   noVerify,
   ...source
 }: ApplySplit): Promise<{ createdShas: string[]; error: string | null }> {
-  const { root } = await requireRepository(source.cwd)
+  const repository = await requireRepository(source.cwd)
+  const { root } = repository
+  await refuseDuringOperation(repository)
   if ((await requireCommit(root, 'HEAD')) !== (createdShas.at(-1) ?? source.base))
     throw new GitError('HEAD moved since this plan was made. Make a new one.')
   const { chunks } = await readSplitChanges(source)

@@ -1,6 +1,7 @@
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { frameDrawn } from '@/components/Common/frame-drawn.ts'
 import { markdownParser } from '@/model/app/safe-markdown.ts'
+import { cutParagraph } from './paragraph-pieces.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
 import {
   isStillValid,
@@ -37,6 +38,8 @@ export interface StreamedBlock {
   /** Its place in the text. */
   start: number
   raw: string
+  /** A part of a long paragraph, whose html has no paragraph around it: its first or a later one. */
+  piece?: 'first' | 'later'
   rendered: RenderedMarkdown
   animator: StreamWordAnimator
 }
@@ -52,13 +55,17 @@ export function useStreamedBlocks(
   const blocks = shallowRef<readonly StreamedBlock[]>([])
   let [text, renderedAt, pauseMs] = ['', -Infinity, RENDER_MS]
   let timer: ReturnType<typeof setTimeout> | undefined
+  let cuts = true
 
   function draw(
     now: MarkdownSource,
-    { animator, raw, start }: Pick<StreamedBlock, 'animator' | 'raw' | 'start'>,
+    { animator, piece, raw, start }: Omit<StreamedBlock, 'rendered'>,
   ): StreamedBlock {
     const animate = (root: Element) => animator.apply(root, raw, animates())
-    return { start, raw, rendered: renderStreamedMarkdown({ ...now, text: raw }, animate), animator }
+    const rendered = renderStreamedMarkdown({ ...now, text: raw }, animate)
+    if (piece)
+      rendered.html = rendered.html.replace(/^<p>|\s*<\/p>\s*$/g, '') + (raw.endsWith(' ') ? ' ' : '')
+    return { start, raw, piece, rendered, animator }
   }
   function renderInTurn(): void {
     const wait = Math.min(restsUntil - performance.now(), FRAME_MS)
@@ -78,17 +85,32 @@ export function useStreamedBlocks(
     const last = kept.at(-1)
     let start = last ? last.start + last.raw.length : 0
     const next = [...kept]
-    for (const { raw, type } of markdownParser('escape').lexer(text.slice(start))) {
+    // What is open may begin in the middle of a long paragraph.
+    let goesOn = open[0]?.piece === 'later'
+    const tokens = markdownParser('escape').lexer(text.slice(start))
+    const isSettled = tokens.length > 1 || (now.isComplete && text === now.text)
+    if (goesOn && isSettled && tokens[0]!.type !== 'paragraph') {
+      // A line under it made a heading of the whole paragraph.
+      ;[text, cuts] = ['', false]
+      return render()
+    }
+    for (const token of tokens) {
       if (start > reached && performance.now() - renderedAt > STEP_MS) {
         text = text.slice(0, start)
         break
       }
-      const known = open.find(block => block.start === start)
-      if (type !== 'space') {
-        const animator = known?.animator ?? createStreamWordAnimator()
-        next.push(known?.raw === raw ? known : draw(now, { start, raw, animator }))
+      const pieces = cuts ? cutParagraph(token) : [token.raw]
+      for (const [index, raw] of pieces.entries()) {
+        const known = open.find(block => block.start === start)
+        const piece = goesOn || index ? 'later' : pieces.length > 1 ? 'first' : undefined
+        if (token.type !== 'space') {
+          const animator = known?.animator ?? createStreamWordAnimator()
+          const isKnown = known?.raw === raw && known.piece === piece
+          next.push(isKnown ? known : draw(now, { start, raw, piece, animator }))
+        }
+        start += raw.length
       }
-      start += raw.length
+      goesOn = false
     }
     blocks.value = next
     if (text !== now.text) timer = setTimeout(renderInTurn)

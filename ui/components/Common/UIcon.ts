@@ -1,7 +1,8 @@
 // Stands in for the kit's icon everywhere (vite.config.ts resolves the name to this file).
-import { buildIcon, getIcon } from '@iconify/vue'
+import { buildIcon } from '@iconify/vue'
 import KitIcon from '@nuxt/ui/components/Icon.vue'
 import { type FunctionalComponent, h, type VNode } from 'vue'
+import { findIcon } from '@/platform/icons.ts'
 
 type IconProps = InstanceType<typeof KitIcon>['$props']
 type Attributes = Record<string, string>
@@ -36,7 +37,7 @@ const draw = (shapes: Shape[]): VNode[] =>
 function findDrawing(name: string) {
   const known = drawings.get(name)
   if (known) return known
-  const icon = getIcon(name.replace(/^i-/, ''))
+  const icon = findIcon(name.replace(/^i-/, ''))
   // Names within a drawing must differ each time.
   if (!icon || icon.body.includes(' id="')) return undefined
   const { attributes, body } = buildIcon(icon)
@@ -50,8 +51,8 @@ function findDrawing(name: string) {
 /** Draws what is known by now at once; the kit does the rest, such as icons that come later. */
 const UIcon: FunctionalComponent<IconProps> = props => {
   const { name, size, mode, customize } = props
-  const drawing = typeof name === 'string' && !mode && !customize ? findDrawing(name) : undefined
-  if (!drawing) return h(KitIcon, props)
+  const drawing = typeof name === 'string' ? findDrawing(name) : undefined
+  if (!drawing || mode || customize) return h(KitIcon, props)
   const classes = `iconify iconify--${String(name).replace(/^i-/, '').split(/[-:]/)[0]}`
   const attributes = { ...drawing.attributes, class: classes, ...(size && { width: size, height: size }) }
   return h('svg', attributes, draw(drawing.shapes))
