@@ -84,7 +84,9 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     if (news !== told) sendRendererEvent('backend:health', health)
     told = news
   })
-  if (isDev) watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
+  const stopSidecarReload = isDev
+    ? watchSidecarBinary(resolveSidecarBinaryPath(), () => void sidecar.restart('Backend rebuilt'))
+    : null
 
   const bridge = readFileSync(join(here, 'page-bridge.js'), 'utf8')
   const runtime = await startRuntime({
@@ -122,6 +124,8 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
       // A browser that hangs answers nothing at all.
       await Promise.race([closed, new Promise(late => setTimeout(late, 2000))])
       await runtime.quit()
+      // A backend that is built just now must not start any more.
+      stopSidecarReload?.()
       await sidecar.stop()
       // Who opens Orvo again while it still ends its scripts gets a window too.
       if (startedMeanwhile)

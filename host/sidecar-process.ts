@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type ChildProcess, spawn, type StdioOptions } from 'node:child_process'
-import { existsSync, statSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { closeSync, existsSync, openSync, readSync, statSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { FLATPAK_SPAWN, flatpakSidecarArgs, isFlatpak, stageFlatpakSidecar } from './flatpak.ts'
 
@@ -25,19 +25,42 @@ export function resolveSidecarBinaryPath(): string {
 
 const LAUNCH = randomUUID()
 
+/** Whether it is run by Node.js: built from source it is a script, in a release a program of its own. */
+function isNodeScript(path: string): boolean {
+  let file: number | undefined
+  try {
+    file = openSync(path, 'r')
+    const head = Buffer.alloc(80)
+    readSync(file, head)
+    return /^#!.*\bnode\n/.test(head.toString())
+  } catch {
+    // It is still being built.
+    return false
+  } finally {
+    if (file !== undefined) closeSync(file)
+  }
+}
+
+/** Where the person's search path has no `npx` for the agents, the one beside our own Node.js serves. */
+const searchPath = (): NodeJS.ProcessEnv =>
+  process.platform === 'win32'
+    ? {}
+    : { PATH: [process.env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter) }
+
 export function spawnSidecarProcess(path: string, args: string[], dataFolder: string): ChildProcess {
   // The backend may be started anew while the application runs on.
   const env = { ...process.env, ORVO_DATA: dataFolder, ORVO_LAUNCH: LAUNCH }
   const stdio: StdioOptions = ['pipe', 'pipe', 'inherit']
   if (isFlatpak())
     return spawn(FLATPAK_SPAWN, flatpakSidecarArgs(stageFlatpakSidecar(path), args, env), { stdio })
-  // Windows starts no script by its first line.
-  const [program, ...before] = process.platform === 'win32' ? [process.execPath, path] : [path]
+  // The first `node` of the search path may be another version, or there is none when a desktop starts us.
+  const [program, ...before] = isNodeScript(path) ? [process.execPath, path] : [path]
   return spawn(program!, [...before, ...args], {
     stdio,
     windowsHide: true,
     env: {
       ...env,
+      ...searchPath(),
       VELMORA_HOST_EXECUTABLE: process.execPath,
       VELMORA_HOST_ARGS: JSON.stringify([join(applicationFolder, 'main.js')]),
     },

@@ -14,7 +14,10 @@ export class CommittedFiles {
     // Outside of a repository there is nothing to know.
     const status = await readGitStatus({ root: this.folder }, 'normal').catch(() => null)
     if (status?.headSha)
-      this.known = { commit: status.headSha, changed: status.entries.map(({ path }) => path) }
+      this.known = {
+        commit: status.headSha,
+        changed: status.entries.flatMap(({ path, previousPath }) => [path, previousPath ?? path]),
+      }
   }
 
   /** What a file held; null when there was none, nothing when git can't tell. */

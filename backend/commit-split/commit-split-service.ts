@@ -59,6 +59,9 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
   /** What agents are at now, by thread. */
   const running = new Map<string, { cwd: string; turns: number; activity: string | null }>()
   const applying = new Set<string>()
+  function requireStill(cwd: string): void {
+    if (applying.has(cwd)) throw new Error('The commits are being created.')
+  }
   const changes = new Map<string, Promise<SplitChanges>>()
   function readChanges({ base, cwd, plan }: StoredSplit): Promise<SplitChanges> {
     const known = changes.get(plan.snapshotId)
@@ -117,11 +120,12 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
   return {
     handlers: {
       async start_git_commit_split({ cwd, projectId }) {
-        if (applying.has(cwd)) throw new Error('The commits are being created.')
+        requireStill(cwd)
         const { gitCommitSplitEffort, gitCommitSplitModel, gitCommitSplitProvider } =
           readSettings(documents())
         const { base, sha } = await gitClient.run('captureChanges', { cwd })
         const { recentSubjects = [] } = (await gitClient.run('readChangeDigest', { cwd })) ?? {}
+        requireStill(cwd)
         end(cwd)
         const former = find(cwd)
         const threadId = `${THREAD}${randomUUID()}`
@@ -198,7 +202,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
         return null
       },
       discard_git_commit_split_plan({ cwd }) {
-        if (applying.has(cwd)) throw new Error('The commits are being created.')
+        requireStill(cwd)
         end(cwd)
         documents().delete(KIND, cwd)
         changes.clear()
@@ -231,6 +235,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
         }
       },
       async undo_git_commit_split({ cwd }) {
+        requireStill(cwd)
         const split = require(cwd)
         const { applied, ...plan } = split.plan
         if (applied?.createdShas.length)

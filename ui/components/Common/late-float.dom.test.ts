@@ -48,3 +48,12 @@ test('a right click opens the innermost menu alone', async () => {
   await expect.poll(menus).toEqual(['Row'])
   page.unmount()
 })
+
+test('what is left of a closed part, as it fades away, asks for nothing', async () => {
+  const page = show(() => withMenu(UDropdownMenu, 'Rename'))
+  const { element } = page.get('button')
+  page.unmount()
+  element.dispatchEvent(new MouseEvent('pointermove', { bubbles: true }))
+  await new Promise(resolve => setTimeout(resolve))
+  expect(menus()).toEqual([])
+})

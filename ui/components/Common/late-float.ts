@@ -67,7 +67,8 @@ export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hea
         if (isMade) listener?.(event)
         else if (wakes.includes(event.type)) {
           isNear.value = true
-          void nextTick(() => hear(event))
+          // What still fades away after it was closed is never drawn again.
+          void nextTick(() => isMade && hear(event))
         }
       }
       const hearing = Object.fromEntries([...wakes, ...hears].map(type => [toHandlerKey(type), hear]))

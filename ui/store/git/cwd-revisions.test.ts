@@ -40,16 +40,16 @@ test('what was read before a change is never published, and the next read waits 
   expect(published).toEqual(['new'])
 })
 
-test('what a change overtook is read again when nobody else asks for it', async () => {
+test('what a change overtook is read again for all who wait when nobody else asks for it', async () => {
   const { reads, published, ask } = open()
-  const only = ask('/e')
+  const both = [ask('/e'), ask('/e')]
   await settled()
   markGitWorktreeChanged('/e')
   reads[0]!('old')
   await settled()
   reads[1]!('new')
-  expect(await only).toEqual({ status: 'current', value: 'new' })
-  expect(published).toEqual(['new'])
+  expect(await Promise.all(both)).toEqual(Array(2).fill({ status: 'current', value: 'new' }))
+  expect([reads.length, published]).toEqual([2, ['new', 'new']])
 })
 
 test('a change elsewhere leaves a read alone, and a failed read is followed by a new one', async () => {

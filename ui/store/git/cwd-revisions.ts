@@ -17,7 +17,7 @@ export interface CwdRevisionReader {
 export function createCwdRevisionReader(): CwdRevisionReader {
   const reader = createSupersedingReader()
   /** The revision that the latest caller of a key saw. */
-  const seen = new Map<string, { revision: number }>()
+  const seen = new Map<string, { revision: number; isRepeated?: boolean }>()
   return {
     async run<T>(key: unknown, cwd: string, request: ReadRequest<T>): Promise<ReadOutcome<T>> {
       const id = JSON.stringify(key)
@@ -29,14 +29,15 @@ export function createCwdRevisionReader(): CwdRevisionReader {
           reader.invalidate(key)
           record = undefined
         }
-        const own = record ?? { revision }
+        const own: { revision: number; isRepeated?: boolean } = record ?? { revision }
         seen.set(id, own)
         try {
           const publish = (value: T) => isCurrent() && request.publish?.(value)
           const outcome = await reader.run<T>(key, { ...request, publish })
           if (isCurrent()) return outcome
-          // Whoever asked again meanwhile gets the answer. Nobody may have, and then it is still wanted.
-          if (seen.get(id) !== own) return { status: 'superseded' }
+          // Whoever asked again meanwhile gets the answer. Nobody may have, and then all who wait still want it.
+          own.isRepeated ||= seen.get(id) === own
+          if (!own.isRepeated) return { status: 'superseded' }
         } finally {
           if (seen.get(id) === own) seen.delete(id)
         }

@@ -65,8 +65,8 @@ export function useGitCommitSplit(options: {
   watch(
     () => plan.value?.snapshotId,
     async snapshotId => {
-      applyError.value = null
-      if (!snapshotId) return void (snapshot.value = null)
+      applyError.value = snapshot.value = null
+      if (!snapshotId) return
       const found = await readCommitSplit('get_git_commit_split_snapshot', { cwd, snapshotId })
       if (found && plan.value?.snapshotId === snapshotId) snapshot.value = found
     },
