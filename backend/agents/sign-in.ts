@@ -43,8 +43,8 @@ async function trySession(
   const { delete: canDelete, resume: canResume } = (sessionCapabilities ?? {}) as Record<string, unknown>
   const place = { cwd, mcpServers: [] }
   // A new one for each look would fill the agent's own history.
-  const known = documents.get<Record<string, string>>(AUTH_KIND, 'sessions') ?? {}
-  const sessionId = known[agentId]
+  const listKnown = () => documents.get<Record<string, string>>(AUTH_KIND, 'sessions') ?? {}
+  const sessionId = listKnown()[agentId]
   try {
     if (sessionId && (canResume || loadSession))
       try {
@@ -56,7 +56,7 @@ async function trySession(
       }
     const made = await session.request('session/new', place)
     if (canDelete) await session.request('session/delete', { sessionId: made.sessionId }).catch(() => {})
-    else documents.put(AUTH_KIND, 'sessions', { ...known, [agentId]: made.sessionId })
+    else documents.put(AUTH_KIND, 'sessions', { ...listKnown(), [agentId]: made.sessionId })
     return 'agent'
   } catch (error) {
     if (error instanceof AgentRefusal && error.code === AUTH_REQUIRED) return 'none'

@@ -87,13 +87,19 @@ test('an agent that writes before it tells is undone too', async () => {
   expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
 })
 
+function commit(...names: string[]): void {
+  for (const name of names) write(name, 'committed')
+  const author = ['-c', 'user.name=A', '-c', 'user.email=a@b.c']
+  for (const args of [
+    ['init', '-q'],
+    ['add', '.'],
+    [...author, 'commit', '-qm', 'First'],
+  ])
+    execFileSync('git', args, { cwd: root })
+}
+
 test('an agent that only names a file and writes it at once is undone by what git has of it', async () => {
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: root })
-  for (const name of ['clean', 'mine', 'gone']) write(name, 'committed')
-  git('init', '-q')
-  git('add', '.')
-  git('commit', '-qm', 'First')
+  commit('clean', 'mine', 'gone')
   write('mine', 'not committed')
   await files.begin('turn')
   for (const name of ['clean', 'mine', 'new']) write(name, 'by the agent')
@@ -122,6 +128,19 @@ test('what the person changed while a permission waited is not the agent’s', a
   note('1', 'a', true)
   await files.revert('turn')
   expect(read('a')).toBe('one\nby hand\n')
+})
+
+test('nor is it when the agent tells no more than the name of the file', async () => {
+  commit('a')
+  await files.begin('turn')
+  note('1', 'a', false)
+  write('a', 'by hand')
+  files.allow('1')
+  write('a', 'by the agent')
+  note('1', 'a', true)
+  await files.summarize('turn')
+  await files.revert('turn')
+  expect(read('a')).toBe('by hand')
 })
 
 test('nothing is undone when one file was changed since, or by somebody else in between', async () => {

@@ -52,6 +52,14 @@ interface Row extends Snapshot {
   after: string | null
 }
 type Call = Pick<ToolFiles, 'kind' | 'paths' | 'diffs'>
+/** What a call says of one file. */
+interface FileNews {
+  toolId: string
+  diffs: FileDiff[]
+  ended: boolean
+  /** The agent waited for the person's word until now, and so has written nothing. */
+  isAllowed: boolean
+}
 
 const digest = (bytes: Buffer | null): string =>
   bytes === null ? 'none' : createHash('sha256').update(bytes).digest('hex')
@@ -109,7 +117,7 @@ export class TurnFiles {
     for (const path of call.paths) {
       const full = resolveInside(this.folder(), path)
       const ofPath = call.diffs.filter(diff => diff.path === path)
-      if (full) this.noteFile(full, toolId, ofPath, ended)
+      if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, isAllowed })
     }
   }
   /** The person allowed a call: what they changed while it waited is not the agent's. */
@@ -118,16 +126,17 @@ export class TurnFiles {
     if (call) this.note({ toolId, ...call, ended: false }, true)
   }
 
-  private noteFile(path: string, toolId: string, diffs: FileDiff[], ended: boolean): void {
+  private noteFile(path: string, news: FileNews): void {
+    const { diffs, ended, toolId } = news
     const found = readFileState(path)
     if (!found) return
     const known = this.tracked.get(path)
     // Without a word about the change only git may tell what the file was.
     if (!known && ended && !diffs.length && !isJustChanged(found)) return
-    if (!known) this.track(path, toolId, found, diffs, ended)
+    if (!known) this.track(path, found, news)
     else if (!ended) {
       const isOwn = known.toolIds.every(id => id === toolId)
-      if (known.after === null && isOwn) this.track(path, toolId, found, diffs, ended)
+      if (known.after === null && isOwn) this.track(path, found, news)
       else if (known.after !== null && !known.toolIds.includes(toolId)) {
         const before = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
         if (known.after !== (before === undefined ? found.digest : digest(before))) known.mixed = true
@@ -139,7 +148,7 @@ export class TurnFiles {
     this.save(path, file)
   }
   /** Keeps the file as it was before the edit that has now been told. */
-  private track(path: string, toolId: string, found: FileState, diffs: FileDiff[], ended: boolean): void {
+  private track(path: string, found: FileState, { diffs, ended, isAllowed, toolId }: FileNews): void {
     const known = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
     // What can't be seen in the file hasn't been done yet, unless the agent says that it has.
     const before = known === undefined && !ended ? found.bytes : known
@@ -156,7 +165,8 @@ export class TurnFiles {
       stamp: found.stamp,
     }
     this.tracked.set(path, file)
-    if (!diffs.length && isJustChanged(found)) this.lookups.push(this.lookUp(path, file, found.digest))
+    if (!diffs.length && !isAllowed && isJustChanged(found))
+      this.lookups.push(this.lookUp(path, file, found.digest))
     this.database()
       .sql.prepare(
         'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
@@ -168,11 +178,11 @@ export class TurnFiles {
     const { committed, tracked, turnId } = this
     const before = await committed!.read(path).catch(() => undefined)
     if (before === undefined || digest(before) === seen || tracked.get(path) !== file) return
-    delete file.lost
-    file.was = digest(before)
     this.database()
       .sql.prepare('UPDATE ai_file SET before = ? WHERE thread = ? AND turn = ? AND path = ?')
       .run(before && gzipSync(before, { level: 1 }), this.threadId, turnId, path)
+    delete file.lost
+    file.was = digest(before)
     this.save(path, file, turnId)
   }
   /** A command changes files without a word, such as a formatter those that the agent has just edited. */
@@ -208,7 +218,7 @@ export class TurnFiles {
 
   /** What a turn that has ended changed; null when it changed nothing. Others get their turn between two files. */
   async summarize(turnId: string): Promise<TurnFileChanges | null> {
-    await Promise.all(this.lookups)
+    await Promise.allSettled(this.lookups)
     const fileList: ChangedFile[] = []
     const rows = this.list(turnId)
     const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))

@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -79,6 +79,13 @@ async function openBare(folder, port, drawn) {
   return time
 }
 
+/** What the browser has to read before it can draw the first window. */
+function sizeOfFirstFiles() {
+  const page = join(root, 'dist', 'app', '.output', 'public')
+  const files = readFileSync(join(page, 'index.html'), 'utf8').matchAll(/\/assets\/[^"]+/g)
+  return [...files].reduce((sum, [file]) => sum + statSync(join(page, file)).size, 0)
+}
+
 /** What has just ended still takes a while to go. */
 const settle = () => new Promise(done => setTimeout(done, 1000))
 
@@ -133,6 +140,7 @@ export async function measure() {
       'from start to a usable shell (aim: at most twice that)',
       `${ms(shell)}, ${(shell / static_).toFixed(2)} times`,
     ],
+    ['files of the first window (aim: under 2 MB)', `${(sizeOfFirstFiles() / 1e6).toFixed(2)} MB`],
     ['page to backend and back, median (aim: under 2 ms)', ms(median(requests))],
     ['memory of host and backend (aim: under 150 MB)', `${host.toFixed(0)} + ${sidecar.toFixed(0)} MB`],
   ]

@@ -51,6 +51,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     openGitBranchPicker: onRepository(({ id }) => store.openGitBranchPicker(id)),
     splitGitCommits: () =>
       target.getActiveBinding()?.kind === 'gitCommit' &&
+      resolveGitPaneProjectId(store, target) !== null &&
       target.withActivePane(paneId => (toggleGitCommitSplit(store, paneId), true)),
     syncGitRepository: withRemote(actions.sync),
     fetchGitRepository: withRemote(actions.fetch),

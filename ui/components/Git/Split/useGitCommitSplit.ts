@@ -5,6 +5,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { commitSplitViewState } from '@/model/git/commit-split.ts'
 import { classifyTurnFailure } from '@/model/ai/turn-failure.ts'
 import { hasBackend, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { createSupersedingReader } from '@/store/app/superseding-reader.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const FAILURE_TEXTS = {
@@ -71,11 +72,17 @@ export function useGitCommitSplit(options: {
       if (found && plan.value?.snapshotId === snapshotId) snapshot.value = found
     },
   )
-  watch([() => plan.value?.status, () => plan.value?.snapshotId, worktreeVersion], async ([status]) => {
+  /** Each look goes through all files: one at a time, and of those that wait only the last. */
+  const looks = createSupersedingReader()
+  watch([() => plan.value?.status, () => plan.value?.snapshotId, worktreeVersion], ([status]) => {
+    looks.invalidate('staleness')
     if (status !== 'ready') return void (staleness.value = null)
-    const found = await readCommitSplit('get_git_commit_split_staleness', { cwd })
-    if (found && plan.value?.status === 'ready') staleness.value = found
+    void looks.run('staleness', {
+      read: () => readCommitSplit('get_git_commit_split_staleness', { cwd }),
+      publish: found => found && (staleness.value = found),
+    })
   })
+  onScopeDispose(looks.clear)
 
   const state = computed(() =>
     isStarting.value ? 'drafting' : commitSplitViewState(plan.value, isApplying.value),
