@@ -104,7 +104,9 @@ export function useActivityRowActions(): ActivityRowActions {
         },
       ])
     // Here the keys of the other panels do nothing.
-    const home = homeMenuOf(node).map(group => group.map(item => ({ ...item, kbds: undefined })))
+    const home: DropdownMenuItem[][] = homeMenuOf(node).map(group =>
+      group.map(item => ({ ...item, kbds: undefined })),
+    )
     // What throws something away stays last.
     const end = home.findLastIndex(group => group.some(({ color }) => color !== 'error')) + 1
     return home.toSpliced(end, 0, ...toMenuItems(own, act => act()))

@@ -39,7 +39,10 @@ test('what needs attention stands first, by what is known now, and a space shows
     item('elsewhere', { displayStatus: 'running', live: true }),
   ]
   await store.refreshActivity()
-  store.state.aiThreadSummaries['2'] = { activity: 'needsAttention', pending: [] as never } as AiThreadSummary
+  store.state.aiThreadSummaries['2'] = {
+    activity: 'needsAttention',
+    pending: [],
+  } as unknown as AiThreadSummary
   const shown = () =>
     store.activityNodes.value.flatMap(({ id, children }) => [
       id.replace('activity-group:', '# '),
