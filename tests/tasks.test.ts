@@ -117,6 +117,24 @@ test('agents plan, build and review a task, mend what the person picks, and its 
     await page.getByLabel('Fix instructions').fill('Shorter, please.')
     await press('Send to implementation')
     await expect.poll(() => page.getByText('AI finished the implementation step').count()).toBe(3)
+    // Nobody writes into a run that only looks around; who did the work can be asked for more.
+    const isReadOnly = await page.evaluate(async () => {
+      const invoke = window.sidecar!.invoke as (name: string, payload?: object) => Promise<never>
+      const { data }: { data: { projects: { id: string }[] } } = await invoke('get_app_state')
+      type Threads = Record<'planning' | 'implementation' | 'review', string[]>
+      const tasks: { workflow: { threads: Threads } }[] = await invoke('list_tasks', {
+        projectId: data.projects[0]!.id,
+      })
+      const { planning, implementation, review } = tasks[0]!.workflow.threads
+      const views = [planning, implementation, review].map(async ids => {
+        const view: { automatedReadOnly: boolean } = await invoke('get_ai_session_view', {
+          threadId: ids.at(-1),
+        })
+        return view.automatedReadOnly
+      })
+      return await Promise.all(views)
+    })
+    expect(isReadOnly).toEqual([true, false, true])
     await press('Approve')
     await press('Complete task')
     await press('Complete and create branch')
