@@ -98,7 +98,7 @@ export function findOwnTool({
   return isOther ? undefined : /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(toolTitle)?.[1]
 }
 
-/** Threads in which agents work without a person at the prompt. The person can read and steer them like any other. */
+/** Threads in which agents work without a person at the prompt. The person can read them all, and steer those that change something. */
 export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
   private readonly free = new Map<string, { names: ReadonlySet<string>; alone: boolean }>()
@@ -127,10 +127,14 @@ export class WorkThreads implements AgentWork {
     const thread = await this.threads.ensure(spec, false)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
     await thread.changeSettings({ mode, permissionMode })
-    if (!thread.record.view.turns.length) thread.record.details.generatedTitle = title
-    thread.record.change(view => Object.assign(view, { link, archived: false }))
-    this.plans.delete(threadId)
     const isFirst = !thread.record.view.turns.length
+    if (isFirst) thread.record.details.generatedTitle = title
+    thread.record.change(view => {
+      // Who did the work in a thread can be asked for more there, also after a review of it.
+      const automatedReadOnly = work.readOnly && (isFirst || view.automatedReadOnly)
+      Object.assign(view, { link, archived: false, automatedReadOnly })
+    })
+    this.plans.delete(threadId)
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
     // Stopped before it had begun.
     if (!this.beginning.delete(threadId)) return { outcome: 'stopped', answer: '', plan: null, error: null }
