@@ -76,7 +76,7 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
       options,
     )
     // What loses the keyboard within the page says so here, too: such as by a click on a space.
-    window.addEventListener('blur', ({ target }) => target === window && cancel(), options)
+    window.addEventListener('blur', ({ target }) => target instanceof Node || cancel(), options)
     const unwatch = watch(() => store.state.projectSpaces.active, cancel, { flush: 'sync' })
     const timer = setTimeout(() => (state.open = true), SHOW_AFTER_MS)
     stop = () => {
