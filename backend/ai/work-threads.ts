@@ -130,8 +130,10 @@ export class WorkThreads implements AgentWork {
     const isFirst = !thread.record.view.turns.length
     if (isFirst) thread.record.details.generatedTitle = title
     thread.record.change(view => {
-      // Who did the work in a thread can be asked for more there, also after a review of it.
-      const automatedReadOnly = work.readOnly && (isFirst || view.automatedReadOnly)
+      // Who did the work in a thread can be asked for more there, also after a review of it. A plan that nobody takes
+      // waits for the person's word.
+      const isTaken = this.findPrefix(threadId) !== undefined
+      const automatedReadOnly = isTaken && work.readOnly && (isFirst || view.automatedReadOnly)
       Object.assign(view, { link, archived: false, automatedReadOnly })
     })
     this.plans.delete(threadId)
@@ -231,9 +233,13 @@ export class WorkThreads implements AgentWork {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
     this.tools.add(tools.map(tool => ({ ...tool, isOffered: callerId => callerId.startsWith(threadPrefix) })))
   }
+  /** Under which tools for handing in results were offered to the thread's agent. */
+  private findPrefix(threadId: string): string | undefined {
+    return [...this.free.keys()].find(prefix => threadId.startsWith(prefix))
+  }
   /** What such a thread's agent may do without the person; null for what is decided as in any other thread. */
   judge({ threadId, mode }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
-    const prefix = [...this.free.keys()].find(known => threadId.startsWith(known))
+    const prefix = this.findPrefix(threadId)
     if (prefix === undefined) return null
     if (request.planApproval && mode === 'plan') {
       // It was asked for a plan only: whoever gave the work decides what follows.
