@@ -75,6 +75,15 @@ function prepare({ sql }: Database) {
   }
 }
 
+/** The text that an agent was at. */
+function textOfSegment(turns: readonly AiTurn[], id: string | null): string {
+  const { items = [] } = turns.findLast(({ role }) => role === 'assistant') ?? {}
+  const written = items.flatMap(item =>
+    item.kind === 'text' || item.kind === 'reasoning' ? [item.segment] : [],
+  )
+  return written.find(segment => segment.id === id)?.text ?? ''
+}
+
 export class ThreadStore {
   private prepared: ReturnType<typeof prepare> | undefined
 
@@ -91,6 +100,8 @@ export class ThreadStore {
     if (!row) return null
     const rows = (this.statements.turns.all(id) as string[]).map(body => JSON.parse(body) as AiTurn)
     const view = { ...(JSON.parse(row.fields) as AiSessionView), turns: [...rows] }
+    view.currentStreamingText = textOfSegment(rows, view.currentStreamingTextSegmentId)
+    view.currentReasoningText = textOfSegment(rows, view.currentStreamingReasoningSegmentId)
     const own = new Set<AiTurn>()
     for (const { revision, ops } of this.statements.patches.all(id) as { revision: number; ops: string }[]) {
       for (const op of JSON.parse(ops) as AiViewPatchOp[]) applyAiSessionViewPatch(view, op, own)
@@ -107,7 +118,8 @@ export class ThreadStore {
 
   /** Writes the thread's rows anew, of its turns only those that `rows` doesn't hold. */
   save({ view, details, rows }: StoredThread, summary: AiThreadSummary): void {
-    const { turns, ...fields } = view
+    // What is being written stands in its turn: a second time here, it would be written anew with each summary.
+    const { turns, currentStreamingText: _, currentReasoningText: __, ...fields } = view
     const { threadId } = view
     this.database().transaction(() => {
       const { statements } = this

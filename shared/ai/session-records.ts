@@ -349,4 +349,6 @@ export interface AiSessionView extends AiSession {
   origin: unknown
   link: { kind: string; [detail: string]: unknown } | null
   approvedPlan: { planText: string } | null
+  /** The program had an agent look into something here; people read along, and write elsewhere. */
+  automatedReadOnly: boolean
 }

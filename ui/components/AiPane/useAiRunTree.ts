@@ -6,7 +6,7 @@ import {
   agentRunEntry,
   buildRunTree,
   flattenRunTree,
-  type RunEntry,
+  type AiRunTreeEntry,
   type RunTreeNode,
   subagentEntry,
 } from '@/model/ai/run-tree.ts'
@@ -23,7 +23,7 @@ export interface RunCounts {
 export interface AiRunTree {
   subagents: ComputedRef<readonly AiSubagent[]>
   tree: ComputedRef<readonly RunTreeNode[]>
-  entries: ComputedRef<readonly RunEntry[]>
+  entries: ComputedRef<readonly AiRunTreeEntry[]>
   listed: ComputedRef<boolean>
   counts: ComputedRef<RunCounts>
   pendingFor: (sessionId: string) => { permissions: PendingPermission[]; questions: PendingQuestion[] }
