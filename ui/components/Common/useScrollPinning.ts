@@ -15,15 +15,19 @@ export interface ScrollPinning {
 
 const INTENT_FRAMES = 30
 
-/** Whether something is selected in an element, of which nothing that comes later becomes a part. */
+/** Whether something is selected in an element. Nothing that comes later becomes a part of it. */
 function endSelection(element: Element): boolean {
   const selection = getSelection()
   const { anchorNode, focusNode } = selection ?? {}
   if (!anchorNode || selection!.isCollapsed || !element.contains(anchorNode)) return false
-  const isBelow = element.compareDocumentPosition(focusNode!) === Node.DOCUMENT_POSITION_FOLLOWING
-  const last =
-    isBelow && (document.createTreeWalker(element, NodeFilter.SHOW_TEXT).lastChild() as Text | null)
-  if (last) selection!.extend(last, last.length)
+  if (focusNode instanceof Text && element.contains(focusNode)) return true
+  // Pulled beyond the text, it would grow with it.
+  const range = selection!.getRangeAt(0)
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  let last = texts.lastChild() as Text | null
+  while (last && (!last.data.trim() || range.comparePoint(last, 0) > 0))
+    last = texts.previousNode() as Text | null
+  if (last && range.startContainer === anchorNode) selection!.extend(last, last.length)
   return true
 }
 
