@@ -37,7 +37,7 @@ export interface SuggestionMenu {
   readonly emptyText: string
   /** -1 while none is chosen. */
   readonly active: number
-  /** A row would take the next Enter. */
+  /** The next Enter is for the list. */
   readonly takesKeys: boolean
   readonly caret: DOMRect | null
   pick: (index: number, how?: { withShift: boolean }) => void
@@ -110,7 +110,9 @@ export function createSuggestionExtension(options: {
       return active.value
     },
     get takesKeys() {
-      return open.value && active.value >= 0
+      // What can't be done now must not be told to an agent instead.
+      const isRefused = rows.value.length > 0 && rows.value.every(({ disabled }) => disabled)
+      return open.value && (active.value >= 0 || isRefused)
     },
     get caret() {
       return caret.value
