@@ -115,7 +115,7 @@ test('a backend that stops answering is replaced, and what waited for it fails',
   )
   supervise()
   await reached('ready')
-  await expect(sidecar.invoke('get_stuck')).rejects.toThrow('health_check timed out after 1000ms')
+  await expect(sidecar.invoke('get_stuck')).rejects.toThrow('Backend stopped responding. Reconnecting.')
   await expect.poll(() => sidecar.getHealth()).toMatchObject({ status: 'ready', generation: 2 })
   expect(seen.map(({ status }) => status).join(' ')).toMatch(/ready unresponsive restarting restarting ready/)
 })

@@ -24,6 +24,8 @@ export interface SidecarOptions {
 
 /** How often a backend that was well is asked again before it counts as stuck. */
 const MORE_TRIES = 2
+/** For whoever waits for a stuck backend: of the question that it didn't answer they know nothing. */
+const STOPPED_RESPONDING = 'Backend stopped responding. Reconnecting.'
 
 /** Keeps one backend process running: starts it, asks whether it is well, and starts it again when it isn't. */
 export class Sidecar {
@@ -186,7 +188,7 @@ export class Sidecar {
       if (child !== this.child) return
       const { message } = error as Error
       this.setHealth('unresponsive', 'Backend health check timed out', message)
-      await this.terminate(message)
+      await this.terminate(STOPPED_RESPONDING)
       if (!this.stopping && !this.child && this.health.status === 'unresponsive')
         this.scheduleRestart(message)
     } finally {

@@ -166,6 +166,20 @@ test('settings reach the agent at once, or with the next turn while it works', a
   await update({ mode: 'agent', permissionMode: null })
   expect(current('mode')).toBe('ask')
 
+  // What waits already begins the next turn; and without any, nothing has to wait for one.
+  await thread.send('long')
+  await thread.until(({ status }) => status === 'streaming')
+  await thread.send('say later', { queuePolicy: 'queue', mode: 'agent' })
+  await update({ mode: 'plan' })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.until(({ turns }) => turns.at(-2)?.mode === 'plan')
+  await thread.idle()
+  await thread.send('long')
+  await thread.until(({ status }) => status === 'streaming')
+  await update({ mode: 'agent' })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.until(({ mode, pendingSettings }) => mode === 'agent' && !pendingSettings)
+
   await update({ provider: 'small' })
   await thread.send('hello')
   expect(textOfTurn(await thread.idle())).toBe('You said: hello')

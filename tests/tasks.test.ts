@@ -117,6 +117,23 @@ test('agents plan, build and review a task, mend what the person picks, and its 
     await page.getByLabel('Fix instructions').fill('Shorter, please.')
     await press('Send to implementation')
     await expect.poll(() => page.getByText('AI finished the implementation step').count()).toBe(3)
+    // Nobody writes into a run that only looks around; who did the work can be asked for more.
+    const isReadOnly = await page.evaluate(async () => {
+      const invoke = (name: string, payload?: object) => window.sidecar!.invoke(name, payload)
+      const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
+      type Threads = Record<'planning' | 'implementation' | 'review', string[]>
+      const [task] = (await invoke('list_tasks', { projectId: data.projects[0]!.id })) as {
+        workflow: { threads: Threads }
+      }[]
+      const { planning, implementation, review } = task!.workflow.threads
+      const views = [planning, implementation, review].map(ids =>
+        invoke('get_ai_session_view', { threadId: ids.at(-1) }),
+      )
+      return ((await Promise.all(views)) as { automatedReadOnly: boolean }[]).map(
+        view => view.automatedReadOnly,
+      )
+    })
+    expect(isReadOnly).toEqual([true, false, true])
     await press('Approve')
     await press('Complete task')
     await press('Complete and create branch')

@@ -81,6 +81,8 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   record.change(view => reduceSessionEvent(view, { kind: 'tool-start', toolId: '1', toolName: 'Edit' }))
   say('half a ')
   record.answer()
+  // As it happens in long answers.
+  record.save()
   record.change(view => (view.queuedPrompts = [toQueuedPrompt({ prompt: 'and then' }, () => [])]))
   say('word')
   const told = record.answer()

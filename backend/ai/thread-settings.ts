@@ -27,7 +27,16 @@ export class ThreadSettings {
     const wanted = { ...waiting, ...update }
     if (!isWorking) return await this.apply(wanted)
     const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
-    record.change(view => (view.pendingSettings = { ...wanted, appliesAt }))
+    record.change(view => {
+      view.pendingSettings = { ...wanted, appliesAt }
+      // The next turn is that of a prompt which waits already.
+      const { mode } = update
+      if (mode) view.queuedPrompts = view.queuedPrompts.map(prompt => ({ ...prompt, mode }))
+    })
+  }
+  /** What waited for the end of a turn. What the agent refused waits for it to start anew. */
+  async applyWhenIdle(): Promise<void> {
+    if (!this.record.view.pendingSettings?.error) await this.applyPending()
   }
   /** What waited for this turn. */
   async applyPending(): Promise<void> {

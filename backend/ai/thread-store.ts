@@ -1,7 +1,8 @@
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, type AiViewPatchOp, applyAiSessionViewPatch } from '@shared/ai/view-patches.ts'
-import type { Database, Migration } from '../storage/database.ts'
+import type { Database } from '../storage/database.ts'
+import type { Migration } from '../storage/migration.ts'
 
 /**
  * A thread is a row of its fields, a row for each turn, and the patches since these rows were written. A patch is
@@ -75,6 +76,15 @@ function prepare({ sql }: Database) {
   }
 }
 
+/** The text that an agent was at. */
+function textOfSegment(turns: readonly AiTurn[], id: string | null): string {
+  const { items = [] } = turns.findLast(({ role }) => role === 'assistant') ?? {}
+  const written = items.flatMap(item =>
+    item.kind === 'text' || item.kind === 'reasoning' ? [item.segment] : [],
+  )
+  return written.find(segment => segment.id === id)?.text ?? ''
+}
+
 export class ThreadStore {
   private prepared: ReturnType<typeof prepare> | undefined
 
@@ -91,6 +101,8 @@ export class ThreadStore {
     if (!row) return null
     const rows = (this.statements.turns.all(id) as string[]).map(body => JSON.parse(body) as AiTurn)
     const view = { ...(JSON.parse(row.fields) as AiSessionView), turns: [...rows] }
+    view.currentStreamingText = textOfSegment(rows, view.currentStreamingTextSegmentId)
+    view.currentReasoningText = textOfSegment(rows, view.currentStreamingReasoningSegmentId)
     const own = new Set<AiTurn>()
     for (const { revision, ops } of this.statements.patches.all(id) as { revision: number; ops: string }[]) {
       for (const op of JSON.parse(ops) as AiViewPatchOp[]) applyAiSessionViewPatch(view, op, own)
@@ -107,7 +119,8 @@ export class ThreadStore {
 
   /** Writes the thread's rows anew, of its turns only those that `rows` doesn't hold. */
   save({ view, details, rows }: StoredThread, summary: AiThreadSummary): void {
-    const { turns, ...fields } = view
+    // What is being written stands in its turn: a second time here, it would be written anew with each summary.
+    const { turns, currentStreamingText: _, currentReasoningText: __, ...fields } = view
     const { threadId } = view
     this.database().transaction(() => {
       const { statements } = this

@@ -192,6 +192,7 @@ export class Thread {
     if (this.isClosing) return
     if (failure) this.goal.retry(failure)
     else this.continueQueue()
+    if (!this.working) await this.settings.applyWhenIdle()
   }
   /** Lets the agent work on a prompt; answers how its turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {

@@ -98,7 +98,7 @@ export function findOwnTool({
   return isOther ? undefined : /velmora-thread-[\da-f]{6}\W*_*(\w+)/.exec(toolTitle)?.[1]
 }
 
-/** Threads in which agents work without a person at the prompt. The person can read and steer them like any other. */
+/** Threads in which agents work without a person at the prompt. The person can read them all, and steer those that change something. */
 export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
   private readonly free = new Map<string, { names: ReadonlySet<string>; alone: boolean }>()
@@ -127,10 +127,16 @@ export class WorkThreads implements AgentWork {
     const thread = await this.threads.ensure(spec, false)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
     await thread.changeSettings({ mode, permissionMode })
-    if (!thread.record.view.turns.length) thread.record.details.generatedTitle = title
-    thread.record.change(view => Object.assign(view, { link, archived: false }))
-    this.plans.delete(threadId)
     const isFirst = !thread.record.view.turns.length
+    if (isFirst) thread.record.details.generatedTitle = title
+    thread.record.change(view => {
+      // Who did the work in a thread can be asked for more there, also after a review of it. A plan that nobody takes
+      // waits for the person's word.
+      const isTaken = this.findPrefix(threadId) !== undefined
+      const automatedReadOnly = isTaken && work.readOnly && (isFirst || view.automatedReadOnly)
+      Object.assign(view, { link, archived: false, automatedReadOnly })
+    })
+    this.plans.delete(threadId)
     const attachments = isFirst ? this.findPictures(work.pictureIds ?? []) : []
     // Stopped before it had begun.
     if (!this.beginning.delete(threadId)) return { outcome: 'stopped', answer: '', plan: null, error: null }
@@ -227,9 +233,13 @@ export class WorkThreads implements AgentWork {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
     this.tools.add(tools.map(tool => ({ ...tool, isOffered: callerId => callerId.startsWith(threadPrefix) })))
   }
+  /** Under which tools for handing in results were offered to the thread's agent. */
+  private findPrefix(threadId: string): string | undefined {
+    return [...this.free.keys()].find(prefix => threadId.startsWith(prefix))
+  }
   /** What such a thread's agent may do without the person; null for what is decided as in any other thread. */
   judge({ threadId, mode }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
-    const prefix = [...this.free.keys()].find(known => threadId.startsWith(known))
+    const prefix = this.findPrefix(threadId)
     if (prefix === undefined) return null
     if (request.planApproval && mode === 'plan') {
       // It was asked for a plan only: whoever gave the work decides what follows.

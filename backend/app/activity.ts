@@ -1,5 +1,6 @@
 import type { ActivityItem } from '@shared/contract/app.ts'
 import type { ProjectScript } from '@shared/contract/workspace.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import type { Thread } from '../ai/thread.ts'
 import { threadTitle } from '../ai/summarize-thread.ts'
@@ -38,15 +39,18 @@ export function describeThread({ record, isWorking }: Thread): ActivityItem | nu
   const { view, details } = record
   if (!isWorking) return null
   const task = linkedTask(view)
+  const label = threadTitle(view, details)
+  const { cwd, projectRootPath, provider, threadId } = view
   return {
-    key: `ai:${view.threadId}`,
+    key: `ai:${threadId}`,
     kind: 'aiThread',
-    label: threadTitle(view, details),
-    cwd: view.projectRootPath ?? view.cwd,
+    label,
+    binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
+    cwd: projectRootPath ?? cwd,
     displayStatus: 'running',
     live: true,
     stop: 'aiTurn',
-    threadId: view.threadId,
+    threadId,
     ...(task && { task }),
   }
 }

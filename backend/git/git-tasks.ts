@@ -5,10 +5,11 @@ import {
   applySplit,
   captureChanges,
   checkSplit,
+  findCreatedCommits,
   readSplitChanges,
   readSplitPatch,
   undoSplit,
-} from './commit-split.ts'
+} from './commit-split/split-changes.ts'
 import { cloneRepository } from './clone-repository.ts'
 import { readCommitGraph } from './commit-graph.ts'
 import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
@@ -90,6 +91,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readHead,
     readRefDiff,
     readRefFile,
+    findCreatedCommits,
     readSplitChanges,
     readSplitPatch,
     undoSplit: alone(undoSplit),

@@ -25,6 +25,8 @@ const REST_MS = 4
 const MAX_REST_MS = 100
 const MAX_COMMANDS = 500
 const PROMPT_MARK = '\x1b]633;P;'
+/** Stands in the prompt itself, which a shell may draw again. */
+const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const INPUT_MARK = '\x1b]633;B'
 const RUN_MARK = '\x1b]633;C'
 /** How many terminals wait for their next budget: all of them together may print as much as one alone. */
@@ -307,10 +309,12 @@ export class TerminalSession {
     this.pty?.resize(cols, Math.max(1, rows - 1))
     setTimeout(() => this.pty?.resize(cols, rows), 50)
   }
-  /** Forgets the output but for the line that is being written. */
+  /** Forgets the output but for the line that is being written, or a prompt of several lines. */
   clear(): void {
     const tail = this.ring.tail(16 * 1024)
-    this.beginStream(this.pty ? Buffer.from(tail.subarray(tail.lastIndexOf(10) + 1)) : undefined)
+    const prompt = this.isAtPrompt ? tail.lastIndexOf(DRAWN_PROMPT_MARK) : -1
+    const line = prompt < 0 ? tail.lastIndexOf(10) + 1 : prompt
+    this.beginStream(this.pty ? Buffer.from(tail.subarray(line)) : undefined)
     if (this.pty || this.kind === 'shell') return this.events.changed(this)
     // Without its output, how a script went says nothing any more.
     this.exitCode = this.lastExitSuccess = this.lastError = null

@@ -55,6 +55,21 @@ test('a script whose output was cleared says no more how it went', async () => {
   expect(await status()).toBe('idle')
 })
 
+test('clearing a shell leaves the whole prompt, also one of two lines', async () => {
+  await attach('a', shell())
+  const read = () => {
+    const { seedBase64 } = handlers.read_terminal_log({ key: 'shell:project:p' }) as { seedBase64: string }
+    return Buffer.from(seedBase64, 'base64').toString()
+  }
+  const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.shellIntegration
+  await expect.poll(isReady).toBe(true)
+  await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: `PS1='place\\n> '\r` })
+  await expect.poll(read).toMatch(/place\s+> /)
+  await handlers.clear_terminal_pane({ paneId: 'a' })
+  expect(read()).toMatch(/place\s+> /)
+  expect(read()).not.toContain('PS1=')
+})
+
 /** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */
 async function dropLongAgo(paneId: string): Promise<void> {
   vi.useFakeTimers({ toFake: ['setTimeout'] })

@@ -11,7 +11,7 @@ import { openTestEndpoint } from './test-endpoint.ts'
 import type { Runtime, RuntimeOptions } from './types.ts'
 import { renewApplication } from './renew-application.ts'
 import { pickFiles, readFilePath } from './window-files.ts'
-import { type FormName, installApplication, launchWindow } from './window-form.ts'
+import { findApplication, type FormName, installApplication, launchWindow } from './window-form.ts'
 import type { Answer, BrowserWindow } from './window.ts'
 import { type Target, Windows } from './windows.ts'
 
@@ -84,7 +84,8 @@ async function start(
       await installApplication(pipe)
       await launchWindow(pipe, form, '/', place)
     }
-    return found
+    // With an application that its profile has lost, the browser runs on without a window.
+    return installed ? Promise.race([found, findApplication(pipe).then(() => found)]) : found
   }
   const version = root.send<{ product: string }>('Browser.getVersion')
   version.catch(() => {})

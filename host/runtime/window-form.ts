@@ -79,6 +79,12 @@ export async function installApplication({ root }: BrowserPipe): Promise<void> {
     if (!error.message.includes('already installed')) throw error
   })
 }
+/** Fails where the profile doesn't know the application. */
+export async function findApplication({ root }: BrowserPipe): Promise<void> {
+  await root.send('PWA.getOsAppState', { manifestId: MANIFEST_ID }).catch((error: Error) => {
+    if (error.message.includes('Unknown')) throw error
+  })
+}
 export async function removeApplication({ root }: BrowserPipe): Promise<void> {
   await root.send('PWA.uninstall', { manifestId: MANIFEST_ID })
 }

@@ -22,5 +22,6 @@ export function createSessionView(session: AiSession): AiSessionView {
     origin: null,
     link: null,
     approvedPlan: null,
+    automatedReadOnly: false,
   }
 }

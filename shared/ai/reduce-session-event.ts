@@ -109,6 +109,8 @@ function streamText(session: AiSession, kind: 'text' | 'reasoning', delta: strin
     const last = turn.items.at(-1)
     if (last?.kind === kind && last.segment.id === session[fields.id]) {
       const text = (session[fields.text] = join(session[fields.text], delta))
+      const since = written.get(session)
+      if (since) since[kind] += delta
       return {
         ...turn,
         items: putItem(session, turn.items, turn.items.length - 1, {
@@ -158,7 +160,12 @@ const ownItems = new WeakMap<AiSession, readonly AiTurnItem[] | null>()
 /** A snapshot holds the same turns from now on. Between two of them a list is copied once, and then grows in place. */
 export function noteSharedTurns(session: AiSession): void {
   ownItems.set(session, null)
+  written.set(session, { text: '', reasoning: '' })
 }
+/** What was written since the last snapshot: to find it by comparing, all of a long answer would be copied each time. */
+const written = new WeakMap<AiSession, Record<'text' | 'reasoning', string>>()
+export const textSinceSnapshot = (session: AiSession, kind: 'text' | 'reasoning'): string | undefined =>
+  written.get(session)?.[kind]
 /** Copies in one piece: in lists of thousands a spread or `with` takes many times as long. */
 function putItem(session: AiSession, items: AiTurnItem[], index: number, item: AiTurnItem): AiTurnItem[] {
   const own = ownItems.get(session)

@@ -1,6 +1,5 @@
-import { noteSharedTurns } from './reduce-session-event.ts'
-import type { AiSessionView, AiTurn, AiTurnItem } from './session-records.ts'
-import type { AiSubagent } from './thread-work.ts'
+import { noteSharedTurns, textSinceSnapshot } from './reduce-session-event.ts'
+import type { AiSessionView, AiSubagent, AiTurn, AiTurnItem } from './session-records.ts'
 
 export type AiViewPatchOp =
   | { kind: 'upsertTurn'; index: number; turn: AiTurn }
@@ -163,14 +162,18 @@ function grownText(
       ? (['currentStreamingText', 'currentStreamingTextSegmentId'] as const)
       : (['currentReasoningText', 'currentStreamingReasoningSegmentId'] as const)
   const { segment } = item
-  const delta = segment.text.slice(was.segment.text.length)
-  const fits =
+  const isSameSegment =
     before[id] === segment.id &&
     after[id] === segment.id &&
     was.segment.id === segment.id &&
-    was.segment.streaming === segment.streaming &&
-    segment.text.startsWith(was.segment.text) &&
-    before[text].length + delta.length === after[text].length
+    was.segment.streaming === segment.streaming
+  if (!isSameSegment) return null
+  const { text: old } = was.segment
+  const known = textSinceSnapshot(after, item.kind)
+  const isKnown = known !== undefined && old.length + known.length === segment.text.length
+  const delta = isKnown ? known : segment.text.slice(old.length)
+  const fits =
+    (isKnown || segment.text.startsWith(old)) && before[text].length + delta.length === after[text].length
   return fits ? { kind: item.kind, delta } : null
 }
 

@@ -165,7 +165,7 @@ export const uiTheme = {
   popover: { slots: { content: `${POPUP} ${FLOATS} ${AT_ONCE}` } },
   tooltip: {
     slots: {
-      content: `${POPUP} h-auto max-w-150 gap-2 rounded-md bg-float px-2 py-1 text-xs/4 data-[state=delayed-open]:animate-none data-[state=closed]:animate-none`,
+      content: `${POPUP} h-auto max-w-150 gap-2 rounded-md bg-float px-2 py-1 text-xs/4 has-[>[data-slot=text]]:pointer-events-none data-[state=delayed-open]:animate-none data-[state=closed]:animate-none`,
       text: 'overflow-visible whitespace-normal text-clip',
     },
   },

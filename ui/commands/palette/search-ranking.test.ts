@@ -21,6 +21,8 @@ const items = [
   item('Café menu'),
   item('Commit trailer', { kind: 'setting' }),
   item('Open commit pane'),
+  item('Task boards', { kind: 'setting' }),
+  item('View all tasks', { search: { fields: { context: 'task board kanban shop' } } }),
 ]
 const find = (query: string, projectId?: string) =>
   searchPaletteItems(items, query, { projectId }).map(({ item: { label, suffix } }) => suffix ?? label)
@@ -37,6 +39,8 @@ test.each([
   ['cafe', ['Café menu']],
   ['webapp dev', ['web-app / frontend']],
   ['commit', ['Open commit pane', 'Commit trailer']],
+  ['task board', ['View all tasks', 'Task boards']],
+  ['task boards', ['Task boards']],
   ['zzz', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))
 

@@ -23,8 +23,11 @@ const WEIGHTS: Record<PaletteFieldKey, number> = {
 const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
-/** Who types a word wants most often to do something: a setting goes first only if it fits clearly better. */
-const SETTING_PENALTY = 30
+/**
+ * Who types a word wants most often to do something. A setting goes first only if it fits clearly better: that its words
+ * stand in its label, in this order, isn't enough.
+ */
+const SETTING_PENALTY = 40
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {

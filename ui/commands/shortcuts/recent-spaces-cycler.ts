@@ -50,11 +50,13 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     if (projectId !== undefined) store.openSpace(projectId)
   }
   function start(command: string): boolean {
-    const ids = [null, ...store.spaceProjects.value.map(({ id }) => id)]
+    const { pendingProjects, projectSpaces } = store.state
+    const projects = store.spaceProjects.value.map(({ id }) => id)
     projectIdOf.clear()
-    for (const id of ids) projectIdOf.set(projectSpaceKey(id), id)
-    const current = projectSpaceKey(store.activeSpace.value)
-    const wanted = [current, ...store.state.projectSpaces.recent, ...projectIdOf.keys()]
+    for (const id of [null, ...projects, ...pendingProjects.map(({ key }) => key)])
+      projectIdOf.set(projectSpaceKey(id), id)
+    const current = projectSpaceKey(projectSpaces.active)
+    const wanted = [current, ...projectSpaces.recent, ...projectIdOf.keys()]
     const order = [...new Set(wanted)].filter(key => key === current || projectIdOf.has(key))
     if (order.length < 2) return false
     Object.assign(state, { order, index: 0, cycling: true })
@@ -73,8 +75,9 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
       },
       options,
     )
-    window.addEventListener('blur', cancel, options)
-    const unwatch = watch(store.activeSpace, cancel, { flush: 'sync' })
+    // What loses the keyboard within the page says so here, too: such as by a click on a space.
+    window.addEventListener('blur', ({ target }) => target instanceof Node || cancel(), options)
+    const unwatch = watch(() => store.state.projectSpaces.active, cancel, { flush: 'sync' })
     const timer = setTimeout(() => (state.open = true), SHOW_AFTER_MS)
     stop = () => {
       listening.abort()

@@ -7,6 +7,7 @@ import { buildSafeMarkdown, rewriteSanitizedMarkdown } from '@/model/app/safe-ma
 import { WeightedLruCache } from '@/model/app/weighted-lru-cache.ts'
 import { parseFileReference } from '@/model/terminals/terminal-links.ts'
 import { cachedPathExists, checkPathsExist } from '@/store/app/path-exists-cache.ts'
+import { hasLongSpans } from './block-pieces.ts'
 
 export interface MarkdownSource {
   text: string
@@ -157,7 +158,7 @@ export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdo
 
 /** Whether a piece of a text reads the same alone: not when it may name an address that stands elsewhere in the text. */
 export function canStandInPieces(text: string): boolean {
-  return !/^[\s>*+-]*\[[^\]\n]+\]:/m.test(text)
+  return !/^[\s>*+-]*\[[^\]\n]+\]:/m.test(text) && !hasLongSpans(text)
 }
 
 /** A piece of a text that is still being written; kept by whoever shows it. */

@@ -1,12 +1,12 @@
 import type { PendingPermission, PendingQuestion } from '@shared/ai/session-records.ts'
-import type { AiSubagent } from '@shared/ai/thread-work.ts'
+import type { AiSubagent } from '@shared/ai/session-records.ts'
 import { computed, type ComputedRef, type Ref } from 'vue'
 import { subagentStateStatus } from '@/model/ai/run-labels.ts'
 import {
   agentRunEntry,
   buildRunTree,
   flattenRunTree,
-  type RunEntry,
+  type AiRunTreeEntry,
   type RunTreeNode,
   subagentEntry,
 } from '@/model/ai/run-tree.ts'
@@ -23,7 +23,7 @@ export interface RunCounts {
 export interface AiRunTree {
   subagents: ComputedRef<readonly AiSubagent[]>
   tree: ComputedRef<readonly RunTreeNode[]>
-  entries: ComputedRef<readonly RunEntry[]>
+  entries: ComputedRef<readonly AiRunTreeEntry[]>
   listed: ComputedRef<boolean>
   counts: ComputedRef<RunCounts>
   pendingFor: (sessionId: string) => { permissions: PendingPermission[]; questions: PendingQuestion[] }

@@ -3,7 +3,7 @@ import type { AiSubagentPaneState } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { groupByAnchorTurn } from '@/model/ai/run-labels.ts'
 import { buildRunList } from '@/model/ai/run-list.ts'
-import type { RunEntry } from '@/model/ai/run-tree.ts'
+import type { AiRunTreeEntry } from '@/model/ai/run-tree.ts'
 import { normalizeAiSubagentPane } from '@/model/workspace/ai-subagent-pane.ts'
 import { findPaneNode } from '@/model/workspace/tab-lookup.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -21,7 +21,7 @@ export interface AiSubagentPanel {
   scope: ComputedRef<AiSubagentPaneState['scope']>
   /** Only what belongs to one turn shows. */
   inTurn: ComputedRef<boolean>
-  scoped: ComputedRef<readonly RunEntry[]>
+  scoped: ComputedRef<readonly AiRunTreeEntry[]>
   tasks: ComputedRef<readonly AiBackgroundTask[]>
   navigation: ComputedRef<readonly { id: string; task: boolean }[]>
   sidePaneOpen: ComputedRef<boolean>

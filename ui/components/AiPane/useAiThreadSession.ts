@@ -18,6 +18,8 @@ export interface AiThreadSession {
   sessionKey: ComputedRef<string>
   session: ComputedRef<PageAiSession | undefined>
   chatStatus: ComputedRef<PageAiSession['status']>
+  /** Nobody writes here. */
+  automatedReadOnly: ComputedRef<boolean>
   threadCwd: ComputedRef<string>
   /** Folders in which the transcript's relative paths are looked for. */
   resolutionRoots: ComputedRef<string[]>
@@ -61,6 +63,7 @@ export function useAiThreadSession(options: {
     sessionKey,
     session,
     chatStatus: computed(() => session.value?.status ?? 'ready'),
+    automatedReadOnly: computed(() => session.value?.automatedReadOnly ?? false),
     threadCwd,
     resolutionRoots: computed(() => {
       const binding = options.binding()

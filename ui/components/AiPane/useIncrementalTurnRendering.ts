@@ -1,13 +1,16 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
 const TURNS = 10
-const NEAR_TOP_PX = 600
+const NEAR_PX = 600
 
 export interface IncrementalTurnRendering {
   /** The first message to draw. */
   renderFrom: ComputedRef<number>
+  /** The message before which the drawing ends: that of the whole thread, unless somebody went far up at once. */
+  renderTo: ComputedRef<number>
   /** False when the message is drawn only with the next render. */
   ensureTurnRendered: (messageId: string) => boolean
 }
@@ -19,12 +22,25 @@ function turnsBefore(messages: readonly UiMessage[], index: number, count: numbe
   return 0
 }
 
-/** Where the prompt or the answer begins that ends before an index. */
+/** Where the turn begins that comes so many after the one at an index; nowhere when there are fewer. */
+function turnsAfter(messages: readonly UiMessage[], index: number, count: number): number {
+  let left = count
+  for (let i = index + 1; i < messages.length; i++) if (messages[i]!.role === 'user' && !--left) return i
+  return Infinity
+}
+
+/** Whether a prompt or an answer begins there. */
+const begins = (messages: readonly UiMessage[], index: number) =>
+  messages[index]!.role === 'user' || messages[index - 1]!.role === 'user'
 function pieceBefore(messages: readonly UiMessage[], index: number): number {
-  const begins = (i: number) => messages[i]!.role === 'user' || messages[i - 1]!.role === 'user'
   let start = index - 1
-  while (start > 0 && !begins(start)) start--
+  while (start > 0 && !begins(messages, start)) start--
   return start
+}
+function pieceAfter(messages: readonly UiMessage[], index: number): number {
+  let end = index + 1
+  while (end < messages.length && !begins(messages, end)) end++
+  return end
 }
 
 /** Draws the last turns of a thread, and earlier ones as the person comes near them. */
@@ -41,6 +57,11 @@ export function useIncrementalTurnRendering(options: {
     const index = anchor.value === null ? -1 : all.findIndex(({ id }) => id === anchor.value)
     return index >= 0 ? index : turnsBefore(all, all.length, TURNS)
   })
+  const end = ref<string | null>(null)
+  const renderTo = computed(() => {
+    const index = end.value === null ? -1 : messages().findIndex(({ id }) => id === end.value)
+    return index < 0 ? Infinity : index
+  })
   let generation = 0
   let isGrowing = false
   let frame = 0
@@ -48,8 +69,10 @@ export function useIncrementalTurnRendering(options: {
   function check(): void {
     frame = 0
     const scroller = scrollRef.value
-    if (!scroller || isPinned.value || !renderFrom.value || isGrowing) return
-    if (scroller.scrollTop < Math.max(NEAR_TOP_PX, scroller.clientHeight)) void grow(scroller)
+    if (!scroller || isPinned.value || isGrowing) return
+    const near = Math.max(NEAR_PX, scroller.clientHeight)
+    if (renderFrom.value && scroller.scrollTop < near) void grow(scroller)
+    else if (renderTo.value < Infinity) void growDown(scroller, near)
   }
   /** Above where one can scroll to: what is drawn there moves nothing, and so leaves all the rest painted as it is. */
   let heldPx = 0
@@ -89,7 +112,27 @@ export function useIncrementalTurnRendering(options: {
     keepPlace()
     reveal(scroller)
     isGrowing = false
-    check()
+    // That has the whole view painted anew, which is enough for one frame.
+    onScroll()
+  }
+  /** What comes below moves nothing. The list keeps a view's height free there, so that only who wants the end gets to it. */
+  async function growDown(scroller: HTMLElement, near: number): Promise<void> {
+    const left = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
+    if (left() <= 1) return goToEnd(scroller)
+    isGrowing = true
+    const own = generation
+    while (renderTo.value < Infinity && left() < 2 * near) {
+      end.value = messages()[pieceAfter(messages(), renderTo.value)]?.id ?? null
+      await new Promise(requestAnimationFrame)
+      if (own !== generation) return
+    }
+    isGrowing = false
+  }
+  async function goToEnd(scroller: HTMLElement): Promise<void> {
+    reset()
+    anchor.value = end.value = null
+    await nextTick()
+    scroller.scrollTop = scroller.scrollHeight
   }
   function reset(): void {
     generation++
@@ -98,13 +141,39 @@ export function useIncrementalTurnRendering(options: {
     frame = 0
   }
   const onScroll = () => (frame ||= requestAnimationFrame(check))
+  function ensureTurnRendered(messageId: string): boolean {
+    reset()
+    if (scrollRef.value) reveal(scrollRef.value)
+    const all = messages()
+    const index = all.findIndex(({ id }) => id === messageId)
+    if (index < 0 || (index >= renderFrom.value && index < renderTo.value)) return true
+    const own = turnsBefore(all, index + 1, 1)
+    const after = turnsAfter(all, own, TURNS)
+    // All in between would take seconds in a long thread.
+    if (after < renderFrom.value || index >= renderTo.value) end.value = all[after]?.id ?? null
+    anchor.value = all[turnsBefore(all, own, 2)]!.id
+    return false
+  }
+  /** To where the thread begins and ends, not what is drawn of it. */
+  async function onKey({ altKey, ctrlKey, key, metaKey, shiftKey, target }: KeyboardEvent): Promise<void> {
+    const scroller = scrollRef.value
+    const isPlain = !(altKey || ctrlKey || metaKey || shiftKey) && !isEditableElement(target)
+    if (!scroller || !isPlain || isPinned.value) return
+    if (key === 'End' && renderTo.value < Infinity) await goToEnd(scroller)
+    if (key !== 'Home' || !renderFrom.value) return
+    ensureTurnRendered(messages()[0]!.id)
+    await nextTick()
+    scroller.scrollTop = 0
+  }
   watch(
     scrollRef,
     (scroller, before) => {
       reset()
       heldPx = 0
       before?.removeEventListener('scroll', onScroll)
+      before?.removeEventListener('keydown', onKey)
       scroller?.addEventListener('scroll', onScroll, { passive: true })
+      scroller?.addEventListener('keydown', onKey)
     },
     { immediate: true },
   )
@@ -112,24 +181,13 @@ export function useIncrementalTurnRendering(options: {
     if (!pinned && key === keyBefore) return
     reset()
     if (scrollRef.value) hold(scrollRef.value, 0)
-    anchor.value = null
+    anchor.value = end.value = null
   })
   onScopeDispose(() => {
     reset()
     scrollRef.value?.removeEventListener('scroll', onScroll)
+    scrollRef.value?.removeEventListener('keydown', onKey)
   })
 
-  return {
-    renderFrom,
-    ensureTurnRendered(messageId) {
-      reset()
-      if (scrollRef.value) reveal(scrollRef.value)
-      const all = messages()
-      const index = all.findIndex(({ id }) => id === messageId)
-      if (index < 0 || index >= renderFrom.value) return true
-      const own = turnsBefore(all, index + 1, 1)
-      anchor.value = all[turnsBefore(all, own, 2)]!.id
-      return false
-    },
-  }
+  return { renderFrom, renderTo, ensureTurnRendered }
 }

@@ -1,7 +1,8 @@
+import type { Tokens } from 'marked'
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { drawInTurn } from '@/components/Common/drawing-turns.ts'
 import { markdownParser } from '@/model/app/safe-markdown.ts'
-import { cutParagraph } from './paragraph-pieces.ts'
+import { cutBlock } from './block-pieces.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
 import {
   isStillValid,
@@ -22,8 +23,13 @@ export interface StreamedBlock {
   /** Its place in the text. */
   start: number
   raw: string
-  /** A part of a long paragraph, whose html has no paragraph around it: its first or a later one. */
-  piece?: 'first' | 'later'
+  /**
+   * A part of a long paragraph, whose html has no paragraph around it: its first or a later one. Or entries with which a
+   * long list goes on.
+   */
+  piece?: 'first' | 'later' | 'entries'
+  /** Of the first of these entries. */
+  number?: number
   rendered: RenderedMarkdown
   animator: StreamWordAnimator
 }
@@ -45,13 +51,15 @@ export function useStreamedBlocks(
 
   function draw(
     now: MarkdownSource,
-    { animator, piece, raw, start }: Omit<StreamedBlock, 'rendered'>,
+    { animator, number, piece, raw, start }: Omit<StreamedBlock, 'rendered'>,
   ): StreamedBlock {
     const animate = (root: Element) => animator.apply(root, raw, animates())
     const rendered = renderStreamedMarkdown({ ...now, text: raw }, animate)
-    if (piece)
+    if (piece === 'entries')
+      rendered.html = rendered.html.replace(/^<ol(?: start="\d+")?>/, `<ol start="${number}">`)
+    else if (piece)
       rendered.html = rendered.html.replace(/^<p>|\s*<\/p>\s*$/g, '') + (raw.endsWith(' ') ? ' ' : '')
-    return { start, raw, piece, rendered, animator }
+    return { start, raw, piece, number, rendered, animator }
   }
   function renderInTurn(): void {
     timer = undefined
@@ -70,11 +78,11 @@ export function useStreamedBlocks(
     const last = kept.at(-1)
     let start = last ? last.start + last.raw.length : 0
     const next = [...kept]
-    // What is open may begin in the middle of a long paragraph.
-    let goesOn = open[0]?.piece === 'later'
+    // What is open may begin in the middle of a long paragraph or list.
+    let goesOn = open[0]?.piece === 'first' ? undefined : open[0]?.piece
     const tokens = markdownParser('escape').lexer(text.slice(start))
     const isSettled = tokens.length > 1 || (now.isComplete && text === now.text)
-    if (goesOn && isSettled && tokens[0]!.type !== 'paragraph') {
+    if (goesOn === 'later' && isSettled && tokens[0]!.type !== 'paragraph') {
       // A line under it made a heading of the whole paragraph.
       ;[text, cuts] = ['', false]
       return render()
@@ -84,18 +92,22 @@ export function useStreamedBlocks(
         text = text.slice(0, start)
         break
       }
-      const pieces = cuts ? cutParagraph(token) : [token.raw]
-      for (const [index, raw] of pieces.entries()) {
+      const pieces = cuts ? cutBlock(token) : [{ raw: token.raw, entriesBefore: 0 }]
+      const kind = goesOn ?? (token.type === 'list' ? 'entries' : 'later')
+      const firstNumber = goesOn ? open[0]!.number : Number((token as Tokens.List).start)
+      for (const [index, { entriesBefore, raw }] of pieces.entries()) {
         const known = open.find(block => block.start === start)
-        const piece = goesOn || index ? 'later' : pieces.length > 1 ? 'first' : undefined
+        const isWhole = pieces.length === 1 || kind === 'entries'
+        const piece = goesOn || index ? kind : isWhole ? undefined : 'first'
         if (token.type !== 'space') {
           const animator = known?.animator ?? createStreamWordAnimator()
+          const number = piece === 'entries' ? firstNumber! + entriesBefore : undefined
           const isKnown = known?.raw === raw && known.piece === piece
-          next.push(isKnown ? known : draw(now, { start, raw, piece, animator }))
+          next.push(isKnown ? known : draw(now, { start, raw, piece, number, animator }))
         }
         start += raw.length
       }
-      goesOn = false
+      goesOn = undefined
     }
     blocks.value = next
     if (text !== now.text) renderInTurn()

@@ -1,10 +1,10 @@
 import { computed, type ComputedRef } from 'vue'
 import { subagentTitle } from '@/model/ai/run-labels.ts'
-import type { RunEntry } from '@/model/ai/run-tree.ts'
+import type { AiRunTreeEntry } from '@/model/ai/run-tree.ts'
 import { useAiPaneInteractions } from './ai-pane-interactions.ts'
 
 export interface SubagentEntry {
-  child: ComputedRef<RunEntry | undefined>
+  child: ComputedRef<AiRunTreeEntry | undefined>
   title: ComputedRef<string | undefined>
   /** Shows it in the side panel; false when it isn't there. */
   openSource: () => boolean

@@ -3,7 +3,8 @@ import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 export interface ScrollIntentHandlers {
   /** A person scrolls or is about to; `unpins` when it leads upwards. */
   onIntent: (unpins?: boolean) => void
-  onPointerActive: (active: boolean) => void
+  /** `onBar`: it was pressed on the scroll bar. */
+  onPointerActive: (active: boolean, onBar?: boolean) => void
   onTouchActive: (active: boolean) => void
   onScroll: () => void
 }
@@ -34,9 +35,14 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
   const passive = { passive: true }
   listen(['scroll'], onScroll, passive)
   listen(['wheel'], ({ deltaY }) => onIntent(deltaY < 0), { passive: true, capture: true })
-  listen(['pointerdown'], () => (onPointerActive(true), onIntent()))
+  listen(['pointerdown'], ({ offsetX, target }) => {
+    onPointerActive(true, target === scroller && offsetX >= scroller.clientWidth)
+    onIntent()
+  })
   listen(['pointermove'], () => onIntent())
-  listen(['pointerup', 'pointercancel'], () => onPointerActive(false))
+  // Whoever selects text often lets go outside.
+  for (const name of ['pointerup', 'pointercancel'])
+    addEventListener(name, () => onPointerActive(false), { signal, capture: true })
   listen(['touchstart'], () => (onTouchActive(true), onIntent()), passive)
   listen(['touchmove'], () => onIntent(), passive)
   listen(['touchend', 'touchcancel'], () => onTouchActive(false))

@@ -15,6 +15,22 @@ export interface ScrollPinning {
 
 const INTENT_FRAMES = 30
 
+/** Whether something is selected in an element. Nothing that comes later becomes a part of it. */
+function endSelection(element: Element): boolean {
+  const selection = getSelection()
+  const { anchorNode, focusNode } = selection ?? {}
+  if (!anchorNode || selection!.isCollapsed || !element.contains(anchorNode)) return false
+  if (focusNode instanceof Text && element.contains(focusNode)) return true
+  // Pulled beyond the text, it would grow with it.
+  const range = selection!.getRangeAt(0)
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  let last = texts.lastChild() as Text | null
+  while (last && (!last.data.trim() || range.comparePoint(last, 0) > 0))
+    last = texts.previousNode() as Text | null
+  if (last && range.startContainer === anchorNode) selection!.extend(last, last.length)
+  return true
+}
+
 /** Follows what is written at the end as long as the person is there, and lets go as soon as they scroll away. */
 export function useScrollPinning(threshold = 32): ScrollPinning {
   const scrollRef = shallowRef<HTMLElement | null>(null)
@@ -25,6 +41,7 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
   let [hasIntent, wantsUnpin, hasPointer, hasTouch] = [false, false, false, false]
   let [intentFrame, followFrame] = [0, 0]
   let isGliding = false
+  let isSelecting = false
 
   const isUserActive = () => hasIntent || hasPointer || hasTouch
   const maximumOf = ({ clientHeight, scrollHeight }: HTMLElement) => Math.max(0, scrollHeight - clientHeight)
@@ -106,7 +123,12 @@ export function useScrollPinning(threshold = 32): ScrollPinning {
     unbind = bindScrollIntentListeners(scroller, {
       onIntent,
       onScroll,
-      onPointerActive: active => (hasPointer = active),
+      onPointerActive(active, onBar = false) {
+        // What was just selected stays in sight.
+        if (isSelecting && !active && endSelection(scroller)) isPinned.value = false
+        hasPointer = active
+        isSelecting = active && !onBar
+      },
       onTouchActive: active => (hasTouch = active),
     })
     scroller.addEventListener('scrollend', onScrollEnd)

@@ -11,6 +11,7 @@ import {
 } from 'vue'
 import { useHoverVisibility } from '@/components/Common/useHoverVisibility.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
+import { useLayoutMode } from '@/store/app/layout-mode.ts'
 
 type IsNear = (rowId: string) => boolean
 const IN_USE: InjectionKey<Readonly<Ref<boolean>>> = Symbol('whether the person is at the tree')
@@ -40,7 +41,9 @@ export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
     for (let id = activeId.value; id !== null && !ids.has(id); id = parents.get(id) ?? null) ids.add(id)
     return ids
   })
-  provide(NEAR, rowId => path.value.has(rowId))
+  // A finger can't rest on a row before it presses it.
+  const { hasTouchInput } = useLayoutMode()
+  provide(NEAR, rowId => hasTouchInput.value || path.value.has(rowId))
 
   function enter({ target }: Event): void {
     clearTimeout(timer)

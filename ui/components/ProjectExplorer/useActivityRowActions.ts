@@ -1,15 +1,20 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { toErrorMessage } from '@shared/errors.ts'
+import { useAiThreadMenuItems } from '@/components/AiPane/Threads/useAiThreadMenuItems.ts'
+import { useAutomationActions } from '@/components/Automations/useAutomationActions.ts'
 import { useMenuItems } from '@/components/Common/useMenuItems.ts'
-import type { MenuGroups } from '@/model/app/menu-entry.ts'
+import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
+import type { MenuEntry } from '@/model/app/menu-entry.ts'
+import { buildAutomationMenuItems, toAutomationMenuSummary } from '@/model/automations/automation-menu.ts'
 import {
   type ActivityItemNode,
   type ActivityTreeNode,
   interruptsWork,
 } from '@/model/explorer/activity-tree.ts'
-import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
+import { scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import { scriptNode, type ExplorerItem, terminalNode } from '@/model/explorer/scripts-tree.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
+import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useScriptTreeActions } from './useScriptTreeActions.ts'
 
@@ -24,61 +29,94 @@ export interface ActivityRowActions {
 /** What the rows of the activity panel do. */
 export function useActivityRowActions(): ActivityRowActions {
   const store = useVelmora()
+  const { state } = store
   const toMenuItems = useMenuItems()
+  const runInTree = useScriptTreeActions()
+  const { runAction: runAutomationAction } = useAutomationActions()
 
-  async function open({ item: { binding } }: ActivityItemNode): Promise<void> {
-    if (binding)
+  async function open({ binding, threadId }: ActivityItemNode['item']): Promise<void> {
+    const thread = threadId ? resolveAiThreadEntry(state, threadId) : null
+    if (thread) await store.openAiThreadFromHistory(thread)
+    else if (binding)
       await store.openPane({ binding, placement: { mode: 'dedicated' }, reuse: { anyOpenPane: true } })
   }
+  const threadMenu = useAiThreadMenuItems(({ threadId }) => {
+    const thread = resolveAiThreadEntry(state, threadId)
+    return thread && store.openAiThreadFromHistory(thread)
+  })
   async function stop(node: ActivityItemNode): Promise<void> {
     const agreed =
       !interruptsWork(node) ||
       (await askConfirmation({ title: `Stop ${node.label}`, confirmLabel: 'Stop', confirmColor: 'error' }))
     if (agreed === true) await store.stopActivityItem(node.item)
   }
-  const runInTree = useScriptTreeActions()
 
   /** The same thing in the panel of scripts. */
-  function findTwin({ item: { binding } }: ActivityItemNode): ExplorerItem | null {
-    const { explorer } = store.state
+  function findTwin({ binding }: ActivityItemNode['item']): ExplorerItem | null {
+    const { explorer } = state
     if (binding?.kind === 'shell') return terminalNode(binding, explorer)
     const script = binding?.kind === 'script' ? store.getScriptById(binding.scriptId) : null
     return script && scriptNode(script, script.projectId, explorer.pinnedScriptIds)
   }
+  /** What is offered where the thing itself is listed. */
+  function homeMenuOf({ item, label }: ActivityItemNode): DropdownMenuItem[][] {
+    const { automationId, binding, threadId } = item
+    const twin = findTwin(item)
+    if (twin)
+      return toMenuItems(scriptTreeMenu(twin), action =>
+        // Whatever pane shows it already will do.
+        action.type === 'openScript' || action.type === 'openShell' ? open(item) : runInTree(action),
+      )
+    if (threadId) {
+      const thread = resolveAiThreadEntry(state, threadId)
+      const { pinned = null } = thread ?? {}
+      return threadMenu.items({ threadId, title: thread?.label ?? label, pinned, surface: 'explorer' })
+    }
+    const automation = state.data.automations.find(({ id }) => id === automationId)
+    if (automation)
+      return toMenuItems(
+        buildAutomationMenuItems(toAutomationMenuSummary(automation), { omit: ['rename'] }),
+        action => (action.type === 'open' ? open(item) : runAutomationAction(action)),
+      )
+    const opening = { label: 'Open', icon: 'i-lucide-external-link', opensPane: true, action: item }
+    return binding ? toMenuItems([[opening]], open) : []
+  }
   function menuOf(node: ActivityItemNode): DropdownMenuItem[][] {
-    type Action = ScriptTreeAction | { type: 'open' | 'stop' }
-    const twin = findTwin(node)
-    const own: MenuGroups<Action> = [
-      [{ label: 'Open', icon: 'i-lucide-external-link', opensPane: true, action: { type: 'open' } }],
-    ]
-    const stopping: MenuGroups<Action> = [
-      [
+    const { stop: canStop, task } = node.item
+    const own: MenuEntry<() => unknown>[][] = []
+    if (task && canReadTasks(state.settings))
+      own.push([
+        {
+          label: `Open task #${task.number}`,
+          icon: 'i-lucide-square-kanban',
+          opensPane: true,
+          action: () => store.openTaskPane(task.projectId, task.taskId),
+        },
+      ])
+    if (canStop)
+      own.push([
         {
           label: interruptsWork(node) ? 'Stop…' : 'Stop',
           icon: 'i-lucide-square',
           color: 'error',
           command: 'stopExplorerRow',
-          action: { type: 'stop' },
+          action: () => stop(node),
         },
-      ],
-    ]
-    const groups: MenuGroups<Action> = [
-      ...(twin ? scriptTreeMenu(twin) : node.item.binding ? own : []),
-      ...(node.item.stop ? stopping : []),
-    ]
-    return toMenuItems(groups, action => {
-      if (action.type === 'stop') return stop(node)
-      // Whatever pane shows it already will do.
-      const opens = ['open', 'openScript', 'openShell'].includes(action.type)
-      return opens ? open(node) : runInTree(action as ScriptTreeAction)
-    })
+      ])
+    // Here the keys of the other panels do nothing.
+    const home: DropdownMenuItem[][] = homeMenuOf(node).map(group =>
+      group.map(item => ({ ...item, kbds: undefined })),
+    )
+    // What throws something away stays last.
+    const end = home.findLastIndex(group => group.some(({ color }) => color !== 'error')) + 1
+    return home.toSpliced(end, 0, ...toMenuItems(own, act => act()))
   }
   return {
     stop,
     menuOf,
     activate(node) {
       if (node.kind !== 'item') return
-      open(node).catch((error: unknown) => (store.state.error = toErrorMessage(error)))
+      open(node.item).catch((error: unknown) => (state.error = toErrorMessage(error)))
     },
   }
 }

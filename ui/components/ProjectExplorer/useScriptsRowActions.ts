@@ -3,7 +3,6 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { useMenuItems } from '@/components/Common/useMenuItems.ts'
 import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import type { ExplorerItem } from '@/model/explorer/scripts-tree.ts'
-import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useProjectMenu } from './useProjectMenu.ts'
 import { useScriptRuns } from './useScriptRuns.ts'
@@ -19,7 +18,6 @@ export interface ScriptsRowActions {
 /** What the rows of the scripts panel do. */
 export function useScriptsRowActions(): ScriptsRowActions {
   const store = useVelmora()
-  const { locate } = useLocateProjectFolder()
   const projectMenu = useProjectMenu()
   const runs = useScriptRuns()
   const toMenuItems = useMenuItems()
@@ -44,8 +42,6 @@ export function useScriptsRowActions(): ScriptsRowActions {
         return store.toggleExplorerList(node.listId)
       case 'add-script':
         return store.createProjectScript(node.projectId)
-      case 'folder-missing':
-        return locate(node.projectId)
       default:
         return undefined
     }

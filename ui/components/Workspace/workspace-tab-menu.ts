@@ -60,7 +60,8 @@ function moveToSpaceItem(store: Velmora, tab: WorkspaceTab): DropdownMenuItem {
 /** What can be done with a tab. Some keys act on the shown tab only, so only there they are taught. */
 export function useWorkspaceTabMenu(
   target: () => WorkspaceTab,
-  rename: (() => void) | null,
+  /** Null where the tab's name isn't written. */
+  renameOf: () => (() => void) | null,
 ): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
   const allKbds = useShortcutKbds()
@@ -70,6 +71,7 @@ export function useWorkspaceTabMenu(
     const { activeTabId } = store.state
     const tabs = store.visibleTabs.value
     const ownKbds: Kbds = id => (tab.id === activeTabId ? allKbds(id) : [])
+    const rename = renameOf()
     const naming: DropdownMenuItem[] = rename
       ? [
           {

@@ -1,7 +1,9 @@
 import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-options.ts'
-import type { PendingSettings } from '@shared/ai/session-records.ts'
+import type { AiSession, PendingSettings } from '@shared/ai/session-records.ts'
 import type { NamedAgent } from '@shared/agent-ids.ts'
+import { dropAbsentFields } from '@shared/value-coercers.ts'
+import { isAiSessionView, type PageAiSession } from './page-session.ts'
 import { formatSpeedTierLabel, getSpeedTierOptions } from './speed-tiers.ts'
 
 const FIELDS = ['provider', 'model', 'effort', 'speed', 'mode', 'permissionMode'] as const
@@ -42,6 +44,17 @@ export function sessionSettingLabeler({
     const named = category && options.find(option => option.value === value)?.name
     return named || (field === 'model' || field === 'permissionMode' ? text : capitalized(text))
   }
+}
+
+export type ChosenSettings = Pick<AiSession, SessionSettingField>
+/** What was chosen last for a thread, also while the agent hasn't taken it yet. */
+export function chosenSettings(session: PageAiSession): ChosenSettings {
+  const pending = (isAiSessionView(session) && session.pendingSettings) || {}
+  const { appliesAt: _, error, mode = session.mode, ...others } = pending
+  const { provider, model, effort, speed, permissionMode } = session
+  const held = { provider, model, effort, speed, permissionMode }
+  const chosen = { ...held, ...(error ? {} : dropAbsentFields(others)), mode }
+  return { ...chosen, speed: normalizeSpeedTier(chosen.speed) }
 }
 
 export const pendingSettingFields = (pending: PendingSettings | null | undefined): SessionSettingField[] =>

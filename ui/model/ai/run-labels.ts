@@ -1,7 +1,8 @@
-import type { AgentRun, AiBackgroundTask, AiSubagent } from '@shared/ai/thread-work.ts'
+import type { AiSubagent } from '@shared/ai/session-records.ts'
+import type { AgentRun, AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { formatDuration } from '../app/formats.ts'
 import type { StatusFaceMood } from '../app/status-moods.ts'
-import type { RunEntry } from './run-tree.ts'
+import type { AiRunTreeEntry } from './run-tree.ts'
 
 export interface WorkFace {
   mood: StatusFaceMood
@@ -48,7 +49,7 @@ export function subagentStateStatus(
   if (state.failed) return { ...FAILED, label: 'failed' }
   return state.stopReason === 'cancelled' ? { ...STOPPED, label: 'stopped' } : { ...DONE, label: 'idle' }
 }
-export function subagentEntryStatus(entry: RunEntry, needsYou: boolean): WorkFace & { label: string } {
+export function subagentEntryStatus(entry: AiRunTreeEntry, needsYou: boolean): WorkFace & { label: string } {
   const outcome = entry.run?.outcome
   if (!outcome || needsYou || entry.state?.kind === 'requiresAction')
     return subagentStateStatus(entry.state, needsYou)

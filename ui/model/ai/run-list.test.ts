@@ -1,7 +1,7 @@
 import type { AgentRun, AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { expect, it } from 'vitest'
 import { buildRunList } from './run-list.ts'
-import { agentRunEntry, buildRunTree, flattenRunTree, type RunEntry } from './run-tree.ts'
+import { agentRunEntry, buildRunTree, flattenRunTree, type AiRunTreeEntry } from './run-tree.ts'
 
 const run = (id: string, more: Partial<AgentRun> = {}): AgentRun => ({
   runId: id,
@@ -11,7 +11,7 @@ const run = (id: string, more: Partial<AgentRun> = {}): AgentRun => ({
   ...more,
 })
 const entry = (id: string, more?: Partial<AgentRun>) => agentRunEntry(run(id, more), 'ai:top')
-const list = (children: readonly RunEntry[], more: Partial<Parameters<typeof buildRunList>[0]> = {}) =>
+const list = (children: readonly AiRunTreeEntry[], more: Partial<Parameters<typeof buildRunList>[0]> = {}) =>
   buildRunList({ tasks: [], children, needsYou: () => false, branches: new Set(), ...more })
 const ids = ({ items }: { items: readonly { id: string }[] }) => items.map(({ id }) => id)
 

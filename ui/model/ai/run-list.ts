@@ -1,13 +1,13 @@
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { backgroundTaskTitle, MAX_LIST_ROWS, subagentEntryStatus } from './run-labels.ts'
-import { buildRunTree, type RunEntry, type RunTreeNode } from './run-tree.ts'
+import { buildRunTree, type AiRunTreeEntry, type RunTreeNode } from './run-tree.ts'
 
-export type RunListItem = { key: string; id: string; failed: boolean; depth?: number; branch?: boolean } & (
+export type SideListItem = { key: string; id: string; failed: boolean; depth?: number; branch?: boolean } & (
   | { kind: 'task'; task: AiBackgroundTask }
-  | { kind: 'subagent'; child: RunEntry }
+  | { kind: 'subagent'; child: AiRunTreeEntry }
 )
 export interface RunListSection {
-  items: RunListItem[]
+  items: SideListItem[]
   /** Also those that the filter hides. */
   total: number
   failed: number
@@ -20,7 +20,7 @@ export interface RunList {
 /** What runs beside a thread, and what has ended, as the side list shows it. */
 export function buildRunList(options: {
   tasks: readonly AiBackgroundTask[]
-  children: readonly RunEntry[]
+  children: readonly AiRunTreeEntry[]
   needsYou: (sessionId: string) => boolean
   query?: string
   /** Entries whose children show. */
@@ -30,15 +30,15 @@ export function buildRunList(options: {
   const query = options.query?.trim().toLowerCase() ?? ''
   const matches = (...texts: (string | null | undefined)[]) =>
     !query || texts.some(text => text?.toLowerCase().includes(query))
-  const entryMatches = ({ description, title }: RunEntry) => matches(title, description)
-  const labelOf = (entry: RunEntry) => subagentEntryStatus(entry, needsYou(entry.sessionId)).label
-  const isFailed = (entry: RunEntry) => labelOf(entry) === 'failed'
-  const isOver = (entry: RunEntry) =>
+  const entryMatches = ({ description, title }: AiRunTreeEntry) => matches(title, description)
+  const labelOf = (entry: AiRunTreeEntry) => subagentEntryStatus(entry, needsYou(entry.sessionId)).label
+  const isFailed = (entry: AiRunTreeEntry) => labelOf(entry) === 'failed'
+  const isOver = (entry: AiRunTreeEntry) =>
     isFailed(entry) || (entry.state?.kind === 'idle' && !needsYou(entry.sessionId))
 
   const sections = {
-    running: { tasks: [] as RunListItem[], entries: [] as RunListItem[], total: 0 },
-    done: { tasks: [] as RunListItem[], entries: [] as RunListItem[], total: 0 },
+    running: { tasks: [] as SideListItem[], entries: [] as SideListItem[], total: 0 },
+    done: { tasks: [] as SideListItem[], entries: [] as SideListItem[], total: 0 },
   }
   for (const task of tasks) {
     const section = sections[task.state === 'running' ? 'running' : 'done']
@@ -52,7 +52,7 @@ export function buildRunList(options: {
         failed: task.state === 'failed',
       })
   }
-  const toItem = (child: RunEntry, more = {}): RunListItem => ({
+  const toItem = (child: AiRunTreeEntry, more = {}): SideListItem => ({
     key: `subagent:${child.sessionId}`,
     kind: 'subagent',
     id: child.sessionId,
@@ -62,7 +62,7 @@ export function buildRunList(options: {
   })
 
   if (children.some(({ parentId }) => parentId)) {
-    const below = (entry: RunEntry) => children.filter(({ parentId }) => parentId === entry.sessionId)
+    const below = (entry: AiRunTreeEntry) => children.filter(({ parentId }) => parentId === entry.sessionId)
     const nodeItem = ({ children: inner, depth, entry }: RunTreeNode) =>
       toItem(entry, { depth, branch: inner.length > 0 })
     const all = (node: RunTreeNode): RunTreeNode[] => [node, ...node.children.flatMap(all)]
@@ -99,10 +99,10 @@ export function buildRunList(options: {
   const done = [...sections.done.tasks, ...sections.done.entries]
   const failed = done.filter(item => item.failed)
   // Who called others stays together with them.
-  const treeOf = (item: RunListItem) =>
+  const treeOf = (item: SideListItem) =>
     item.kind === 'subagent' ? (item.child.path?.[0] ?? item.id) : item.key
   const failedTrees = new Set(failed.map(treeOf))
-  const isFirst = (item: RunListItem) => failedTrees.has(treeOf(item))
+  const isFirst = (item: SideListItem) => failedTrees.has(treeOf(item))
   return {
     running: {
       items: [...sections.running.tasks, ...sections.running.entries],

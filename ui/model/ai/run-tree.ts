@@ -1,9 +1,10 @@
-import type { AgentRun, AiSubagent } from '@shared/ai/thread-work.ts'
+import type { AiSubagent } from '@shared/ai/session-records.ts'
+import type { AgentRun } from '@shared/ai/thread-work.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { classifyToolCall } from './tool-classification.ts'
 
 /** A subagent or a run of a custom agent, in one form. */
-export interface RunEntry extends Omit<AiSubagent, 'canCancel'> {
+export interface AiRunTreeEntry extends Omit<AiSubagent, 'canCancel'> {
   kind: 'subagent' | 'agentRun'
   /** The session whose view lists it. */
   ownerSessionKey: string
@@ -15,16 +16,16 @@ export interface RunEntry extends Omit<AiSubagent, 'canCancel'> {
   path?: readonly string[]
 }
 export interface RunTreeNode {
-  entry: RunEntry
+  entry: AiRunTreeEntry
   depth: number
   path: readonly string[]
   children: RunTreeNode[]
 }
 
-export function subagentEntry(subagent: AiSubagent, ownerSessionKey: string): RunEntry {
+export function subagentEntry(subagent: AiSubagent, ownerSessionKey: string): AiRunTreeEntry {
   return { ...subagent, kind: 'subagent', ownerSessionKey }
 }
-export function agentRunEntry(run: AgentRun, ownerSessionKey: string): RunEntry {
+export function agentRunEntry(run: AgentRun, ownerSessionKey: string): AiRunTreeEntry {
   const { agent, anchorTurnId, finishedAtMs, outcome, runId, startedAtMs, statusLine } = run
   return {
     kind: 'agentRun',
@@ -45,11 +46,11 @@ const MAX_DEPTH = 3
 
 /** Agents may call each other in circles: a thread never stands below itself. */
 export function buildRunTree(
-  entries: readonly RunEntry[],
-  childrenOf: (entry: RunEntry) => readonly RunEntry[],
+  entries: readonly AiRunTreeEntry[],
+  childrenOf: (entry: AiRunTreeEntry) => readonly AiRunTreeEntry[],
 ): RunTreeNode[] {
   function build(
-    level: readonly RunEntry[],
+    level: readonly AiRunTreeEntry[],
     above: readonly RunTreeNode[],
     threads: readonly string[],
   ): RunTreeNode[] {
@@ -60,7 +61,7 @@ export function buildRunTree(
       if (threadId && threads.includes(threadId)) return []
       const path = [...(parent?.path ?? []), raw.sessionId]
       const anchorTurnId = top ? top.anchorTurnId : raw.anchorTurnId
-      const entry: RunEntry = { ...raw, anchorTurnId, parentId: parent?.entry.sessionId, depth, path }
+      const entry: AiRunTreeEntry = { ...raw, anchorTurnId, parentId: parent?.entry.sessionId, depth, path }
       const node: RunTreeNode = { entry, depth, path, children: [] }
       if (raw.kind === 'agentRun' && depth < MAX_DEPTH)
         node.children = build(
@@ -73,7 +74,7 @@ export function buildRunTree(
   }
   return build(entries, [], [])
 }
-export function flattenRunTree(nodes: readonly RunTreeNode[]): RunEntry[] {
+export function flattenRunTree(nodes: readonly RunTreeNode[]): AiRunTreeEntry[] {
   return nodes.flatMap(({ children, entry }) => [entry, ...flattenRunTree(children)])
 }
 

@@ -1,23 +1,23 @@
 import { subagentEntryStatus } from './run-labels.ts'
-import type { RunEntry } from './run-tree.ts'
+import type { AiRunTreeEntry } from './run-tree.ts'
 
 export interface SubagentDigest {
   total: number
-  done: RunEntry[]
-  unsuccessful: RunEntry[]
+  done: AiRunTreeEntry[]
+  unsuccessful: AiRunTreeEntry[]
   summary: string
 }
 const UNSUCCESSFUL = ['failed', 'stopped', 'timed out']
 
 /** What came of the subagents of a turn; null while any still runs or waits. */
 export function summarizeSubagentDigest(
-  entries: readonly RunEntry[],
+  entries: readonly AiRunTreeEntry[],
   needsYou: (sessionId: string) => boolean,
 ): SubagentDigest | null {
   const retried = new Set(entries.flatMap(({ run }) => run?.retryOf ?? []))
   const kept = entries.filter(({ run }) => !run || !retried.has(run.runId))
   if (kept.some(({ sessionId, state }) => needsYou(sessionId) || state?.kind !== 'idle')) return null
-  const labelOf = (entry: RunEntry) => {
+  const labelOf = (entry: AiRunTreeEntry) => {
     const { label } = subagentEntryStatus(entry, false)
     return UNSUCCESSFUL.includes(label) ? label : 'done'
   }

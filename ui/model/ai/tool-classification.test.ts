@@ -50,6 +50,11 @@ test.each([
   expect(presentUndone(call(name, args)).sentence).toBe(sentence)
 })
 
+test('names our own tools in words, also where an agent gives their technical name', () => {
+  const name = 'mcp__velmora-thread-0a1b2c__write_task_plan'
+  expect(call(name, {}, { displayName: name }).label).toBe('Wrote task plan')
+})
+
 test('reads what a call answered', () => {
   const artifact = content({ artifact: { id: 'a1', title: 'Report' } })
   expect(call('mcp__velmora-app-tools__artifact_read', { id: 'a1' }, { output: artifact })).toMatchObject({

@@ -20,8 +20,12 @@ const MORE_VERBS: Readonly<Record<string, string>> = {
   Call: 'Called',
   Compact: 'Compacted',
   Draft: 'Drafted',
+  Finish: 'Finished',
   Message: 'Messaged',
+  Propose: 'Proposed',
   Record: 'Recorded',
+  Remove: 'Removed',
+  Reorder: 'Reordered',
   Report: 'Reported',
   Respond: 'Responded',
 }
@@ -134,7 +138,9 @@ export function artifactToolSummaryOf(
   if (!server || !OWN_SERVER.test(server)) return null
   if (!Object.hasOwn(TOOLS, tool)) {
     const words = tool.replaceAll('_', ' ')
-    const verb = pastTenseLabel(displayName || words.charAt(0).toUpperCase() + words.slice(1))
+    // Some agents show a tool by its technical name.
+    const given = displayName?.endsWith(tool) ? null : displayName
+    const verb = pastTenseLabel(given || words.charAt(0).toUpperCase() + words.slice(1))
     return { family: 'app', verb, liveVerb: verb, target: null }
   }
   const fields = toolCallArguments(input)

@@ -26,6 +26,7 @@ export function formatCompactCount(count: number): string {
   return count < 1_000_000 ? `${Math.round(count / 1000)}k` : `${tenths(1_000_000)}M`
 }
 
+export const ESTIMATED_COST_HINT = 'Estimated at API rates. Subscriptions are not billed per token.'
 /** Those that are paid by subscription only know what it would cost otherwise. */
 export function formatCost(usd: number, isEstimate = false): string {
   return `${isEstimate ? 'est. ' : ''}$${usd.toFixed(2)}`

@@ -1,3 +1,4 @@
+import type { AiThreadActivity } from '@shared/ai/thread-summary.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { aggregateScriptStatus } from '../terminals/script-status.ts'
@@ -8,6 +9,8 @@ export interface ActivityItemNode extends ExplorerTreeNode {
   kind: 'item'
   item: ActivityItem
   status: DisplayStatus
+  /** What a thread wants of the person. */
+  aiActivity: AiThreadActivity | null
   projectName: string | null
   /** Whether a pane shows it. */
   isShown: boolean
@@ -26,8 +29,9 @@ interface Source {
   labelOf: (item: ActivityItem) => string
   /** What is known now, which may be newer than the list. */
   statusOf: (item: ActivityItem) => DisplayStatus
+  attentionOf: (item: ActivityItem) => AiThreadActivity | null
   projectNameOf: (item: ActivityItem) => string | null
-  isShown: (key: string) => boolean
+  isShown: (item: ActivityItem) => boolean
 }
 
 const GROUPS = [
@@ -41,6 +45,7 @@ const RANKS: readonly DisplayStatus[] = ['running', 'failed', 'succeeded', 'stop
 /** What calls for attention first, and of that what no pane shows. */
 function compareItems(one: ActivityItemNode, other: ActivityItemNode): number {
   return (
+    Number(!one.aiActivity) - Number(!other.aiActivity) ||
     RANKS.indexOf(one.status) - RANKS.indexOf(other.status) ||
     Number(one.isShown) - Number(other.isShown) ||
     one.label.localeCompare(other.label) ||
@@ -62,8 +67,9 @@ export function buildActivityTreeNodes(source: Source): ActivityGroupNode[] {
           label: source.labelOf(item),
           item,
           status: source.statusOf(item),
+          aiActivity: source.attentionOf(item),
           projectName: source.projectNameOf(item),
-          isShown: source.isShown(key),
+          isShown: source.isShown(item),
           envId: environment < 0 ? null : key.slice(environment + '@env:'.length),
         }
       })

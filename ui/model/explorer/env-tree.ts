@@ -14,8 +14,8 @@ interface EnvNodeBase extends ExplorerTreeNode {
 export type EnvTreeNode =
   | (EnvNodeBase & { kind: 'project' })
   | (EnvNodeBase & { kind: 'env'; env: Env })
-  /** The place where a new worktree is named, and what offers that place. */
-  | (EnvNodeBase & { kind: 'create' | 'add' })
+  /** The place where a new worktree is named. */
+  | (EnvNodeBase & { kind: 'create' })
 
 export function envRowId(projectId: string, envId: string): string {
   return `${projectId}:envs:${envId}`
@@ -30,15 +30,13 @@ interface Source {
   threadTitleOf: (threadId: string | null | undefined) => string | null
   /** The project for which a worktree is being named. */
   creatingProjectId: string | null
-  /** Ends with a row that makes a worktree, for where nothing else offers it. */
-  offersCreation: boolean
 }
 
 /** What the environments panel lists. */
 export function buildEnvNodes(source: Source): readonly EnvTreeNode[] {
   const { projects, hasProjectRows, creatingProjectId } = source
   function childrenOf(project: Project): EnvTreeNode[] {
-    const base = { project, projectId: project.id, label: 'New worktree…' }
+    const base = { project, projectId: project.id, label: 'New worktree' }
     const nodes: EnvTreeNode[] = source.envsOf(project.id).map(env => ({
       ...base,
       id: envRowId(project.id, env.id),
@@ -50,7 +48,6 @@ export function buildEnvNodes(source: Source): readonly EnvTreeNode[] {
       env,
     }))
     if (creatingProjectId === project.id) nodes.push({ ...base, id: `${project.id}:create`, kind: 'create' })
-    else if (source.offersCreation) nodes.push({ ...base, id: `${project.id}:add`, kind: 'add' })
     return nodes
   }
   if (!hasProjectRows) return projects.slice(0, 1).flatMap(childrenOf)

@@ -147,10 +147,10 @@ test('what is heard of a thread while the list is on its way counts more than th
   expect(store.aiThreadSummaryList.value.map(({ title }) => title)).toEqual(['new'])
 })
 
-test('a setting that the agent takes only later stands as it is until then', async () => {
+test('a setting that the agent takes only later stands as it is until then, and holds for the next prompt', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1', { model: 'small' })
   await expect.poll(() => 'revision' in session()).toBe(true)
-  const pendingSettings = { model: 'large', appliesAt: 'nextTurn' as const }
+  const pendingSettings = { model: 'large', mode: 'plan' as const, appliesAt: 'nextTurn' as const }
   backend.answers.update_ai_session_settings = () => {
     const fields = { pendingSettings }
     const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
@@ -158,7 +158,9 @@ test('a setting that the agent takes only later stands as it is until then', asy
     return viewOf({ revision: 2, model: 'small', pendingSettings })
   }
   await store.applyAiSessionSettings(KEY, { model: 'large' })
-  expect(session()).toMatchObject({ model: 'small', pendingSettings })
+  expect(session()).toMatchObject({ model: 'small', mode: 'agent', pendingSettings })
+  await store.sendAiPrompt(KEY, 'next')
+  expect(sentPrompts()).toMatchObject([{ prompt: 'next', mode: 'plan' }])
 })
 
 test('a file that waits with the prompt stays the same one while the agent works', async () => {

@@ -6,11 +6,12 @@ import type {
   PromptDisplaySegment,
 } from '@shared/ai/prompt-records.ts'
 import { dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
-import type { AiSession, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { backendStatusOf } from '@/model/ai/optimistic-turn.ts'
 import { isAiSessionView, type OptimisticSubmittedTurn, type PageAiSession } from '@/model/ai/page-session.ts'
+import { chosenSettings } from '@/model/ai/pending-settings.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
 import { pushPromptHistory } from './ai-storage.ts'
@@ -157,7 +158,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
 
   /** The fields that both an immediate prompt and one that joins a running turn have. */
   const requestOf = (
-    session: AiSession,
+    session: PageAiSession,
     {
       prompt,
       attachments,
@@ -171,7 +172,8 @@ export function createSendPrompts(context: AiContext): SendPrompts {
     attachments: attachments.map(attachmentPayload),
     displayText,
     historyText,
-    mode: session.mode,
+    // It begins a turn, for which this was chosen.
+    mode: chosenSettings(session).mode,
     ...(contexts?.length && { contexts }),
     ...(displaySegments && { displaySegments }),
   })
@@ -208,7 +210,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
       displayText,
       displaySegments,
       attachments: attachments.map(file => ({ ...file })),
-      mode: session.mode,
+      mode: chosenSettings(session).mode,
       submittedAtMs,
       turnCountBeforeSubmit: session.turns.length,
       backendStatus: backendStatusOf(session),

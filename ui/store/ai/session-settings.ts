@@ -5,6 +5,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
+import { type ChosenSettings, chosenSettings } from '@/model/ai/pending-settings.ts'
 import { resolvePermissionMode } from '@/model/ai/permission-modes.ts'
 import { getSpeedTierOptions } from '@/model/ai/speed-tiers.ts'
 import { findAiBindingForSessionKey } from '@/model/ai/thread-panes.ts'
@@ -28,18 +29,6 @@ export interface SessionSettings {
   applyEarlySettings: (key: string) => Promise<void>
   /** Asks once more for what the agent didn't take. */
   retryPendingAiSettings: (key: string, update: AiSessionSettingsUpdate) => Promise<void>
-}
-
-type Choices = Pick<AiSession, 'provider' | 'mode' | 'model' | 'effort' | 'speed' | 'permissionMode'>
-
-/** What the person sees: what was chosen last counts, also while the agent hasn't taken it yet. */
-function effectiveChoices(session: PageAiSession): Choices {
-  const pending = (isAiSessionView(session) && session.pendingSettings) || {}
-  const { appliesAt: _, error, mode = session.mode, ...others } = pending
-  const { provider, model, effort, speed, permissionMode } = session
-  const held = { provider, model, effort, speed, permissionMode }
-  const chosen = { ...held, ...(error ? {} : dropAbsentFields(others)), mode }
-  return { ...chosen, speed: normalizeSpeedTier(chosen.speed) }
 }
 
 const settingsOf = (view: AiSessionView): Partial<AiSessionView> => {
@@ -97,7 +86,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
     const session = state.aiSessions[key]
     if (!session) return
     const { followsDefaultProvider: followsNow, automatic, ...asked } = update
-    const seen = effectiveChoices(session)
+    const seen = chosenSettings(session)
     const { provider: oldProvider, mode: oldMode, model, effort, speed: oldSpeed } = session
     const { permissionMode: oldPermission, extendedContext, configOptions } = session
     const before = {
@@ -119,7 +108,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       : isOmpAgentId(provider)
         ? null
         : wantedPermission
-    const next: Choices = {
+    const next: ChosenSettings = {
       provider,
       mode: modeForAgent(provider, asked.mode ?? seen.mode),
       model: asked.model === undefined ? seen.model : asked.model,
@@ -152,7 +141,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
         permissionMode: isOtherAgent || asked.permissionMode !== undefined ? permissionMode : undefined,
       }),
     )
-    const writeBindings = (choices: Choices, isFollowing: boolean, extended: boolean) =>
+    const writeBindings = (choices: ChosenSettings, isFollowing: boolean, extended: boolean) =>
       ai.updateSessionBindings(key, {
         ...choices,
         extendedContext: extended,

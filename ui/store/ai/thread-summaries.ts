@@ -1,5 +1,5 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -13,6 +13,8 @@ export interface ThreadSummaries {
   /** The latest first. */
   aiThreadSummaryList: ComputedRef<readonly AiThreadSummary[]>
   summariesByProject: ComputedRef<ReadonlyMap<string, readonly AiThreadSummary[]>>
+  /** False until the first list has come: till then nobody knows that a project has no threads. */
+  areAiThreadsKnown: Readonly<Ref<boolean>>
   loadAiThreadSummaries: () => Promise<void>
   handleAiThreadSummaryChanged: (payload: { summary: AiThreadSummary }) => void
   handleAiThreadSummaryRemoved: (payload: { threadId: string }) => void
@@ -31,6 +33,7 @@ export function createThreadSummaries(
   dropSnooze: (key: string) => void,
 ): ThreadSummaries {
   const summaries = () => state.aiThreadSummaries
+  const areAiThreadsKnown = ref(false)
   let events = 0
   let loads = 0
   /** When each thread was last heard of: what a list says that was asked for before is old. */
@@ -96,10 +99,13 @@ export function createThreadSummaries(
     getAiThreadSummary: threadId => summaries()[threadId] ?? null,
     aiThreadSummaryList,
     summariesByProject,
+    areAiThreadsKnown,
     async loadAiThreadSummaries() {
       const isCurrent = createStaleResultGuard(state)
       const [load, before] = [++loads, events]
-      const listed = await invokeBackend('list_ai_thread_summaries')
+      const listed = await invokeBackend('list_ai_thread_summaries').finally(
+        () => (areAiThreadsKnown.value = true),
+      )
       if (!isCurrent() || load !== loads) return
       const isNewer = (threadId: string) => (heardAt.get(threadId) ?? 0) > before
       const ids = new Set(listed.map(({ threadId }) => threadId))

@@ -1,3 +1,4 @@
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
@@ -32,17 +33,31 @@ test('what needs attention stands first, by what is known now, and a space shows
   backend.answers.list_activity = () => [
     item('done', { displayStatus: 'succeeded', cwd: '/shop' }),
     item('ai:1', { kind: 'aiThread', displayStatus: 'running', live: true, cwd: '/shop' }),
+    item('ai:2', { kind: 'aiThread', displayStatus: 'running', threadId: '2', cwd: '/shop' }),
     item('zsh', { kind: 'shell', cwd: '/shop/api' }),
     item('build@env:box', { displayStatus: 'failed', cwd: '/shop/api/src' }),
     item('elsewhere', { displayStatus: 'running', live: true }),
   ]
   await store.refreshActivity()
+  store.state.aiThreadSummaries['2'] = {
+    activity: 'needsAttention',
+    pending: [],
+  } as unknown as AiThreadSummary
   const shown = () =>
     store.activityNodes.value.flatMap(({ id, children }) => [
       id.replace('activity-group:', '# '),
       ...children.map(child => child.id),
     ])
-  expect(shown()).toEqual(['# terminals', 'elsewhere', 'build@env:box', 'done', 'zsh', '# ai', 'ai:1'])
+  expect(shown()).toEqual([
+    '# terminals',
+    'elsewhere',
+    'build@env:box',
+    'done',
+    'zsh',
+    '# ai',
+    'ai:2',
+    'ai:1',
+  ])
 
   changeStatus('zsh', 'running')
   store.openSpace('id:/shop/api')

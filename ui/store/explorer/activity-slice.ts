@@ -5,6 +5,7 @@ import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { type ActivityGroupNode, buildActivityTreeNodes } from '@/model/explorer/activity-tree.ts'
+import { summaryAttentionActivity } from '@/model/ai/thread-activity.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
@@ -91,7 +92,13 @@ export function createActivitySlice(
         statusOf: ({ key, displayStatus }) =>
           (paneStatusEntry(state, key)?.displayStatus as DisplayStatus | undefined) ?? displayStatus,
         projectNameOf: ({ key }) => projects.value.get(key)?.name ?? null,
-        isShown: key => getFirstOpenScriptPane(key) !== null,
+        attentionOf({ threadId }) {
+          const summary = threadId ? state.aiThreadSummaries[threadId] : undefined
+          return summary ? summaryAttentionActivity(summary) : null
+        },
+        // Each run of an automation has a key of its own, but its pane shows them all.
+        isShown: ({ automationId, key }) =>
+          getFirstOpenScriptPane(automationId ? `automation:${automationId}` : key) !== null,
       }),
     ),
     isUnknownActivityKey: key => !state.activity.items.some(item => item.key === key),

@@ -67,7 +67,9 @@ function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<S
       return title || state.aiSessions[key]?.label || 'AI thread'
     },
     detail: ({ node }) => (node.binding?.kind === 'ai' ? node.binding.cwd : ''),
-    canHandle: () => true,
+    // A run in which nobody writes has no composer, now or later.
+    canHandle: (_, { node }) =>
+      !state.aiSessions[getBindingRuntimeKey(node.binding, node.id) ?? '']?.automatedReadOnly,
   })
 }
 

@@ -25,6 +25,14 @@ export function focusComposer(editor: Editor | undefined): boolean {
   return editor !== undefined
 }
 
+/** As if it had been typed as a word of its own, which opens the list of a trigger character. */
+export function insertComposerText(editor: Editor, text: string): void {
+  const { $from } = editor.state.selection
+  const before = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ').slice(-1)
+  const inserted = before && !/\s/.test(before) ? ` ${text}` : text
+  editor.chain().focus().insertContent({ type: 'text', text: inserted }).run()
+}
+
 /** Puts text or a document in without taking it for something that the person has typed. */
 export function applyComposerContent(editor: Editor, content: JSONContent | PromptNode): void {
   editor
@@ -46,7 +54,8 @@ function isValidComposerNode(value: unknown, { schema }: Editor, depth = 0): val
   )
 }
 
-async function isStillThere(target: MentionTarget, cwd: string): Promise<boolean> {
+/** Whether what was mentioned is still there. */
+async function validateMentionTarget(target: MentionTarget, cwd: string): Promise<boolean> {
   if (target === 'orvo') return true
   try {
     if ('thread' in target) {
@@ -82,7 +91,7 @@ export async function restoreComposerDocument(
   if (version !== 1 || !isValidComposerNode(content, editor) || content.type !== 'doc')
     return plainTextDocument(text)
   const checks = new Map<string, Promise<boolean>>()
-  async function resolve(node: PromptNode): Promise<PromptNode> {
+  async function resolveRestoredNode(node: PromptNode): Promise<PromptNode> {
     if (node.type === 'aiPaneContext')
       return isCompleteContext(node.attrs?.snapshot)
         ? node
@@ -91,15 +100,17 @@ export async function restoreComposerDocument(
       const target = mentionTargetOf(node)
       if (!target) return { type: 'text', text: labelOf(node) || '@' }
       const key = JSON.stringify(target)
-      const check = checks.get(key) ?? isStillThere(target, cwd)
+      const check = checks.get(key) ?? validateMentionTarget(target, cwd)
       checks.set(key, check)
       if (await check) return { ...node, attrs: { ...node.attrs, target } }
       return { type: 'text', text: formatMentionText(target, labelOf(node)) }
     }
-    return node.content ? { ...node, content: await Promise.all(node.content.map(resolve)) } : node
+    return node.content
+      ? { ...node, content: await Promise.all(node.content.map(resolveRestoredNode)) }
+      : node
   }
   try {
-    const resolved = await resolve(content)
+    const resolved = await resolveRestoredNode(content)
     editor.schema.nodeFromJSON(resolved).check()
     return resolved
   } catch {

@@ -30,13 +30,14 @@ export interface SuggestionRow {
 /** A list at the cursor, as its view draws it. */
 export interface SuggestionMenu {
   readonly label: string
+  readonly isSmall: boolean
   readonly open: boolean
   readonly rows: readonly SuggestionRow[]
   /** What stands there when nothing fits. */
   readonly emptyText: string
   /** -1 while none is chosen. */
   readonly active: number
-  /** A row would take the next Enter. */
+  /** The next Enter is for the list. */
   readonly takesKeys: boolean
   readonly caret: DOMRect | null
   pick: (index: number, how?: { withShift: boolean }) => void
@@ -53,6 +54,8 @@ export function createSuggestionExtension(options: {
   name: string
   char: string
   label: string
+  /** For short rows. */
+  isSmall?: boolean
   rows: (query: string) => readonly SuggestionRow[]
   emptyText?: (query: string) => string
   /** False where the character means itself. */
@@ -71,16 +74,15 @@ export function createSuggestionExtension(options: {
   const isFree = (index: number) => !!rows.value[index] && !rows.value[index].disabled
   const active = computed(() => {
     if (chosen.value !== null && isFree(chosen.value)) return chosen.value
-    if (options.requiresNavigation) return -1
+    if (options.requiresNavigation) return chosen.value === null ? -1 : rows.value.length - 1
     const best = rows.value.findIndex(({ disabled, isBestMatch }) => !disabled && isBestMatch)
     if (best >= 0) return best
     return rows.value.findIndex(({ disabled, isLastResort }) => !disabled && !isLastResort)
   })
-  // The same place in another list is another row.
-  watch(
-    () => match.value?.query,
-    () => (chosen.value = null),
-  )
+  watch([() => match.value?.query, () => rows.value.length > 0], ([query, hasRows]) => {
+    // The same place in another list is another row; but who went into the list stays there while typing on.
+    if (query === undefined || !hasRows || !options.requiresNavigation) chosen.value = null
+  })
 
   function move(step: 1 | -1): void {
     const count = rows.value.length
@@ -94,6 +96,7 @@ export function createSuggestionExtension(options: {
   }
   const menu: SuggestionMenu = {
     label: options.label,
+    isSmall: options.isSmall ?? false,
     get open() {
       return open.value
     },
@@ -107,7 +110,9 @@ export function createSuggestionExtension(options: {
       return active.value
     },
     get takesKeys() {
-      return open.value && active.value >= 0
+      // What can't be done now must not be told to an agent instead.
+      const isRefused = rows.value.length > 0 && rows.value.every(({ disabled }) => disabled)
+      return open.value && (active.value >= 0 || isRefused)
     },
     get caret() {
       return caret.value

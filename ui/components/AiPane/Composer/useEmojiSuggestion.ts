@@ -16,6 +16,7 @@ export function useEmojiSuggestion(): ReturnType<typeof createSuggestionExtensio
     name: 'aiPaneEmojiSuggestion',
     char: ':',
     label: 'Emoji',
+    isSmall: true,
     isOffered: textBefore => !isInCodeContext(textBefore),
     rows: query =>
       isEmojiQuery(query)

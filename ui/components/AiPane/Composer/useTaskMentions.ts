@@ -79,6 +79,7 @@ export function useTaskMentions(options: {
     name: 'aiPaneTaskSuggestion',
     char: '#',
     label: 'Tasks',
+    isSmall: true,
     requiresNavigation: true,
     emptyText(query) {
       if (!projects.value.length) return ''

@@ -2,7 +2,7 @@ import { fitGlowCanvas, type GlowTheme, readGlowTheme } from './glow-geometry.ts
 import { createGlowProgram, type DrawnGlow, type GlowProgram } from './glow-program.ts'
 import { type GlowCover, glowFrameRate, glowParameters } from './glow-rules.ts'
 
-export interface GlowRequest {
+export interface GlowRegistration {
   canvas: HTMLCanvasElement
   /** What the light surrounds. */
   host: Element
@@ -13,7 +13,7 @@ export interface GlowRequest {
   /** True when it can't be drawn. */
   onFallback: (isFallback: boolean) => void
 }
-interface Glow extends GlowRequest, DrawnGlow {
+interface Glow extends GlowRegistration, DrawnGlow {
   isInView: boolean
   /** Its place has to be measured before it is drawn again. */
   isDirty: boolean
@@ -24,7 +24,7 @@ const STILL_SECONDS = 5
 const UNSEEN = '[inert], [aria-hidden="true"]'
 
 /** Draws all glows of the page with one program, and only while somebody can see them. */
-export function createGlowRenderer(): (request: GlowRequest) => () => void {
+export function createGlowRenderer(): (request: GlowRegistration) => () => void {
   const glows = new Set<Glow>()
   const offscreen = document.createElement('canvas')
   const started = performance.now()
@@ -164,7 +164,7 @@ export function createGlowRenderer(): (request: GlowRequest) => () => void {
 
 let register: ReturnType<typeof createGlowRenderer> | undefined
 /** Until the answer is called. */
-export function registerGlowEffect(request: GlowRequest): () => void {
+export function registerGlowEffect(request: GlowRegistration): () => void {
   register ??= createGlowRenderer()
   return register(request)
 }

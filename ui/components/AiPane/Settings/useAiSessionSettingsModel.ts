@@ -3,6 +3,7 @@ import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { type AiMode, DEFAULT_AI_MODE, isFullAccessModeValue, nextAiMode } from '@shared/ai-modes.ts'
 import { computed, type ComputedRef, watch, type WritableComputedRef } from 'vue'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
+import { type ChosenSettings, chosenSettings } from '@/model/ai/pending-settings.ts'
 import { permissionModeOptions } from '@/model/ai/permission-modes.ts'
 import { findAiBindingForSessionKey } from '@/model/ai/thread-panes.ts'
 import { allTabs } from '@/model/workspace/tab-lookup.ts'
@@ -17,6 +18,8 @@ export interface AiSessionSettingsModel {
   sessionMode: WritableComputedRef<AiMode>
   sessionPermissionMode: WritableComputedRef<string | null>
   sessionExtendedContext: WritableComputedRef<boolean>
+  /** What was chosen last, from where the keys go on; it may still wait for the next turn. */
+  chosen: ComputedRef<ChosenSettings | null>
   /** What the agent offers: as it said in this thread, or when it was last asked. */
   sessionConfigOptions: ComputedRef<readonly AgentConfigOption[]>
   /** Agent and model are those of the settings, also when these change. */
@@ -32,6 +35,7 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
   const update = (change: SettingsChange) => updateAiSessionSettings(sessionKey(), change)
   const isOmp = () => isOmpAgentId(session.value?.provider)
 
+  const chosen = computed(() => (session.value ? chosenSettings(session.value) : null))
   const sessionConfigOptions = computed(() => {
     const own = session.value?.configOptions ?? []
     return own.length ? own : (state.agentConfigOptions[session.value?.provider ?? ''] ?? [])
@@ -73,13 +77,14 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
       get: () => session.value?.extendedContext ?? false,
       set: extendedContext => update({ extendedContext }),
     }),
+    chosen,
     sessionConfigOptions,
     followsDefaultProvider: computed(
       () => findAiBindingForSessionKey(allTabs(state), sessionKey())?.followsDefaultProvider === true,
     ),
     changeModel: update,
     cycleMode() {
-      if (session.value && !isOmp()) sessionMode.value = nextAiMode(sessionMode.value)
+      if (chosen.value && !isOmp()) sessionMode.value = nextAiMode(chosen.value.mode)
     },
   }
 }

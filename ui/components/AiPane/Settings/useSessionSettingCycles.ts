@@ -12,12 +12,13 @@ export interface SessionSettingCycles {
 
 /** Changes a thread's settings from the keyboard, without opening them. */
 export function useSessionSettingCycles(model: AiSessionSettingsModel): SessionSettingCycles {
-  const { sessionConfigOptions, sessionEffort, sessionExtendedContext, sessionModel, sessionSpeed } = model
+  const { chosen, sessionConfigOptions, sessionEffort, sessionExtendedContext, sessionModel, sessionSpeed } =
+    model
   return {
     cycleReasoningEffort() {
       const options = effortOptions(sessionConfigOptions.value)
       if (options.length < 2) return false
-      const now = effectiveEffort(sessionEffort.value, sessionConfigOptions.value)
+      const now = effectiveEffort(chosen.value?.effort ?? null, sessionConfigOptions.value)
       const at = options.findIndex(({ value }) => value === now)
       sessionEffort.value = effortOverride(
         options[(at + 1) % options.length]!.value,
@@ -27,7 +28,7 @@ export function useSessionSettingCycles(model: AiSessionSettingsModel): SessionS
     },
     cycleSpeed() {
       const choice = getSpeedTierOptions(sessionConfigOptions.value)
-      const next = choice && !hasOnlyStandardSpeed(choice) ? nextSpeedTier(sessionSpeed.value, choice) : null
+      const next = choice && !hasOnlyStandardSpeed(choice) ? nextSpeedTier(chosen.value?.speed, choice) : null
       if (next) sessionSpeed.value = next.next
       return next !== null
     },

@@ -1,10 +1,10 @@
 import { computed, type ComputedRef } from 'vue'
 import { useElapsedMs } from '@/components/Common/useElapsedMs.ts'
-import type { RunEntry } from '@/model/ai/run-tree.ts'
+import type { AiRunTreeEntry } from '@/model/ai/run-tree.ts'
 import { formatDuration } from '@/model/app/formats.ts'
 
 /** How long an entry has been at work, or was. */
-export function useEntryDuration(entry: () => RunEntry, isRunning: () => boolean): ComputedRef<string> {
+export function useEntryDuration(entry: () => AiRunTreeEntry, isRunning: () => boolean): ComputedRef<string> {
   const elapsed = useElapsedMs(isRunning, () => entry().announcedAtMs)
   return computed(() => {
     const { announcedAtMs, stateChangedAtMs } = entry()

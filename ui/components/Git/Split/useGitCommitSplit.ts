@@ -4,7 +4,12 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { commitSplitViewState } from '@/model/git/commit-split.ts'
 import { classifyTurnFailure } from '@/model/ai/turn-failure.ts'
-import { hasBackend, invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import {
+  getActivePlatformAdapter,
+  hasBackend,
+  invokeBackend,
+  subscribeBackendEvent,
+} from '@/platform/backend-bridge.ts'
 import { createSupersedingReader } from '@/store/app/superseding-reader.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -57,7 +62,12 @@ export function useGitCommitSplit(options: {
     reads++
     plan.value = next
   }
-  void load()
+  // At once, and again after the backend was away: it may have ended while it created the commits.
+  const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
+    applyError.value = null
+    void load()
+  })
+  onScopeDispose(unfollow)
   const subscribed = subscribeBackendEvent('git:commit-split-changed', event => {
     if (event.cwd === cwd) void load()
   })

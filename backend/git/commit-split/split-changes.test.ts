@@ -2,8 +2,15 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { applySplit, captureChanges, checkSplit, readSplitChanges, undoSplit } from './commit-split.ts'
-import { TestRepository } from './test-repository.ts'
+import {
+  applySplit,
+  captureChanges,
+  checkSplit,
+  findCreatedCommits,
+  readSplitChanges,
+  undoSplit,
+} from './split-changes.ts'
+import { TestRepository } from '../test-repository.ts'
 
 let repo: TestRepository
 beforeEach(() => (repo = new TestRepository()))
@@ -86,6 +93,26 @@ test('what changed since stays uncommitted, and a refused commit leaves those be
   await expect(applySplit({ ...source, commits, createdShas: [], noVerify: true })).rejects.toThrow(
     'HEAD moved',
   )
+})
+
+test('what a hook made of a commit stays in those after it, or the series ends there', async () => {
+  const source = await change()
+  const { chunks } = await readSplitChanges(source)
+  const idsOf = (...paths: string[]) => chunks.filter(({ path }) => paths.includes(path)).map(({ id }) => id)
+  writeFileSync(
+    join(repo.cwd, '.git/hooks/pre-commit'),
+    '#!/bin/sh\ngit diff --cached --name-only | grep -q new.txt || exit 0\necho tidy > new.txt; echo tidy >> end.txt; git add new.txt end.txt\n',
+    { mode: 0o755 },
+  )
+  const [a, b, c] = [idsOf('new.txt'), idsOf('a.txt'), idsOf('end.txt')]
+  const commits = [a, b, c].map((chunkIds, i) => ({ message: `Step ${i}`, chunkIds }))
+  const apply = { ...source, commits, createdShas: [], noVerify: false }
+  const { createdShas, error } = await applySplit(apply)
+  expect([createdShas.length, error]).toEqual([2, expect.stringContaining('A hook changed end.txt')])
+  expect(repo.git('show', 'HEAD:new.txt')).toBe('tidy\n')
+  expect(await applySplit({ ...apply, createdShas })).toEqual({ createdShas, error })
+  // Nobody kept what was created.
+  expect(await findCreatedCommits(apply)).toEqual(createdShas)
 })
 
 test('repositories inside are left out, and a merge is finished first', async () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { GitCommitSplitPlan } from '@shared/contract/commit-split.ts'
-import type { AgentTool } from '../ai/tools/tool-server.ts'
-import type { SplitChanges } from '../git/commit-split.ts'
+import type { AgentTool } from '../../ai/tools/tool-server.ts'
+import type { SplitChanges } from './split-changes.ts'
 
 /** What the agent of a split works on. */
 export interface SplitDesk {

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { GitCommitSplitPlan } from '@shared/contract/commit-split.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import type { AgentWork, WorkEnd } from '../ai/work-threads.ts'
-import type { SplitChanges } from '../git/commit-split.ts'
-import { gitClient } from '../git/git-client.ts'
-import type { Backend, Service } from '../service.ts'
-import { readSettings } from '../settings/settings-service.ts'
-import { findProject } from '../workspace/app-data.ts'
+import type { AgentWork, WorkEnd } from '../../ai/work-threads.ts'
+import type { SplitChanges } from './split-changes.ts'
+import { gitClient } from '../git-client.ts'
+import type { Backend, Service } from '../../service.ts'
+import { readSettings } from '../../settings/settings-service.ts'
+import { findProject } from '../../workspace/app-data.ts'
 import { createSplitTools, type SplitDesk } from './split-tools.ts'
 
 const KIND = 'commit-split'
@@ -41,8 +41,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
     tell(split.cwd)
     return split.plan
   }
-  function require(cwd: string): StoredSplit {
-    const split = find(cwd)
+  function require(cwd: string, split = find(cwd)): StoredSplit {
     if (!split) throw new Error('There is no plan for this folder any more.')
     return split
   }
@@ -61,6 +60,17 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
   const applying = new Set<string>()
   function requireStill(cwd: string): void {
     if (applying.has(cwd)) throw new Error('The commits are being created.')
+  }
+  /** After whoever created the commits was killed, the folder tells how far it came. */
+  async function findSettled(cwd: string): Promise<StoredSplit | undefined> {
+    const split = find(cwd)
+    if (split?.plan.status !== 'applying' || applying.has(cwd)) return split
+    const { base, plan } = split
+    const { commits } = plan
+    const createdShas = await gitClient.run('findCreatedCommits', { cwd, base, commits })
+    const isDone = createdShas.length === commits.length
+    const applied = { createdShas, error: isDone ? null : 'Orvo ended while the commits were being created.' }
+    return { ...split, plan: { ...plan, status: isDone ? 'applied' : 'failed', applied } }
   }
   const changes = new Map<string, Promise<SplitChanges>>()
   function readChanges({ base, cwd, plan }: StoredSplit): Promise<SplitChanges> {
@@ -175,12 +185,10 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
         tell(cwd)
         return null
       },
-      get_git_commit_split_plan({ cwd }) {
-        const plan = find(cwd)?.plan
+      async get_git_commit_split_plan({ cwd }) {
+        const plan = (await findSettled(cwd))?.plan
         if (!plan) return null
         const run = running.get(plan.threadId)
-        // Whoever created the commits has been killed.
-        if (plan.status === 'applying' && !applying.has(cwd)) return { ...plan, status: 'failed' }
         const isRunning = run && plan.status === 'drafting'
         return isRunning ? { ...plan, progress: { turns: run.turns, activity: run.activity } } : plan
       },
@@ -210,7 +218,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
         return null
       },
       async apply_git_commit_split({ cwd, noVerify, snapshotId }) {
-        const split = require(cwd)
+        const split = require(cwd, await findSettled(cwd))
         const { plan } = split
         if (plan.snapshotId !== snapshotId) throw new Error('The plan has changed. Look at it again.')
         if (applying.has(cwd)) throw new Error('The commits are being created already.')
@@ -236,7 +244,7 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
       },
       async undo_git_commit_split({ cwd }) {
         requireStill(cwd)
-        const split = require(cwd)
+        const split = require(cwd, await findSettled(cwd))
         const { applied, ...plan } = split.plan
         if (applied?.createdShas.length)
           await gitClient.run('undoSplit', { cwd, base: split.base, createdShas: applied.createdShas })

@@ -4,13 +4,13 @@ import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import type { GitCommitSplitChunk } from '@shared/contract/commit-split.ts'
 import type { GitDiffFile } from '@shared/contract/git.ts'
-import { runCommit, skipHooks } from './changes.ts'
-import { DIFF_OPTIONS, LIST_FILES, parseDiffFiles } from './diff-files.ts'
-import { readOperation } from './operation.ts'
-import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
-import { GitError, runGit, runGitBytes } from './run-git.ts'
-import { captureState } from './worktree-merge.ts'
-import { readGitStatus } from './worktree-changes.ts'
+import { runCommit, skipHooks } from '../changes.ts'
+import { DIFF_OPTIONS, LIST_FILES, parseDiffFiles } from '../diff-files.ts'
+import { readOperation } from '../operation.ts'
+import { findCommit, type Repository, requireCommit, requireRepository } from '../repository.ts'
+import { GitError, runGit, runGitBytes } from '../run-git.ts'
+import { captureState } from '../worktree-merge.ts'
+import { readGitStatus } from '../worktree-changes.ts'
 
 /** One character a byte: what is written has the bytes of the file, whatever they mean. */
 const BYTES = 'latin1'
@@ -148,14 +148,14 @@ async function writePart(
   const text = takeHunks(oldBytes!.toString(BYTES), newBytes!.toString(BYTES), hunks)
   return (await runGit(root, ['hash-object', '-w', '--stdin'], { input: Buffer.from(text, BYTES) })).trim()
 }
-/** Fills an index with the old state and those changes. */
+/** Fills an index with the old state and those changes, and gives its tree. */
 async function stageChunks(
   root: string,
   source: SplitSource,
   { chunks, entries }: { chunks: readonly GitCommitSplitChunk[]; entries: ReadonlyMap<string, string> },
   taken: ReadonlySet<string>,
   env: Record<string, string>,
-): Promise<void> {
+): Promise<string> {
   const lines: string[] = []
   for (const path of new Set(chunks.filter(({ id }) => taken.has(id)).map(chunk => chunk.path))) {
     const all = chunks.filter(chunk => chunk.path === path)
@@ -169,6 +169,28 @@ async function stageChunks(
   await runGit(root, ['read-tree', source.base], { env })
   const input = lines.map(line => `${line}\0`).join('')
   await runGit(root, ['update-index', '-z', '--index-info'], { input, env })
+  return (await runGit(root, ['write-tree'], { env })).trim()
+}
+
+/** Puts what hooks made of earlier commits into the index; they and the next commit can't both decide about a file. */
+async function keepRewritten(
+  root: string,
+  staged: { before: string; now: string },
+  env: Record<string, string>,
+): Promise<void> {
+  const listChanged = async (from: string, to: string) =>
+    (await runGit(root, ['diff', '--name-only', '--no-renames', '-z', from, to])).split('\0').filter(Boolean)
+  const rewritten = await listChanged(staged.before, 'HEAD')
+  if (!rewritten.length) return
+  const own = new Set(await listChanged(staged.before, staged.now))
+  const disputed = rewritten.filter(path => own.has(path))
+  if (disputed.length)
+    throw new GitError(
+      `A hook changed ${disputed.join(', ')} in an earlier commit, so the next one no longer fits. Undo the commits and create them without hooks, or discard the plan and commit the rest.`,
+    )
+  const paths = ['--pathspec-from-file=-', '--pathspec-file-nul']
+  const input = rewritten.join('\0')
+  await runGit(root, ['--literal-pathspecs', 'reset', '--quiet', 'HEAD', ...paths], { input, env })
 }
 
 export interface ApplySplit extends SplitSource {
@@ -197,10 +219,20 @@ export async function applySplit({
   const created = [...createdShas]
   const index = join(tmpdir(), `orvo-index-${randomUUID()}`)
   const env = { GIT_INDEX_FILE: index }
+  const stageFirst = (count: number) =>
+    stageChunks(
+      root,
+      source,
+      changes,
+      new Set(commits.slice(0, count).flatMap(({ chunkIds }) => chunkIds)),
+      env,
+    )
   try {
+    let before = await stageFirst(created.length)
     for (const { message } of commits.slice(created.length)) {
-      const taken = new Set(commits.slice(0, created.length + 1).flatMap(({ chunkIds }) => chunkIds))
-      await stageChunks(root, source, changes, taken, env)
+      const now = await stageFirst(created.length + 1)
+      await keepRewritten(root, { before, now }, env)
+      before = now
       await runCommit(root, skipHooks(noVerify), message, env)
       created.push(await requireCommit(root, 'HEAD'))
       // What is staged is compared with the new commit from now on.
@@ -212,6 +244,24 @@ export async function applySplit({
   } finally {
     await rm(index, { force: true })
   }
+}
+
+/** For when nobody could say any more which of the commits were created: those that stand on the base in their order. */
+export async function findCreatedCommits({
+  cwd,
+  base,
+  commits,
+}: Pick<ApplySplit, 'cwd' | 'base' | 'commits'>): Promise<string[]> {
+  const { root } = await requireRepository(cwd)
+  const list = await runGit(root, ['log', '--reverse', '--format=%H %s', `${base}..HEAD`])
+  const found = list.split('\n').filter(Boolean)
+  // Hooks may add to a subject.
+  const isOther = (line: string, i: number) => {
+    const subject = commits[i]?.message.trim().split('\n')[0]
+    return subject === undefined || !line.includes(subject)
+  }
+  const end = found.findIndex(isOther)
+  return found.slice(0, end < 0 ? undefined : end).map(line => line.split(' ')[0]!)
 }
 
 /** Takes the created commits back; what they held is uncommitted again. */

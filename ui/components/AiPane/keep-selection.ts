@@ -1,0 +1,35 @@
+function offsetOf(root: Node, node: Node, offset: number): number {
+  const before = document.createRange()
+  before.setStart(root, 0)
+  before.setEnd(node, offset)
+  return before.toString().length
+}
+function placeAt(root: Node, offset: number): [Node, number] {
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  let left = offset
+  while (texts.nextNode()) {
+    const { data } = texts.currentNode as Text
+    if (left <= data.length) return [texts.currentNode, left]
+    left -= data.length
+  }
+  return [root, root.childNodes.length]
+}
+
+/** Remembers what of an element's text is selected; the answer selects it again where it was drawn anew since. */
+export function keepSelection(root: Node): () => void {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed) return () => {}
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  const ends = [
+    { node: anchorNode!, offset: anchorOffset },
+    { node: focusNode!, offset: focusOffset },
+  ].map(({ node, offset }) => ({ node, offset, inText: root.contains(node) && offsetOf(root, node, offset) }))
+  if (ends.every(({ inText }) => inText === false)) return () => {}
+  return () => {
+    if (selection.anchorNode === anchorNode && selection.focusNode === focusNode) return
+    const [anchor, focus] = ends.map(({ inText, node, offset }): [Node, number] =>
+      inText === false ? [node, offset] : placeAt(root, inText),
+    )
+    selection.setBaseAndExtent(...anchor!, ...focus!)
+  }
+}
