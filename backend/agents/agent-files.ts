@@ -40,6 +40,8 @@ export interface ToolFiles {
   paths: string[]
   diffs: FileDiff[]
   ended: boolean
+  /** It ended without having done its work. */
+  failed?: boolean
 }
 
 export function toolFiles({ toolCallId, kind, status, content, locations }: ToolCallUpdate): ToolFiles {
@@ -50,6 +52,7 @@ export function toolFiles({ toolCallId, kind, status, content, locations }: Tool
     paths: [...(locations ?? []), ...diffs].map(({ path }) => path),
     diffs,
     ended: status === 'completed' || status === 'failed',
+    failed: status === 'failed',
   }
 }
 

@@ -2,7 +2,7 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSession, AiToolCall, AiTurn } from '@shared/ai/session-records.ts'
-import type { AiSubagent } from '@shared/ai/thread-work.ts'
+import type { AiSubagent } from '@shared/ai/session-records.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { isPrompt } from './turns.ts'
 

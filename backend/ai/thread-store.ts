@@ -1,7 +1,8 @@
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, type AiViewPatchOp, applyAiSessionViewPatch } from '@shared/ai/view-patches.ts'
-import type { Database, Migration } from '../storage/database.ts'
+import type { Database } from '../storage/database.ts'
+import type { Migration } from '../storage/migration.ts'
 
 /**
  * A thread is a row of its fields, a row for each turn, and the patches since these rows were written. A patch is

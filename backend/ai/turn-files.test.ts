@@ -143,6 +143,21 @@ test('nor is it when the agent tells no more than the name of the file', async (
   expect(read('a')).toBe('by hand')
 })
 
+test('nor what the person saved right before the agent named the file, or tried in vain to change it', async () => {
+  commit('a', 'b')
+  await files.begin('turn')
+  for (const name of ['a', 'b']) {
+    write(name, 'by hand')
+    note(name, name, false)
+  }
+  write('a', 'by the agent')
+  note('a', 'a', true)
+  files.note({ toolId: 'b', kind: 'edit', paths: [path('b')], diffs: [], ended: true, failed: true })
+  expect((await files.summarize('turn'))!.fileList.map(({ oldText }) => oldText)).toEqual(['by hand'])
+  await files.revert('turn')
+  expect(['a', 'b'].map(read)).toEqual(['by hand', 'by hand'])
+})
+
 test('nothing is undone when one file was changed since, or by somebody else in between', async () => {
   for (const name of ['a', 'b']) {
     write(name, 'old')

@@ -46,6 +46,8 @@ interface Tracked extends Snapshot {
   /** What the file held after the agent's last edit. */
   after: string | null
   stamp: string
+  /** What the file held when the agent named it, if that may have been its own work already. */
+  unclear?: string
 }
 interface Row extends Snapshot {
   path: string
@@ -57,6 +59,7 @@ interface FileNews {
   toolId: string
   diffs: FileDiff[]
   ended: boolean
+  failed: boolean
   /** The agent waited for the person's word until now, and so has written nothing. */
   isAllowed: boolean
 }
@@ -100,7 +103,7 @@ export class TurnFiles {
     return this.committed.look()
   }
 
-  note({ toolId, kind, paths, diffs, ended }: ToolFiles, isAllowed = false): void {
+  note({ toolId, kind, paths, diffs, ended, failed = false }: ToolFiles, isAllowed = false): void {
     const known = this.calls.get(toolId)
     const call = {
       kind: kind ?? known?.kind ?? null,
@@ -117,7 +120,7 @@ export class TurnFiles {
     for (const path of call.paths) {
       const full = resolveInside(this.folder(), path)
       const ofPath = call.diffs.filter(diff => diff.path === path)
-      if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, isAllowed })
+      if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed, isAllowed })
     }
   }
   /** The person allowed a call: what they changed while it waited is not the agent's. */
@@ -127,12 +130,12 @@ export class TurnFiles {
   }
 
   private noteFile(path: string, news: FileNews): void {
-    const { diffs, ended, toolId } = news
+    const { diffs, ended, failed, toolId } = news
     const found = readFileState(path)
     if (!found) return
     const known = this.tracked.get(path)
     // Without a word about the change only git may tell what the file was.
-    if (!known && ended && !diffs.length && !isJustChanged(found)) return
+    if (!known && ended && !diffs.length && (failed || !isJustChanged(found))) return
     if (!known) this.track(path, found, news)
     else if (!ended) {
       const isOwn = known.toolIds.every(id => id === toolId)
@@ -144,7 +147,12 @@ export class TurnFiles {
     }
     const file = this.tracked.get(path)!
     if (!file.toolIds.includes(toolId)) file.toolIds.push(toolId)
-    if (ended) Object.assign(file, { after: found.digest, stamp: found.stamp })
+    if (ended) {
+      Object.assign(file, { after: found.digest, stamp: found.stamp })
+      // Had the agent written only after it named the file, it would hold something else now.
+      if (file.unclear === found.digest && !failed) this.lookups.push(this.lookUp(path, file, found.digest))
+      delete file.unclear
+    }
     this.save(path, file)
   }
   /** Keeps the file as it was before the edit that has now been told. */
@@ -163,10 +171,9 @@ export class TurnFiles {
       toolIds: [toolId],
       after: null,
       stamp: found.stamp,
+      ...(!diffs.length && !isAllowed && isJustChanged(found) && { unclear: found.digest }),
     }
     this.tracked.set(path, file)
-    if (!diffs.length && !isAllowed && isJustChanged(found))
-      this.lookups.push(this.lookUp(path, file, found.digest))
     this.database()
       .sql.prepare(
         'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
@@ -197,7 +204,11 @@ export class TurnFiles {
     }
   }
 
-  private save(path: string, { after, stamp: _, ...state }: Tracked, turnId = this.turnId): void {
+  private save(
+    path: string,
+    { after, stamp: _, unclear: __, ...state }: Tracked,
+    turnId = this.turnId,
+  ): void {
     this.database()
       .sql.prepare('UPDATE ai_file SET after = ?, state = ? WHERE thread = ? AND turn = ? AND path = ?')
       .run(after, JSON.stringify(state), this.threadId, turnId, path)

@@ -1,16 +1,10 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
-import type { StorageNotice } from '@shared/contract/app.ts'
 import { createDocuments, type Documents } from './documents.ts'
 import { isWriteRefusal } from './explain-failure.ts'
+import type { Migration, TellPerson } from './migration.ts'
 import { readIntoMemory } from './read-only-copy.ts'
-
-/** A change of the tables, run once in each database; the name is what tells it from the others. */
-export interface Migration {
-  name: string
-  sql: string
-}
 
 /** Read its members anew for each use: a repair replaces them. */
 export interface Database {
@@ -21,9 +15,6 @@ export interface Database {
   transaction<T>(work: () => T): T
   close(): void
 }
-
-/** Tells the person that something stored could not be read or can't be changed. */
-export type TellPerson = (notice: StorageNotice) => void
 
 /** The whole program waits meanwhile, and the host takes it for dead after two seconds. */
 const BUSY_MS = 1500

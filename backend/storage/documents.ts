@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type Sqlite from 'better-sqlite3'
-import type { Migration, TellPerson } from './database.ts'
+import type { Migration, TellPerson } from './migration.ts'
 
 /** The small records of all kinds, each a JSON document under its kind and id. */
 export interface Documents {

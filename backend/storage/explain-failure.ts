@@ -24,6 +24,10 @@ const SENTENCES: [codes: readonly string[], sentence: string][] = [
     ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'SQLITE_IOERR_SHORT_READ'],
     'Some stored records are damaged. What can still be read is being brought over; try again in a moment.',
   ],
+  [
+    ['ERR_DLOPEN_FAILED'],
+    `Orvo's database module was built for another version of Node.js than ${process.version}. Start Orvo once with "npm start" in its folder, which installs the module for this version.`,
+  ],
   [['SQLITE_IOERR'], 'The disk failed. Try again, and check the disk if it happens again.'],
 ]
 

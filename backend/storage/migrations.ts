@@ -1,6 +1,6 @@
 import { threadTables } from '../ai/thread-store.ts'
 import { taskTables } from '../tasks/task-store.ts'
-import type { Migration } from './database.ts'
+import type { Migration } from './migration.ts'
 import { documentTables } from './documents.ts'
 
 /** The tables of all areas. Only ever add to a list: what has run once isn't run again. */

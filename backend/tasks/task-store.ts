@@ -5,7 +5,8 @@ import type {
   TaskReviewRecord,
   TaskTimelineEntry,
 } from '@shared/contract/task-records.ts'
-import type { Database, Migration } from '../storage/database.ts'
+import type { Database } from '../storage/database.ts'
+import type { Migration } from '../storage/migration.ts'
 
 /**
  * A task is a row, and so is each entry of its timeline, each report of a reviewer and each proposal. What was deleted

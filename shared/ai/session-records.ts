@@ -1,7 +1,7 @@
 import type { AiMode } from '../ai-modes.ts'
 import type { AgentConfigOption, AvailableCommand } from './agent-options.ts'
 import type { AiAttachment, AttachmentPayload, PaneContext, PromptDisplaySegment } from './prompt-records.ts'
-import type { AgentRun, AiBackgroundTask, AiNextStep, AiSubagent } from './thread-work.ts'
+import type { AgentRun, AiBackgroundTask, AiNextStep } from './thread-work.ts'
 import type { AgentSummary, ToolFinding, TurnAuthor, TurnSource } from './turn-origins.ts'
 
 export type AiSessionStatus =
@@ -131,6 +131,20 @@ export interface AiTurn {
   /** The agent began the turn by itself, woken by the end of a background task or not. */
   initiatedBy?: 'agent'
   wokenBy?: string
+}
+
+/** A session that the agent started for a part of its work. */
+export interface AiSubagent {
+  sessionId: string
+  title: string | null
+  description?: string | null
+  state?: { kind: 'running' | 'idle' | 'requiresAction'; failed?: boolean; stopReason?: string | null } | null
+  canCancel: boolean
+  announcedAtMs: number
+  stateChangedAtMs: number
+  /** The person's turn that it works for. */
+  anchorTurnId?: string
+  transcript?: { turns: AiTurn[]; currentStreamingText: string }
 }
 
 export interface PermissionOption {

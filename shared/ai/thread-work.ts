@@ -1,20 +1,5 @@
 // What runs beside the conversation of a thread, as its view tells it.
-import type { AiTurn } from './session-records.ts'
 import type { AgentSummary } from './turn-origins.ts'
-
-/** A session that the agent started for a part of its work. */
-export interface AiSubagent {
-  sessionId: string
-  title: string | null
-  description?: string | null
-  state?: { kind: 'running' | 'idle' | 'requiresAction'; failed?: boolean; stopReason?: string | null } | null
-  canCancel: boolean
-  announcedAtMs: number
-  stateChangedAtMs: number
-  /** The person's turn that it works for. */
-  anchorTurnId?: string
-  transcript?: { turns: AiTurn[]; currentStreamingText: string }
-}
 
 export type AgentRunOutcome = 'done' | 'failed' | 'stopped' | 'timedOut'
 /** A custom agent that the thread called, at work in a thread of its own. */

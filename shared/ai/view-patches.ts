@@ -1,6 +1,5 @@
 import { noteSharedTurns, textSinceSnapshot } from './reduce-session-event.ts'
-import type { AiSessionView, AiTurn, AiTurnItem } from './session-records.ts'
-import type { AiSubagent } from './thread-work.ts'
+import type { AiSessionView, AiSubagent, AiTurn, AiTurnItem } from './session-records.ts'
 
 export type AiViewPatchOp =
   | { kind: 'upsertTurn'; index: number; turn: AiTurn }

@@ -16,7 +16,7 @@ import type {
 } from '@shared/contract/index.ts'
 import type { UpdateStatus } from '@shared/update-types.ts'
 import type { InterestEvent, InterestFilter } from './interest-filters.ts'
-import type { TerminalApi } from './terminal-transport.ts'
+import type { TerminalApi } from './terminal-api.ts'
 
 export type Unsubscribe = () => void
 

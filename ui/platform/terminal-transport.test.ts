@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createTerminalApi, type TerminalApi } from './terminal-transport.ts'
+import type { TerminalApi } from './terminal-api.ts'
+import { createTerminalApi } from './terminal-transport.ts'
 
 type Invoke = Parameters<typeof createTerminalApi>[0]
 type Events = Parameters<typeof createTerminalApi>[1]

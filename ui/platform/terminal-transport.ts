@@ -1,39 +1,9 @@
-import type {
-  TerminalAttachResult,
-  TerminalInputResult,
-  TerminalPaneState,
-  TerminalsEvents,
-  TerminalSize,
-  TerminalView,
-} from '@shared/contract/terminals.ts'
+import type { TerminalView } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { type InterestFilter, MAX_TARGETS } from './interest-filters.ts'
 import type { PlatformAdapter, Unsubscribe } from './platform-adapter.ts'
+import type { TerminalApi, TerminalCallbacks, TerminalConnection, TerminalTarget } from './terminal-api.ts'
 
-type Target = { paneId: string } | { runtimeKey: string }
-export interface TerminalObserver {
-  /** Resolves once the backend sends this target's output. */
-  ready: () => Promise<void>
-  release: () => void
-}
-export interface TerminalConnection {
-  /** `lines` is what the view can hold; one that `wantsAll` is sent every byte. */
-  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachResult>
-  write: (data: string) => Promise<TerminalInputResult | undefined>
-  resize: (cols: number, rows: number) => void
-  /** Says that the output has been drawn up to an offset, so that more may come. */
-  confirm: (epoch: number, offset: number) => void
-  close: () => void
-}
-export interface TerminalCallbacks {
-  onData?: (chunk: TerminalsEvents['terminal:data']) => void
-  onState?: (state: TerminalPaneState) => void
-  onError?: (error: unknown) => void
-}
-export interface TerminalApi {
-  observe: (target: Target) => TerminalObserver
-  open: (view: TerminalView & { binding?: PaneBinding }, callbacks: TerminalCallbacks) => TerminalConnection
-}
 interface TerminalEvents {
   subscribe: PlatformAdapter['events']['subscribe']
   updateInterest: (filter: InterestFilter, strict: boolean) => Promise<void>
@@ -44,7 +14,7 @@ export function createTerminalInterestRegistry(
   updateInterest: TerminalEvents['updateInterest'],
 ): TerminalApi['observe'] {
   // The most recently shown come last: the backend takes a limited number, and what is on screen must be among them.
-  const targets = new Map<string, { target: Target; count: number }>()
+  const targets = new Map<string, { target: TerminalTarget; count: number }>()
 
   function filter(): InterestFilter {
     const newest = [...targets.values()].slice(-MAX_TARGETS).map(({ target }) => target)

@@ -1,5 +1,5 @@
 import type { PendingPermission, PendingQuestion } from '@shared/ai/session-records.ts'
-import type { AiSubagent } from '@shared/ai/thread-work.ts'
+import type { AiSubagent } from '@shared/ai/session-records.ts'
 import { computed, type ComputedRef, type Ref } from 'vue'
 import { subagentStateStatus } from '@/model/ai/run-labels.ts'
 import {

@@ -1,4 +1,5 @@
-import type { AgentRun, AiBackgroundTask, AiSubagent } from '@shared/ai/thread-work.ts'
+import type { AiSubagent } from '@shared/ai/session-records.ts'
+import type { AgentRun, AiBackgroundTask } from '@shared/ai/thread-work.ts'
 import { formatDuration } from '../app/formats.ts'
 import type { StatusFaceMood } from '../app/status-moods.ts'
 import type { AiRunTreeEntry } from './run-tree.ts'

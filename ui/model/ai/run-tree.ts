@@ -1,4 +1,5 @@
-import type { AgentRun, AiSubagent } from '@shared/ai/thread-work.ts'
+import type { AiSubagent } from '@shared/ai/session-records.ts'
+import type { AgentRun } from '@shared/ai/thread-work.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { classifyToolCall } from './tool-classification.ts'
 

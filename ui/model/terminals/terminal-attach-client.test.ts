@@ -135,6 +135,15 @@ test('a stalled renderer is replaced, and a failed attach tried again', async ()
   expect(sizes).toEqual(['100x30'])
 })
 
+test('a view that is seen again gives the program its size, which another may have changed', async () => {
+  await open()
+  client.setHidden(true)
+  client.setHidden(false)
+  client.resize({ cols: 80, rows: 24 })
+  await vi.advanceTimersByTimeAsync(75)
+  expect(sizes).toEqual(['80x24'])
+})
+
 test('a hidden view stops drawing a flood, and shows its end when it is seen again', async () => {
   await open()
   client.setHidden(true)

@@ -119,6 +119,8 @@ export class TerminalAttachClient {
     this.hidden = hidden
     if (!hidden && this.hiddenBytes > HIDDEN_CAP && this.current === 'live') this.resync()
     this.hiddenBytes = 0
+    // Meanwhile another view may have given the program its own size.
+    if (!hidden) this.sentSize = null
   }
   resize(size: TerminalSize): void {
     if (this.disposed) return

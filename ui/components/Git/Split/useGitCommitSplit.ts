@@ -63,7 +63,11 @@ export function useGitCommitSplit(options: {
     plan.value = next
   }
   // At once, and again after the backend was away: it may have ended while it created the commits.
-  onScopeDispose(getActivePlatformAdapter().connectivity.onReady(() => void load()))
+  const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
+    applyError.value = null
+    void load()
+  })
+  onScopeDispose(unfollow)
   const subscribed = subscribeBackendEvent('git:commit-split-changed', event => {
     if (event.cwd === cwd) void load()
   })

@@ -1,9 +1,6 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import type { Task } from '@shared/contract/task-records.ts'
-import TaskDeleteModal from './TaskDeleteModal.vue'
-
-/** Null when the person thought better of it. */
-export type TaskDeleteDecision = { deleteChildren: boolean } | null
+import TaskDeleteModal, { type TaskDeleteDecision } from './TaskDeleteModal.vue'
 
 export function useTaskDeleteConfirm(): (task: Task) => Promise<TaskDeleteDecision> {
   const overlay = useOverlay()
