@@ -101,7 +101,11 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
     // The window takes longest.
-    whileStarting: () => sidecar.start(),
+    whileStarting: () => {
+      sidecar.start()
+      // Loaded later it would hold up the page, and every measurement with it.
+      if (process.env.ORVO_TEST_ENDPOINT) void import('ws')
+    },
     preload: (_, { guestPages, cornerButtons }) => {
       // Under Wayland no page may move its window.
       const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY

@@ -11,15 +11,20 @@ export const title = 'Start, requests and memory'
 export const median = list => list.toSorted((a, b) => a - b)[Math.floor(list.length / 2)]
 const ms = value => `${value.toFixed(value < 10 ? 2 : 0)} ms`
 
-/** The built application in a profile of its own; `ready` is when its shell can be used. */
-export async function openApp(folder) {
+/**
+ * The built application in a profile of its own; `ready` is when its shell can be used. Who measures that connects only
+ * afterwards, as the window draws later while it is being looked at.
+ */
+export async function openApp(folder, connectAfter = 0) {
   const endpoint = join(folder, 'endpoint')
   rmSync(endpoint, { force: true })
   const started = performance.now()
+  // Certificates of a machine's own network take Node.js 30 ms to read at every start.
+  const { NODE_EXTRA_CA_CERTS: _, ...env } = process.env
   const host = spawn(process.execPath, [join(root, 'dist', 'app', 'main.js')], {
     stdio: 'ignore',
     env: {
-      ...process.env,
+      ...env,
       HOME: folder,
       XDG_RUNTIME_DIR: folder,
       ORVO_PROFILE: join(folder, 'profile'),
@@ -36,6 +41,7 @@ export async function openApp(folder) {
       // Not open yet.
     }
   }
+  await new Promise(done => setTimeout(done, connectAfter))
   const browser = await chromium.connectOverCDP(address)
   const page = browser.contexts()[0].pages()[0]
   await page.getByLabel('Project explorer', { exact: true }).waitFor()
@@ -110,7 +116,7 @@ export async function measure() {
     await settle()
     bare.push(await openBare(folder, server.address().port, drawn))
     await settle()
-    app = await openApp(folder)
+    app = await openApp(folder, 1000)
     ours.push(app.ready)
   }
   server.close()
