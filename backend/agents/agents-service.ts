@@ -9,12 +9,14 @@ import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
 /** The catalogue comes with the program, and is as new as that: nobody is asked for it who could be out of reach. */
 const REGISTRY = { state: 'fresh' } as const
+const LEFT_OVERS_MS = 2000
 
 /** Which agents there are, which the person uses, and whether they are signed in. */
 export function createAgentsService(backend: Backend): Service {
   const settings = () => readSettings(backend.database.documents)
-  // An earlier backend that was killed had no time to end its agents.
-  void endLeftOvers()
+  // An earlier backend that was killed had no time to end its agents. All processes are looked through for them, which would
+  // hold up the window that opens just now.
+  setTimeout(() => void endLeftOvers(), LEFT_OVERS_MS).unref()
   const known = () => ({ agents: listKnownAgents(), registry: REGISTRY })
 
   return {

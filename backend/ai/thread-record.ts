@@ -8,8 +8,8 @@ import { holdBack } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 
-/** Nobody reads faster, and every patch costs the page the same work: with four agents at once it is felt. */
-const PATCH_MS = 50
+/** Nobody reads faster, and every patch costs the page the same work. */
+const PATCH_MS = 100
 const SUMMARY_MS = 250
 /** Patches beyond this are folded into the thread's rows also while it works. */
 const MAX_JOURNAL = 4 * 1024 * 1024
@@ -57,8 +57,10 @@ export class ThreadRecord {
   change(work: (view: AiSessionView) => void): void {
     work(this.view)
     if (this.frame || this.isGone) return
-    const wait = Math.max(0, Math.ceil(this.lastFlush + PATCH_MS - performance.now()))
-    this.frame = setTimeout(() => this.flush(), wait)
+    // What agents at work write at once comes at once, so that the page is laid out and painted once for all of them.
+    const now = performance.now()
+    const wait = now - this.lastFlush < PATCH_MS ? PATCH_MS - (now % PATCH_MS) : 0
+    this.frame = setTimeout(() => this.flush(), Math.ceil(wait))
   }
 
   /** Stores and tells what changed since the last time. */

@@ -1,6 +1,6 @@
 const SPREAD_MS = 360
-/** More at once are no longer seen coming one by one, and each costs an animation of its own. */
-const MAX_WORDS = 40
+/** More at once would leave a small pane empty until they appear, and each costs an animation of its own. */
+const MAX_WORDS = 12
 const SKIPPED = 'code, pre, script, style'
 
 function delay(element: HTMLElement, ms: number): void {

@@ -1,5 +1,5 @@
 import { effectScope, nextTick, ref, shallowRef } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { keepSelection } from './keep-selection.ts'
 import { useIncrementalTurnRendering } from './useIncrementalTurnRendering.ts'
@@ -21,7 +21,8 @@ test('who goes far up a long thread at once has only what is near drawn', async 
     }),
   )!
   const drawn = () => [renderFrom.value, renderTo.value]
-  expect(drawn()).toEqual([1980, Infinity])
+  expect(drawn()).toEqual([1992, Infinity])
+  await vi.waitFor(() => expect(drawn()).toEqual([1980, Infinity]))
 
   isPinned.value = false
   await nextTick()

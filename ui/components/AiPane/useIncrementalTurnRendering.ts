@@ -4,6 +4,8 @@ import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
 const TURNS = 10
+/** So many are there when a thread opens; the others follow with the next frames. */
+const FIRST_TURNS = 4
 const NEAR_PX = 600
 
 export interface IncrementalTurnRendering {
@@ -52,11 +54,25 @@ export function useIncrementalTurnRendering(options: {
 }): IncrementalTurnRendering {
   const { isPinned, messages, scrollRef, sessionKey } = options
   const anchor = ref<string | null>(null)
+  const lastTurns = ref(TURNS)
   const renderFrom = computed(() => {
     const all = messages()
     const index = anchor.value === null ? -1 : all.findIndex(({ id }) => id === anchor.value)
-    return index >= 0 ? index : turnsBefore(all, all.length, TURNS)
+    return index >= 0 ? index : turnsBefore(all, all.length, lastTurns.value)
   })
+  function openInSteps(): void {
+    if (!isPinned.value || lastTurns.value >= TURNS) return
+    lastTurns.value += 2
+    requestAnimationFrame(openInSteps)
+  }
+  watch(
+    () => messages().length > 0 && sessionKey(),
+    key => {
+      lastTurns.value = FIRST_TURNS
+      if (key !== false) requestAnimationFrame(() => requestAnimationFrame(openInSteps))
+    },
+    { immediate: true },
+  )
   const end = ref<string | null>(null)
   const renderTo = computed(() => {
     const index = end.value === null ? -1 : messages().findIndex(({ id }) => id === end.value)
@@ -182,6 +198,7 @@ export function useIncrementalTurnRendering(options: {
     reset()
     if (scrollRef.value) hold(scrollRef.value, 0)
     anchor.value = end.value = null
+    if (key === keyBefore) lastTurns.value = TURNS
   })
   onScopeDispose(() => {
     reset()

@@ -1,6 +1,6 @@
 import type { Tokens } from 'marked'
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { frameDrawn } from '@/components/Common/frame-drawn.ts'
+import { drawInTurn } from '@/components/Common/drawing-turns.ts'
 import { markdownParser } from '@/model/app/safe-markdown.ts'
 import { cutBlock } from './block-pieces.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
@@ -12,28 +12,12 @@ import {
 } from './transcript-markdown.ts'
 
 /** People read no faster, and a long answer comes in thousands of pieces. */
-const RENDER_MS = 100
-/** Whole sentences at once are no longer read while they come; drawing them seldom leaves the page free. */
-const FAST_CHARACTERS = 300
-const FAST_RENDER_MS = 300
+const RENDER_MS = 80
 /** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
 const STEP_CHARACTERS = 2500
 const STEP_MS = 14
-const MAX_REST_MS = 200
-/** How soon a drawing asks again that waits for another's frame. */
-const FRAME_MS = 16
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
-
-/** Until then no other answer is drawn: all of them share the page's one thread. */
-let restsUntil = 0
-/** After each drawing with its frame the page has as long for everything else. */
-async function rest(startedAt: number): Promise<void> {
-  restsUntil = Infinity
-  await frameDrawn()
-  const now = performance.now()
-  restsUntil = now + Math.min(MAX_REST_MS, now - startedAt)
-}
 
 export interface StreamedBlock {
   /** Its place in the text. */
@@ -59,8 +43,10 @@ export function useStreamedBlocks(
   animates: () => boolean,
 ): { blocks: Readonly<Ref<readonly StreamedBlock[]>>; refreshLinks: () => void } {
   const blocks = shallowRef<readonly StreamedBlock[]>([])
-  let [text, renderedAt, pauseMs] = ['', -Infinity, RENDER_MS]
+  let [text, renderedAt] = ['', -Infinity]
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** Its turn is still to come. */
+  let isDue = false
   let cuts = true
 
   function draw(
@@ -76,19 +62,18 @@ export function useStreamedBlocks(
     return { start, raw, piece, number, rendered, animator }
   }
   function renderInTurn(): void {
-    const wait = Math.min(restsUntil - performance.now(), FRAME_MS)
-    if (wait > 0) timer = setTimeout(renderInTurn, wait)
-    else render()
+    timer = undefined
+    isDue = true
+    void drawInTurn(() => isDue && render())
   }
   function render(): void {
-    timer = undefined
+    isDue = false
     const now = source()
     if (!now) return
     renderedAt = performance.now()
     const reached = now.text.startsWith(text) ? text.length : 0
     const kept = reached ? blocks.value.slice(0, -OPEN_BLOCKS) : []
     const open = reached ? blocks.value.slice(-OPEN_BLOCKS) : []
-    pauseMs = now.text.length - reached > FAST_CHARACTERS ? FAST_RENDER_MS : RENDER_MS
     text = now.text.slice(0, reached + STEP_CHARACTERS)
     const last = kept.at(-1)
     let start = last ? last.start + last.raw.length : 0
@@ -125,9 +110,7 @@ export function useStreamedBlocks(
       goesOn = undefined
     }
     blocks.value = next
-    if (text !== now.text) timer = setTimeout(renderInTurn)
-    // What was complete from the start is no answer that somebody watches.
-    if (timer || !now.isComplete) void rest(renderedAt)
+    if (text !== now.text) renderInTurn()
   }
   /** Draws those anew whose links would be others by now. */
   function refreshLinks(): void {
@@ -142,6 +125,7 @@ export function useStreamedBlocks(
       if (!now || now.isComplete) {
         clearTimeout(timer)
         timer = undefined
+        isDue = false
       }
       if (!now) {
         text = ''
@@ -149,12 +133,16 @@ export function useStreamedBlocks(
         return
       }
       if (now.isComplete) return render()
-      const wait = renderedAt + pauseMs - performance.now()
-      if (wait > 0) timer ??= setTimeout(renderInTurn, wait)
-      else if (!timer) renderInTurn()
+      if (timer || isDue) return
+      const wait = renderedAt + RENDER_MS - performance.now()
+      if (wait > 0) timer = setTimeout(renderInTurn, wait)
+      else renderInTurn()
     },
     { immediate: true },
   )
-  onScopeDispose(() => clearTimeout(timer))
+  onScopeDispose(() => {
+    clearTimeout(timer)
+    isDue = false
+  })
   return { blocks, refreshLinks }
 }

@@ -1,5 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 import { endsWithinSequence, shortenOutput } from '@shared/terminals/shorten-output.ts'
+import { drawInTurn } from '@/components/Common/drawing-turns.ts'
 import { frameDrawn, nextTask } from '@/components/Common/frame-drawn.ts'
 
 /** What a program answers to a key is no longer than this. */
@@ -12,7 +13,6 @@ const ROUND_MS = 6
 /** What a pane that is busy alone has of a frame. */
 const ALONE_MS = 12
 const MAX_OTHERS = 3
-const MAX_REST_MS = 100
 /** A widget that doesn't answer for so long holds up no other. */
 const STALL_MS = 500
 /** With less than this there is nothing to leave out. */
@@ -27,39 +27,40 @@ export interface OutputQueue {
   leave: () => void
 }
 
-const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
-
 const queues = new Set<Turns>()
 let isRunning = false
 
 /**
- * All terminals of the window share its one thread. Here their output waits for its turn, so that half of the time stays
- * for everything else, and the terminal in which somebody types never waits for the others.
+ * All terminals of the window share its one thread. Here their output waits for its turn, so that time stays for everything
+ * else, and the terminal in which somebody types never waits for the others.
  */
 async function takeTurns(): Promise<void> {
   for (;;) {
-    const ready = [...queues].filter(({ isReady }) => isReady)
+    const ready = listReady()
     if (!ready.length) break
-    const started = performance.now()
-    const spent = () => performance.now() - started
-    const isAlone = ready.length === 1
-    if (isAlone && ready[0]!.isStubborn) {
+    if (ready.length > 1) await drawInTurn(drawSome)
+    else if (ready[0]!.isStubborn) {
       await ready[0]!.draw(4)
       await nextTask()
-      continue
+    } else {
+      const started = performance.now()
+      do await ready[0]!.draw()
+      while (ready[0]!.isReady && performance.now() - started < ALONE_MS)
+      await frameDrawn()
     }
-    const order = ready.toSorted(
-      (a, b) => Number(b.isFocused) - Number(a.isFocused) || a.servedAt - b.servedAt,
-    )
-    for (const queue of order.slice(0, 1 + MAX_OTHERS)) {
-      do await queue.draw()
-      while (isAlone && queue.isReady && spent() < ALONE_MS)
-      if (spent() > ROUND_MS) break
-    }
-    await frameDrawn()
-    if (!isAlone) await pause(Math.min(MAX_REST_MS, spent()))
   }
   isRunning = false
+}
+const listReady = () => [...queues].filter(({ isReady }) => isReady)
+async function drawSome(): Promise<void> {
+  const started = performance.now()
+  const order = listReady().toSorted(
+    (a, b) => Number(b.isFocused) - Number(a.isFocused) || a.servedAt - b.servedAt,
+  )
+  for (const queue of order.slice(0, 1 + MAX_OTHERS)) {
+    await queue.draw()
+    if (performance.now() - started > ROUND_MS) break
+  }
 }
 function wake(): void {
   if (isRunning) return

@@ -1,0 +1,62 @@
+import { frameDrawn, nextTask } from './frame-drawn.ts'
+
+/** What is drawn within it shares one frame: laying out and painting the window takes longer than most of what is new. */
+const ROUND_MS = 30
+const MAX_REST_MS = 120
+
+interface Turn {
+  draw: () => unknown
+  done: () => void
+}
+const waiting: Turn[] = []
+let isRunning = false
+/** Until the frame with the answer to the last press or key. */
+let answer: Promise<void> | null = null
+
+function noteInput(): void {
+  const now = frameDrawn()
+  answer = now
+  void now.then(() => {
+    if (answer === now) answer = null
+  })
+}
+for (const type of ['pointerdown', 'click', 'keydown'])
+  addEventListener(type, noteInput, { capture: true, passive: true })
+
+/** Only some browsers tell. */
+const { scheduling } = navigator as { scheduling?: { isInputPending?: () => boolean } }
+const isInputWaiting = () => answer !== null || (scheduling?.isInputPending?.() ?? false)
+
+async function run(): Promise<void> {
+  isRunning = true
+  while (waiting.length) {
+    await (answer ?? nextTask())
+    const started = performance.now()
+    const drawn: Turn[] = []
+    do {
+      const turn = waiting.shift()!
+      drawn.push(turn)
+      try {
+        await turn.draw()
+      } catch (error) {
+        reportError(error)
+      }
+    } while (waiting.length && !isInputWaiting() && performance.now() - started < ROUND_MS)
+    await frameDrawn()
+    const rest = Math.min(MAX_REST_MS, performance.now() - started)
+    await new Promise(resolve => setTimeout(resolve, rest))
+    for (const { done } of drawn) done()
+  }
+  isRunning = false
+}
+
+/**
+ * For what changes by itself, such as the output of programs and the answers of agents: all of it together has half of the
+ * page's time, and what a person does goes first. Resolves when it may ask for its next turn.
+ */
+export function drawInTurn(draw: () => unknown): Promise<void> {
+  return new Promise(done => {
+    waiting.push({ draw, done })
+    if (!isRunning) void run()
+  })
+}
