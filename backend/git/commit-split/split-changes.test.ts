@@ -105,7 +105,7 @@ test('what a hook made of a commit stays in those after it, or the series ends t
     { mode: 0o755 },
   )
   const [a, b, c] = [idsOf('new.txt'), idsOf('a.txt'), idsOf('end.txt')]
-  const commits = [a, b, c].map((chunkIds, i) => ({ message: `Step ${i}`, chunkIds }))
+  const commits = [a, b, c].map((chunkIds, i) => ({ message: `Step ${i} \n\nWhy.`, chunkIds }))
   const apply = { ...source, commits, createdShas: [], noVerify: false }
   const { createdShas, error } = await applySplit(apply)
   expect([createdShas.length, error]).toEqual([2, expect.stringContaining('A hook changed end.txt')])

@@ -253,11 +253,17 @@ export async function findCreatedCommits({
   commits,
 }: Pick<ApplySplit, 'cwd' | 'base' | 'commits'>): Promise<string[]> {
   const { root } = await requireRepository(cwd)
-  const list = await runGit(root, ['log', '--reverse', '--format=%H %s', `${base}..HEAD`])
+  const list = await runGit(root, [
+    'log',
+    '--no-show-signature',
+    '--reverse',
+    '--format=%H %s',
+    `${base}..HEAD`,
+  ])
   const found = list.split('\n').filter(Boolean)
   // Hooks may add to a subject.
   const isOther = (line: string, i: number) => {
-    const subject = commits[i]?.message.trim().split('\n')[0]
+    const subject = commits[i]?.message.trim().split(/\s*\n/)[0]
     return subject === undefined || !line.includes(subject)
   }
   const end = found.findIndex(isOther)
