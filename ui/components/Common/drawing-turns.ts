@@ -2,7 +2,7 @@ import { frameDrawn, nextTask } from './frame-drawn.ts'
 
 /** What is drawn within it shares one frame: laying out and painting the window takes longer than most of what is new. */
 const ROUND_MS = 30
-const MAX_REST_MS = 120
+const MAX_REST_MS = 180
 
 interface Turn {
   draw: () => unknown
@@ -33,6 +33,8 @@ async function run(): Promise<void> {
     await (answer ?? nextTask())
     const started = performance.now()
     const drawn: Turn[] = []
+    // Who asks again meanwhile waits for the next frame.
+    let left = waiting.length
     do {
       const turn = waiting.shift()!
       drawn.push(turn)
@@ -41,9 +43,9 @@ async function run(): Promise<void> {
       } catch (error) {
         reportError(error)
       }
-    } while (waiting.length && !isInputWaiting() && performance.now() - started < ROUND_MS)
+    } while (--left && !isInputWaiting() && performance.now() - started < ROUND_MS)
     await frameDrawn()
-    const rest = Math.min(MAX_REST_MS, performance.now() - started)
+    const rest = Math.min(MAX_REST_MS, 1.5 * (performance.now() - started))
     await new Promise(resolve => setTimeout(resolve, rest))
     for (const { done } of drawn) done()
   }
@@ -51,8 +53,8 @@ async function run(): Promise<void> {
 }
 
 /**
- * For what changes by itself, such as the output of programs and the answers of agents: all of it together has half of the
- * page's time, and what a person does goes first. Resolves when it may ask for its next turn.
+ * For what changes by itself, such as the output of programs and the answers of agents: all of it together has two fifths
+ * of the page's time, and what a person does goes first. Resolves when it may ask for its next turn.
  */
 export function drawInTurn(draw: () => unknown): Promise<void> {
   return new Promise(done => {
