@@ -15,10 +15,15 @@ function placeAt(root: Node, offset: number): [Node, number] {
   return [root, root.childNodes.length]
 }
 
+/** Null until somebody asks again: the answer has the page laid out, which would hold up each piece of an answer. */
+let isAnySelected: boolean | null = null
+document.addEventListener('selectionchange', () => (isAnySelected = null))
+
 /** Remembers what of an element's text is selected; the answer selects it again where it was drawn anew since. */
 export function keepSelection(root: Node): () => void {
   const selection = getSelection()
-  if (!selection || selection.isCollapsed) return () => {}
+  isAnySelected ??= !!selection && !selection.isCollapsed
+  if (!selection || !isAnySelected) return () => {}
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
   const ends = [
     { node: anchorNode!, offset: anchorOffset },
