@@ -7,6 +7,8 @@ const TURNS = 10
 /** So many are there when a thread opens; the others follow with the next frames. */
 const FIRST_TURNS = 4
 const NEAR_PX = 600
+/** What is drawn above is shown at once, for which the whole view is painted anew: begun early, that is seldom. */
+const AHEAD = 3
 
 export interface IncrementalTurnRendering {
   /** The first message to draw. */
@@ -87,7 +89,7 @@ export function useIncrementalTurnRendering(options: {
     const scroller = scrollRef.value
     if (!scroller || isPinned.value || isGrowing) return
     const near = Math.max(NEAR_PX, scroller.clientHeight)
-    if (renderFrom.value && scroller.scrollTop < near) void grow(scroller)
+    if (renderFrom.value && scroller.scrollTop < AHEAD * near) void grow(scroller)
     else if (renderTo.value < Infinity) void growDown(scroller, near)
   }
   /** Above where one can scroll to: what is drawn there moves nothing, and so leaves all the rest painted as it is. */
