@@ -42,6 +42,8 @@ export interface ToolFiles {
   ended: boolean
   /** It ended without having done its work. */
   failed?: boolean
+  /** It does nothing before the person has allowed it. */
+  waits?: boolean
 }
 
 export function toolFiles({ toolCallId, kind, status, content, locations }: ToolCallUpdate): ToolFiles {

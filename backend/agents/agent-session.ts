@@ -200,6 +200,10 @@ export class AgentSession {
       const response = await this.request('session/prompt', { sessionId, prompt })
       const reason = (response.stopReason as StopReason) ?? 'end_turn'
       return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response.usage) }
+    } catch (error) {
+      // Until it is gone it may still write files, which belong to this turn.
+      if (this.ended) await this.process.end()
+      throw error
     } finally {
       this.prompting = false
       clearTimeout(this.stopTimer)
@@ -371,7 +375,7 @@ export class AgentSession {
     switch (method) {
       case 'session/request_permission': {
         const request = params as RequestPermissionRequest
-        this.listener.files?.(toolFiles(request.toolCall))
+        this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
         return this.pending.askPermission(request)
       }
       case 'elicitation/create':

@@ -12,7 +12,7 @@ import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts
 const PATCH_MS = 100
 const SUMMARY_MS = 250
 /** Patches beyond this are folded into the thread's rows also while it works. */
-const MAX_JOURNAL = 4 * 1024 * 1024
+const MAX_JOURNAL = 16 * 1024 * 1024
 const TIDY_MS = 2000
 
 export interface ThreadReader {
