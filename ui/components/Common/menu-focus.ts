@@ -6,6 +6,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const LAYERS =
   '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"]'
 
+const canHoldFocus = (element: Element) => element.checkVisibility() && !element.closest('[inert]')
+
 /** Where the person last was outside of menus and dialogs. */
 let findPlace = (): HTMLElement | null => null
 /** The last wish of a pane for the keyboard when they went into a menu or dialog. */
@@ -39,10 +41,10 @@ export function useReturnToPane(): () => void {
       const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
       const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
       const holder = document.activeElement
-      if (holder !== document.body && holder?.checkVisibility()) return
+      if (holder && holder !== document.body && canHoldFocus(holder)) return
       const place = findPlace()
       const isUnmoved = state.paneFocusRequest === requestAtLeaving
-      if (place?.checkVisibility() && (!paneId || (isUnmoved && place.closest('[role="tree"]'))))
+      if (place && canHoldFocus(place) && (!paneId || (isUnmoved && place.closest('[role="tree"]'))))
         place.focus()
       else if (paneId) requestPaneFocus(paneId)
       // A tab without panes has its own place for the keyboard.
