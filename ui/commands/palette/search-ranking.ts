@@ -49,6 +49,7 @@ interface PaletteFieldMatch {
 /** The most that a match can score: with all of the text, and with a part of it. */
 const BEST_SCORE = 120
 const BEST_PART_SCORE = 95
+const LOOSE_SCORE = 25
 
 function originalRange(origins: readonly number[], start: number, length: number): TextRange[] {
   const first = origins[start]
@@ -91,8 +92,10 @@ function matchSubsequence(word: string, text: NormalizedPaletteText): PaletteFie
     places.push(place)
   }
   const skipped = places.at(-1)! - places[0]! - places.length + 1
+  // In a long text any letters can be found.
+  if (skipped >= LOOSE_SCORE) return null
   return {
-    score: 25 - skipped,
+    score: LOOSE_SCORE - skipped,
     start: places[0]!,
     isLoose: true,
     getRanges() {
