@@ -13,8 +13,9 @@ const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
   if (place.closest('[role="tree"]')) return true
   const pane = place.closest<HTMLElement>('[data-pane-id]')
+  if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
   // An editor is asked by its pane, as it keeps the place of the caret.
-  return pane?.dataset.paneId === paneId && !place.isContentEditable && !place.matches(BUTTONS)
+  return !place.isContentEditable && !place.matches(BUTTONS)
 }
 
 /** Where the person last was outside of menus and dialogs. */
