@@ -151,7 +151,9 @@ export class AgentSession {
     listener: AgentListener,
   ): Promise<AgentSession> {
     const session = new AgentSession(launch, request.cwd, listener, request.mcpServers)
-    request.signal?.addEventListener('abort', () => session.end('was stopped while it started'))
+    const stop = () => session.end('was stopped while it started')
+    if (request.signal?.aborted) stop()
+    request.signal?.addEventListener('abort', stop)
     return await session.within(launch.startMs, async () => {
       await session.start(request)
       return session
