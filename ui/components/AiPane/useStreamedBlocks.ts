@@ -1,6 +1,6 @@
 import type { Tokens } from 'marked'
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { drawInTurn } from '@/components/Common/drawing-turns.ts'
+import { drawInTurn } from '@/platform/drawing-turns.ts'
 import { markdownParser } from '@/model/app/safe-markdown.ts'
 import { cutBlock } from './block-pieces.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
@@ -11,8 +11,6 @@ import {
   renderStreamedMarkdown,
 } from './transcript-markdown.ts'
 
-/** People read no faster, and a long answer comes in thousands of pieces. */
-const RENDER_MS = 80
 /** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
 const STEP_CHARACTERS = 2500
 const STEP_MS = 14
@@ -43,8 +41,7 @@ export function useStreamedBlocks(
   animates: () => boolean,
 ): { blocks: Readonly<Ref<readonly StreamedBlock[]>>; refreshLinks: () => void } {
   const blocks = shallowRef<readonly StreamedBlock[]>([])
-  let [text, renderedAt] = ['', -Infinity]
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let text = ''
   /** Its turn is still to come. */
   let isDue = false
   let cuts = true
@@ -62,15 +59,15 @@ export function useStreamedBlocks(
     return { start, raw, piece, number, rendered, animator }
   }
   function renderInTurn(): void {
-    timer = undefined
     isDue = true
-    void drawInTurn(() => isDue && render())
+    void drawInTurn(renderIfDue)
   }
+  const renderIfDue = () => isDue && render()
   function render(): void {
     isDue = false
     const now = source()
     if (!now) return
-    renderedAt = performance.now()
+    const started = performance.now()
     const reached = now.text.startsWith(text) ? text.length : 0
     const kept = reached ? blocks.value.slice(0, -OPEN_BLOCKS) : []
     const open = reached ? blocks.value.slice(-OPEN_BLOCKS) : []
@@ -88,7 +85,7 @@ export function useStreamedBlocks(
       return render()
     }
     for (const token of tokens) {
-      if (start > reached && performance.now() - renderedAt > STEP_MS) {
+      if (start > reached && performance.now() - started > STEP_MS) {
         text = text.slice(0, start)
         break
       }
@@ -122,27 +119,17 @@ export function useStreamedBlocks(
     source,
     now => {
       if (now && now.text === text) return refreshLinks()
-      if (!now || now.isComplete) {
-        clearTimeout(timer)
-        timer = undefined
-        isDue = false
-      }
+      if (!now || now.isComplete) isDue = false
       if (!now) {
         text = ''
         blocks.value = []
         return
       }
       if (now.isComplete) return render()
-      if (timer || isDue) return
-      const wait = renderedAt + RENDER_MS - performance.now()
-      if (wait > 0) timer = setTimeout(renderInTurn, wait)
-      else renderInTurn()
+      if (!isDue) renderInTurn()
     },
     { immediate: true },
   )
-  onScopeDispose(() => {
-    clearTimeout(timer)
-    isDue = false
-  })
+  onScopeDispose(() => (isDue = false))
   return { blocks, refreshLinks }
 }
