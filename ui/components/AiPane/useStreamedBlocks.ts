@@ -170,9 +170,7 @@ export function useStreamedBlocks(
     source,
     now => {
       if (now && now.text === text) return refreshLinks()
-      if (!now || now.isComplete) {
-        isDue = false
-      }
+      if (!now || now.isComplete) isDue = false
       if (!now) {
         text = ''
         blocks.value = above = []
