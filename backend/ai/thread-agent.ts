@@ -100,7 +100,12 @@ export class ThreadAgent {
   }
   closeWhenIdle(): void {
     clearTimeout(this.idleTimer)
-    this.idleTimer = setTimeout(() => void this.close(), IDLE_MS).unref()
+    this.idleTimer = setTimeout(() => {
+      // What it left running ends with it, such as a server that the person works with.
+      const isServing = this.record.view.backgroundTasks.some(({ state }) => state === 'running')
+      if (isServing) this.closeWhenIdle()
+      else void this.close()
+    }, IDLE_MS).unref()
   }
 
   /** What the thread shows of a failure. */
