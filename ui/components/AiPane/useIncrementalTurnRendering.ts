@@ -10,6 +10,9 @@ const NEAR_PX = 600
 /** What is drawn above is shown at once, for which the whole view is painted anew: begun early, that is seldom. */
 const AHEAD = 3
 
+/** Once a frame is out: what is drawn then has the time until the next, and holds up none. */
+const afterFrame = () => new Promise<void>(done => requestAnimationFrame(() => setTimeout(done)))
+
 export interface IncrementalTurnRendering {
   /** The first message to draw. */
   renderFrom: ComputedRef<number>
@@ -82,10 +85,13 @@ export function useIncrementalTurnRendering(options: {
   })
   let generation = 0
   let isGrowing = false
-  let frame = 0
+  let isWaiting = false
 
-  function check(): void {
-    frame = 0
+  async function onScroll(): Promise<void> {
+    if (isWaiting) return
+    isWaiting = true
+    await afterFrame()
+    isWaiting = false
     const scroller = scrollRef.value
     if (!scroller || isPinned.value || isGrowing) return
     const near = Math.max(NEAR_PX, scroller.clientHeight)
@@ -122,7 +128,7 @@ export function useIncrementalTurnRendering(options: {
       await nextTick()
       if (own !== generation) return
       keepPlace()
-      await new Promise(requestAnimationFrame)
+      await afterFrame()
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
     }
@@ -131,7 +137,7 @@ export function useIncrementalTurnRendering(options: {
     reveal(scroller)
     isGrowing = false
     // That has the whole view painted anew, which is enough for one frame.
-    onScroll()
+    void onScroll()
   }
   /** What comes below moves nothing. The list keeps a view's height free there, so that only who wants the end gets to it. */
   async function growDown(scroller: HTMLElement, near: number): Promise<void> {
@@ -141,7 +147,7 @@ export function useIncrementalTurnRendering(options: {
     const own = generation
     while (renderTo.value < Infinity && left() < 2 * near) {
       end.value = messages()[pieceAfter(messages(), renderTo.value)]?.id ?? null
-      await new Promise(requestAnimationFrame)
+      await afterFrame()
       if (own !== generation) return
     }
     isGrowing = false
@@ -155,10 +161,7 @@ export function useIncrementalTurnRendering(options: {
   function reset(): void {
     generation++
     isGrowing = false
-    cancelAnimationFrame(frame)
-    frame = 0
   }
-  const onScroll = () => (frame ||= requestAnimationFrame(check))
   function ensureTurnRendered(messageId: string): boolean {
     reset()
     if (scrollRef.value) reveal(scrollRef.value)
