@@ -24,8 +24,9 @@ export interface SidecarOptions {
 
 /** How often a backend that was well is asked again before it counts as stuck. */
 const MORE_TRIES = 2
-/** For whoever waits for a stuck backend: of the question that it didn't answer they know nothing. */
+/** For whoever waits for an answer that won't come: of processes and our question to them they know nothing. */
 const STOPPED_RESPONDING = 'Backend stopped responding. Reconnecting.'
+const ENDED = 'Backend ended unexpectedly. Reconnecting.'
 
 /** Keeps one backend process running: starts it, asks whether it is well, and starts it again when it isn't. */
 export class Sidecar {
@@ -142,7 +143,7 @@ export class Sidecar {
 
   private failed(child: ChildProcess, message: string): void {
     if (child !== this.child || this.stopping) return
-    this.client?.failAllPending(new Error(message))
+    this.client?.failAllPending(new Error(ENDED))
     this.child = null
     this.client = null
     clearInterval(this.pingTimer)

@@ -139,14 +139,16 @@ test('what an agent did in a worktree of its own is merged, or thrown away with 
 
   const first = await work('edit NOTES.md kept', 0)
   expect(first.worktree).toMatchObject({ status: 'active' })
-  await backend.invoke('merge_git_worktree', {
-    projectCwd: project,
-    worktreePath: first.worktree!.path,
-    targetBranch: 'main',
-    message: 'Take the notes',
-    autoStageAll: true,
-    keepWorktree: false,
-  })
+  const merge = (worktreePath: string) =>
+    backend.invoke('merge_git_worktree', {
+      projectCwd: project,
+      worktreePath,
+      targetBranch: 'main',
+      message: 'Take the notes',
+      autoStageAll: true,
+      keepWorktree: false,
+    })
+  await merge(first.worktree!.path)
   await thread.until(view => view.agentRuns[0]!.worktree!.status === 'merged')
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('kept\n')
 
@@ -157,6 +159,15 @@ test('what an agent did in a worktree of its own is merged, or thrown away with 
   await expect(backend.invoke('discard_agent_run_worktree', { threadId, runId })).rejects.toThrow(
     'no worktree',
   )
+
+  const third = await work('edit LATE.md kept', 2)
+  const saved = join(third.worktree!.path, 'saved.txt')
+  mkdirSync(join(project, '.git', 'hooks'), { recursive: true })
+  // Stands for a person who saves a file there during the merge.
+  const hook = `#!/bin/sh\necho late > '${saved}'\n`
+  writeFileSync(join(project, '.git', 'hooks', 'post-merge'), hook, { mode: 0o755 })
+  await merge(third.worktree!.path)
+  expect(readFileSync(saved, 'utf8')).toBe('late\n')
 })
 
 test('a thread of its own works by the instructions and rules of a custom agent', async () => {

@@ -124,7 +124,12 @@ export class AgentDefinitions {
     const issues: AgentLoadIssue[] = []
     for (const scope of this.scopes()) {
       const folder = this.folderOf(scope)
-      const names = existsSync(folder) ? readdirSync(folder).filter(name => name.endsWith('.md')) : []
+      let names: string[] = []
+      try {
+        if (existsSync(folder)) names = readdirSync(folder).filter(name => name.endsWith('.md'))
+      } catch (error) {
+        issues.push({ path: folder, message: (error as Error).message })
+      }
       for (const name of names.toSorted()) {
         const path = join(folder, name)
         try {

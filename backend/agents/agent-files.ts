@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
@@ -42,6 +43,8 @@ export interface ToolFiles {
   ended: boolean
   /** It ended without having done its work. */
   failed?: boolean
+  /** It does nothing before the person has allowed it. */
+  waits?: boolean
 }
 
 export function toolFiles({ toolCallId, kind, status, content, locations }: ToolCallUpdate): ToolFiles {
@@ -64,6 +67,17 @@ async function checkRegular(path: string): Promise<void> {
 async function readRegular(path: string): Promise<string> {
   await checkRegular(path)
   return await readFile(path, 'utf8')
+}
+
+/** On a full disk a file would be left empty. */
+async function writeWhole(path: string, content: string): Promise<void> {
+  const before = existsSync(path) ? await readFile(path) : null
+  try {
+    await writeFile(path, content)
+  } catch (error) {
+    await (before ? writeFile(path, before) : rm(path, { force: true })).catch(() => {})
+    throw error
+  }
 }
 
 /** Reads and writes files for an agent, only within the folder it works in. */
@@ -91,7 +105,7 @@ export class AgentFiles {
     try {
       await mkdir(dirname(full), { recursive: true })
       await checkRegular(full)
-      await writeFile(full, content)
+      await writeWhole(full, content)
     } catch (error) {
       throw toFileRefusal(path, error)
     }

@@ -32,7 +32,7 @@ export class AgentProcess {
   /** Borne by all that the agent starts. */
   readonly mark: RunMark = createRunMark()
   private readonly gone: Promise<void>
-  private isEnding = false
+  private ending: Promise<void> | undefined
 
   constructor(launch: AgentLaunch, cwd: string) {
     this.child = spawn(launch.program, launch.args, {
@@ -81,9 +81,10 @@ export class AgentProcess {
     }
   }
   /** Ends the agent and what it started, by closing its input, then by signals; settles when it is gone. */
-  async end(): Promise<void> {
-    if (this.isEnding) return await this.gone
-    this.isEnding = true
+  end(): Promise<void> {
+    return (this.ending ??= this.endAll())
+  }
+  private async endAll(): Promise<void> {
     this.child.stdin.end()
     this.signal('SIGTERM')
     const timer = setTimeout(() => this.signal('SIGKILL'), GRACE_MS)

@@ -151,7 +151,9 @@ export class AgentSession {
     listener: AgentListener,
   ): Promise<AgentSession> {
     const session = new AgentSession(launch, request.cwd, listener, request.mcpServers)
-    request.signal?.addEventListener('abort', () => session.end('was stopped while it started'))
+    const stop = () => session.end('was stopped while it started')
+    if (request.signal?.aborted) stop()
+    request.signal?.addEventListener('abort', stop)
     return await session.within(launch.startMs, async () => {
       await session.start(request)
       return session
@@ -200,6 +202,10 @@ export class AgentSession {
       const response = await this.request('session/prompt', { sessionId, prompt })
       const reason = (response.stopReason as StopReason) ?? 'end_turn'
       return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response.usage) }
+    } catch (error) {
+      // Until it is gone it may still write files, which belong to this turn.
+      if (this.ended) await this.process.end()
+      throw error
     } finally {
       this.prompting = false
       clearTimeout(this.stopTimer)
@@ -371,7 +377,7 @@ export class AgentSession {
     switch (method) {
       case 'session/request_permission': {
         const request = params as RequestPermissionRequest
-        this.listener.files?.(toolFiles(request.toolCall))
+        this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
         return this.pending.askPermission(request)
       }
       case 'elicitation/create':

@@ -2,7 +2,7 @@ import type { AgentAuthStatus } from '@shared/contract/agents.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { KNOWN_AGENTS } from './catalogue.ts'
-import { findProgram } from './find-program.ts'
+import { findProgram, learnNodeVersion } from './find-program.ts'
 import { endLeftOvers } from './marked-processes.ts'
 import { listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
 import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
@@ -21,7 +21,10 @@ export function createAgentsService(backend: Backend): Service {
 
   return {
     handlers: {
-      get_available_agents: () => ({ agents: listEnabledAgents(settings()), registry: REGISTRY }),
+      async get_available_agents() {
+        await learnNodeVersion()
+        return { agents: listEnabledAgents(settings()), registry: REGISTRY }
+      },
       get_registry_agents: known,
       refresh_registry: known,
       get_agent_auth_statuses() {

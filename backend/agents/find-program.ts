@@ -1,7 +1,8 @@
-import { spawnSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
+import { promisify } from 'node:util'
 
 const ENDINGS = process.platform === 'win32' ? ['.exe', '.cmd', '.bat'] : ['']
 
@@ -15,13 +16,18 @@ function isProgram(path: string): boolean {
 }
 
 let nodeVersion: number | undefined
-/** The major version of the person's own Node.js, with which agents run; 0 when there is none. */
-export function findNodeVersion(): number {
+/** Asks the person's own Node.js, with which agents run, for its version. */
+export async function learnNodeVersion(): Promise<void> {
   const node = findProgram('node')
-  if (!node) return 0
-  const ask = () => spawnSync(node, ['--version'], { encoding: 'utf8', timeout: 5000 }).stdout
-  return (nodeVersion ??= Number(/^v(\d+)/.exec(ask() ?? '')?.[1] ?? 0))
+  if (!node || nodeVersion !== undefined) return
+  const { stdout } = await promisify(execFile)(node, ['--version'], { timeout: 5000 }).catch(() => ({
+    stdout: '',
+  }))
+  nodeVersion = Number(/^v(\d+)/.exec(stdout)?.[1] ?? 0)
 }
+/** False without Node.js, and for one that is known to be older. */
+export const hasNode = (major: number): boolean =>
+  findProgram('node') !== null && (nodeVersion === undefined || nodeVersion >= major)
 
 /** Whether `npx` has a package in its store already. */
 export function isFetched(npmPackage: string, version: string): boolean {

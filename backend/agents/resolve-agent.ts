@@ -5,7 +5,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { unavailableMessage } from './agent-failure.ts'
 import type { AgentLaunch } from './agent-process.ts'
 import { KNOWN_AGENTS, type KnownAgent } from './catalogue.ts'
-import { findNodeVersion, findProgram, isFetched } from './find-program.ts'
+import { findProgram, hasNode, isFetched } from './find-program.ts'
 
 type Settings = Partial<AppSettings>
 
@@ -29,7 +29,7 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
   const { id, name, args, npmPackage, version, minNode = 20 } = agent
   if (npmPackage) {
     const program = findProgram('npx')
-    if (!program || findNodeVersion() < minNode)
+    if (!program || !hasNode(minNode))
       throw new Error(
         unavailableMessage(
           'binary-missing',

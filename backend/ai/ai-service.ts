@@ -335,7 +335,8 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.findBySession(sessionKey)
       if (!thread) return null
       const { view, details } = thread.record
-      return resolveNotification(settings(), summarizeThread(view, details), event)
+      const projects = listProjects(backend.database.documents)
+      return resolveNotification(settings(), projects, summarizeThread(view, details), event)
     },
     set_ai_session_interest({ threadIds, resyncThreadIds }) {
       threads.show(threadIds, resyncThreadIds)

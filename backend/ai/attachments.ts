@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname, isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -20,7 +20,11 @@ export function storeAttachments(
     const ending = /^\.\w{1,10}$/.exec(extname(name))?.[0] ?? ''
     const target = join(folder, createHash('sha256').update(bytes).digest('hex') + ending)
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    if (!existsSync(target)) writeFileSync(target, bytes, { mode: 0o600 })
+    if (!existsSync(target)) {
+      // On a full disk only a part is written, which must not stand for the whole from then on.
+      writeFileSync(`${target}.new`, bytes, { mode: 0o600 })
+      renameSync(`${target}.new`, target)
+    }
     return { ...stored, path: target }
   })
 }

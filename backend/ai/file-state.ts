@@ -3,7 +3,8 @@ import { readFileSync, type Stats, statSync } from 'node:fs'
 
 /** Larger files are only watched: keeping their content would cost more than it is worth. */
 export const MAX_KEPT = 10 * 1024 * 1024
-const NO_FILE = 'none'
+/** The digest and the stamp of what isn't there. */
+export const NO_FILE = 'none'
 
 /** A file as it stands. */
 export interface FileState {
@@ -40,4 +41,13 @@ export function readFileState(path: string): FileState | undefined {
 export function readStamp(path: string): string {
   const found = statSync(path, { throwIfNoEntry: false })
   return found ? stampOf(found) : NO_FILE
+}
+
+/** Longer texts would take too long to look through. */
+const MAX_WORDS = 500_000
+/** Names the words of a file, whatever their order, the signs and the space between them: a formatter keeps them. */
+export function wordsOf({ bytes, digest }: FileState): string {
+  if (!bytes || bytes.length > MAX_WORDS) return digest
+  const words = bytes.toString().match(/[\p{L}\p{N}]+/gu) ?? []
+  return createHash('sha256').update(words.toSorted().join(' ')).digest('hex')
 }

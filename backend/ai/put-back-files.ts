@@ -2,10 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { chmod, mkdir, realpath, rename, rm, rmdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { readFileState } from './file-state.ts'
 
 /** A file as it shall stand again. */
 export interface OldFile {
   path: string
+  /** For the person. */
+  name: string
+  /** The digest of what stands there now, and may be replaced. */
+  now: string
   /** Null when there was no file. */
   read: () => Promise<Buffer | null>
   mode?: number
@@ -13,6 +18,7 @@ export interface OldFile {
   madeFolder?: string
 }
 interface Step {
+  file: OldFile
   target: string
   /** Holds the old content until it takes the file's place. */
   made: string | null
@@ -24,10 +30,11 @@ interface Step {
 const besides = (path: string) =>
   join(dirname(path), `.${basename(path).slice(0, 100)}.${randomUUID().slice(0, 8)}`)
 
-async function prepare({ path, read, mode }: OldFile): Promise<Step> {
+async function prepare(file: OldFile): Promise<Step> {
+  const { path, read, mode } = file
   const target = await realpath(path).catch(() => path)
   const bytes = await read()
-  const step: Step = { target, made: null, aside: null, isPlaced: false }
+  const step: Step = { file, target, made: null, aside: null, isPlaced: false }
   if (bytes === null) return step
   await mkdir(dirname(target), { recursive: true })
   const made = besides(target)
@@ -41,7 +48,7 @@ async function prepare({ path, read, mode }: OldFile): Promise<Step> {
   return { ...step, made }
 }
 async function place(step: Step): Promise<void> {
-  const { target, made } = step
+  const { file, target, made } = step
   if (existsSync(target)) {
     const aside = besides(target)
     await rename(target, aside)
@@ -49,6 +56,8 @@ async function place(step: Step): Promise<void> {
   }
   if (made) await rename(made, target)
   step.isPlaced = true
+  // Somebody may have saved it while the old files were written.
+  if (step.aside && readFileState(step.aside)?.digest !== file.now) throw changedSince([file.name])
 }
 async function undo({ target, made, aside, isPlaced }: Step): Promise<void> {
   if (aside) await rename(aside, target)
@@ -65,6 +74,11 @@ async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
   }
 }
 
+export const changedSince = (names: readonly string[]): Error =>
+  new Error(
+    `Nothing was undone: ${names.join(', ')} ${names.length > 1 ? 'were' : 'was'} changed since. ` +
+      'Take back the later changes first, or edit the file by hand.',
+  )
 function explain(error: unknown): unknown {
   const { code = '', path, dest = path } = error as NodeJS.ErrnoException & { dest?: string }
   if (!dest || !['EACCES', 'EPERM', 'EROFS'].includes(code)) return error

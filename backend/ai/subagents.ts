@@ -14,6 +14,8 @@ const MAX_ITEMS = 200
 interface Child {
   session: AiSession
   record: AiSubagent
+  /** As the thread shows it, as long as nothing is new. */
+  shown?: AiSubagent
 }
 
 /** What a call says of the sub-agent that it starts. */
@@ -41,6 +43,7 @@ export class Subagents {
   hear(sessionId: string, event: AiSessionEvent): void {
     const child = this.children.get(sessionId) ?? this.add(sessionId)
     reduceSessionEvent(child.session, shorten(event))
+    delete child.shown
     this.tellLater()
   }
   private add(sessionId: string): Child {
@@ -92,23 +95,22 @@ export class Subagents {
     if (child?.record.state?.kind !== 'running') return
     reduceSessionEvent(child.session, { kind: 'turn-complete', inputTokens: 0, outputTokens: 0, costUsd: 0 })
     child.record = { ...child.record, state, stateChangedAtMs: Date.now() }
+    delete child.shown
     this.tellLater()
   }
 
   private tellLater(): void {
     this.timer ??= setTimeout(() => this.tell(), TELL_MS).unref()
   }
+  private describe({ record, session }: Child): AiSubagent {
+    const turns = session.turns.map(turn => ({ ...turn, items: turn.items.slice(-MAX_ITEMS) }))
+    return { ...record, transcript: { turns, currentStreamingText: session.currentStreamingText } }
+  }
   private tell(): void {
     clearTimeout(this.timer)
     this.timer = undefined
     if (!this.children.size) return
-    const now = [...this.children.values()].map(({ record, session }): AiSubagent => ({
-      ...record,
-      transcript: {
-        turns: session.turns.map(turn => ({ ...turn, items: turn.items.slice(-MAX_ITEMS) })),
-        currentStreamingText: session.currentStreamingText,
-      },
-    }))
+    const now = [...this.children.values()].map(child => (child.shown ??= this.describe(child)))
     this.record.change(view => {
       const others = view.subagents.filter(({ sessionId }) => !this.children.has(sessionId))
       view.subagents = [...others, ...now]

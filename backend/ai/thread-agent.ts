@@ -34,6 +34,10 @@ export class ThreadAgent {
   get isRunning(): boolean {
     return this.session?.isOpen === true
   }
+  /** It runs or starts. */
+  get isInUse(): boolean {
+    return this.isRunning || this.opening !== undefined
+  }
 
   /** Starts the agent when it doesn't run; once for all who need it. */
   open(): Promise<AgentSession> {

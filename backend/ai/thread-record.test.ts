@@ -40,7 +40,7 @@ const say = (text: string) => record.change(view => reduceSessionEvent(view, { k
 
 beforeEach(() => {
   vi.useFakeTimers()
-  isFull = false
+  isFull = reader.isBehind = false
   folder = mkdtempSync(join(tmpdir(), 'orvo-record-'))
   database = openDatabase(folder, migrations, () => {})
   store = new FillingStore(() => database)
@@ -75,6 +75,15 @@ test('on a full disk an agent goes on, the thread says so, and everything is sto
   vi.advanceTimersByTime(5000)
   expect(record.answer().error).toBeNull()
   expect(store.load('t')!.view).toEqual(record.answer())
+})
+
+test('what a window can not take yet is stored all the same', () => {
+  say('one ')
+  record.answer()
+  reader.isBehind = true
+  say('two')
+  vi.advanceTimersByTime(3000)
+  expect(store.load('t')!.view.currentStreamingText).toBe('one two')
 })
 
 test('what was told but not yet folded in is read back, and stands as stopped', () => {

@@ -10,9 +10,11 @@ import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts
 
 /** Nobody reads faster, and every patch costs the page the same work. */
 const PATCH_MS = 100
+/** What a reader can't take yet is stored after this time all the same. */
+const BEHIND_MS = 2000
 const SUMMARY_MS = 250
 /** Patches beyond this are folded into the thread's rows also while it works. */
-const MAX_JOURNAL = 4 * 1024 * 1024
+const MAX_JOURNAL = 16 * 1024 * 1024
 const TIDY_MS = 2000
 
 export interface ThreadReader {
@@ -68,7 +70,8 @@ export class ThreadRecord {
     clearTimeout(this.frame)
     this.frame = undefined
     if (this.isGone) return
-    if (this.reader.isBehind && isSessionBusy(this.view)) {
+    const mayWait = performance.now() - this.lastFlush < BEHIND_MS
+    if (this.reader.isBehind && mayWait && isSessionBusy(this.view)) {
       this.frame = setTimeout(() => this.flush(), PATCH_MS)
       return
     }

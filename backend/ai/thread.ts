@@ -108,6 +108,10 @@ export class Thread {
   get isWorking(): boolean {
     return this.working !== undefined
   }
+  /** It works, or will go on without being asked. */
+  get isInUse(): boolean {
+    return this.isWorking || this.agent.isInUse || this.view.goal?.status === 'active'
+  }
 
   // Prompts
 
@@ -199,6 +203,7 @@ export class Thread {
     await this.settings.applyPending()
     const place = await this.host.prepareFolder(this.view)
     if (place.cwd !== this.view.cwd) await this.moveTo(place)
+    if (this.cut) return { reason: 'cancelled', usage: null }
     const session = await this.agent.open()
     const { isBriefed } = this.agent
     const { turns } = this.view
@@ -332,9 +337,13 @@ export class Thread {
   /** Records hold only the paths of pictures. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {
     if (!('images' in event) || !event.images) return event
-    const files = this.host.storeFiles(event.images)
-    const images = event.images.map((image, i) => ({ ...image, ...files[i] }))
-    return { ...event, images }
+    try {
+      const files = this.host.storeFiles(event.images)
+      return { ...event, images: event.images.map((image, i) => ({ ...image, ...files[i] })) }
+    } catch (error) {
+      console.error('[ai] a picture could not be stored:', error)
+      return { ...event, images: [] }
+    }
   }
   /** Lists must know of the news before it is announced. */
   private notify(event: AiSessionEvent): void {

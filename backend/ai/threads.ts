@@ -176,9 +176,7 @@ export class Threads {
     return thread
   }
   private forgetIdle(): void {
-    const idle = [...this.open].filter(
-      ([id, thread]) => !thread.isWorking && !thread.agent.isRunning && !this.shown.has(id),
-    )
+    const idle = [...this.open].filter(([id, thread]) => !thread.isInUse && !this.shown.has(id))
     for (const [id, { record }] of idle.slice(0, -MAX_IDLE)) {
       record.answer()
       record.save()

@@ -17,6 +17,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FileDiff } from '@shared/ai/session-records.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
+import { readFileState } from './file-state.ts'
+import { putBackFiles } from './put-back-files.ts'
 import { TurnFiles } from './turn-files.ts'
 
 const LINES = Array.from({ length: 40 }, (_, i) => `line ${i}`).join('\n')
@@ -35,6 +37,9 @@ const note = (toolId: string, name: string, ended: boolean, diff?: Omit<FileDiff
     diffs: diff ? [{ path: path(name), ...diff }] : [],
     ended,
   })
+/** The agent asks for permission. */
+const wait = (toolId: string) =>
+  files.note({ toolId, kind: null, paths: [], diffs: [], ended: false, waits: true })
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-files-'))
   root = join(folder, 'project')
@@ -98,7 +103,7 @@ function commit(...names: string[]): void {
     execFileSync('git', args, { cwd: root })
 }
 
-test('an agent that only names a file and writes it at once is undone by what git has of it', async () => {
+test('what an agent wrote before it named the file is shown by what git has of it, and undone where no text is lost', async () => {
   commit('clean', 'mine', 'gone')
   write('mine', 'not committed')
   await files.begin('turn')
@@ -114,14 +119,20 @@ test('an agent that only names a file and writes it at once is undone by what gi
     ['new', 'created', null],
     ['gone', 'deleted', 'committed'],
   ])
-  await files.revert('turn')
-  expect(['clean', 'mine', 'gone'].map(read)).toEqual(['committed', 'by the agent', 'committed'])
-  expect(existsSync(path('new'))).toBe(false)
+  // The person may have saved them after the turn began.
+  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['clean', 'new'] })
+  expect(['clean', 'mine', 'new', 'gone'].map(read)).toEqual([
+    'by the agent',
+    'by the agent',
+    'by the agent',
+    'committed',
+  ])
 })
 
 test('what the person changed while a permission waited is not the agent’s', async () => {
   write('a', 'one\n')
   note('1', 'a', false, { oldText: 'one\n', newText: 'two\n' })
+  wait('1')
   write('a', 'one\nby hand\n')
   files.allow('1')
   write('a', 'two\nby hand\n')
@@ -130,10 +141,38 @@ test('what the person changed while a permission waited is not the agent’s', a
   expect(read('a')).toBe('one\nby hand\n')
 })
 
+test('nor is it when the person refuses, stops, or allows a second edit', async () => {
+  const ask = (toolId: string, name: string, oldText: string, newText: string) => {
+    note(toolId, name, false, { oldText, newText })
+    wait(toolId)
+  }
+  for (const name of ['refused', 'stopped', 'edited']) write(name, 'one\n')
+  ask('1', 'refused', 'one\n', 'two\n')
+  // Some tell only then what it is about.
+  wait('2')
+  note('2', 'stopped', false, { oldText: 'one\n', newText: 'two\n' })
+  write('refused', 'two\n')
+  write('stopped', 'by hand\n')
+  note('1', 'refused', true)
+  expect(await files.summarize('turn')).toBeNull()
+
+  ask('3', 'edited', 'one\n', 'two\n')
+  files.allow('3')
+  write('edited', 'two\n')
+  note('3', 'edited', true)
+  ask('4', 'edited', 'two\n', 'three\n')
+  write('edited', 'two\nby hand\n')
+  files.allow('4')
+  write('edited', 'three\nby hand\n')
+  note('4', 'edited', true)
+  await expect(files.revert('turn')).rejects.toThrow('edited was changed since')
+})
+
 test('nor is it when the agent tells no more than the name of the file', async () => {
   commit('a')
   await files.begin('turn')
   note('1', 'a', false)
+  wait('1')
   write('a', 'by hand')
   files.allow('1')
   write('a', 'by the agent')
@@ -226,22 +265,28 @@ test('a formatter that the agent runs is a part of its work, what the person cha
     files.note({ toolId, kind: 'execute', paths: [], diffs: [], ended })
   write('a', 'old')
   note('1', 'a', false)
-  write('a', 'new')
+  write('a', 'import {b, a}\nnew')
   note('1', 'a', true)
   run('2', false)
-  write('a', 'new, formatted')
+  write('a', 'import { a, b };\nnew;\n')
   run('2', true)
   await files.revert('turn')
   expect(read('a')).toBe('old')
 
-  void files.begin('second')
-  note('1', 'a', false)
-  write('a', 'new')
-  note('1', 'a', true)
-  write('a', 'new and by hand')
-  run('2', false)
-  run('2', true)
-  await expect(files.revert('second')).rejects.toThrow('a was changed since')
+  for (const [turn, isBefore] of [
+    ['before', true],
+    ['meanwhile', false],
+  ] as const) {
+    void files.begin(turn)
+    note('1', 'a', false)
+    write('a', 'new')
+    note('1', 'a', true)
+    if (isBefore) write('a', `by hand ${turn}`)
+    run('2', false)
+    if (!isBefore) write('a', `by hand ${turn}`)
+    run('2', true)
+    await expect(files.revert(turn)).rejects.toThrow('a was changed since')
+  }
 })
 
 test('a file that is no UTF-8 keeps its bytes, one that nobody can put back is named', async () => {
@@ -287,6 +332,17 @@ test('when one file can not be written, none is touched', async () => {
   await expect(files.revert('turn')).rejects.toThrow('unexpected end of file')
   expect(['a', 'b', 'c'].map(read)).toEqual(['new a', 'new b', 'new c'])
   expect(readdirSync(root)).toHaveLength(3)
+})
+
+test('what is saved while an undo is under way stays', async () => {
+  write('a', 'by the agent')
+  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
+  const read = async () => {
+    write('a', 'saved just now')
+    return Buffer.from('before')
+  }
+  await expect(putBackFiles([{ ...file, read }])).rejects.toThrow('a was changed since')
+  expect([readdirSync(root), readFileSync(path('a'), 'utf8')]).toEqual([['a'], 'saved just now'])
 })
 
 test('others get their turn while a turn with very much text is looked through', async () => {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { dirname, relative } from 'node:path'
-import { setImmediate as breathe } from 'node:timers/promises'
+import { dirname, relative, resolve } from 'node:path'
+import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gunzip, gzipSync } from 'node:zlib'
 import type { ChangedFile, FileDiff, TurnFileChanges } from '@shared/ai/session-records.ts'
@@ -12,8 +12,8 @@ import type { Database } from '../storage/database.ts'
 import { beforeEdit } from './before-edit.ts'
 import { CommittedFiles } from './committed-files.ts'
 import { changedTexts, describeChange } from './describe-change.ts'
-import { type FileState, readFileState, readStamp } from './file-state.ts'
-import { type OldFile, putBackFiles } from './put-back-files.ts'
+import { type FileState, NO_FILE, readFileState, readStamp, wordsOf } from './file-state.ts'
+import { changedSince, type OldFile, putBackFiles } from './put-back-files.ts'
 
 const EDITS = ['edit', 'delete', 'move']
 /** Calls that leave files alone; any other may change some that it doesn't name, as a formatter does. */
@@ -26,6 +26,8 @@ const MAX_WHOLE_TEXTS = 500_000
 
 /** An agent that names a file and writes it at once may be done before we look. */
 const JUST_NOW_MS = 1000
+/** A write that had begun when the agent was stopped is done by then. */
+const LAST_WRITE_MS = 200
 
 const unpack = promisify(gunzip)
 
@@ -35,6 +37,8 @@ interface Snapshot {
   was?: string
   /** There is no copy from before: the file was too large, or the agent told of its edit too late. */
   lost?: boolean
+  /** The copy is git's, from before the turn: whatever the person saved since is only in the file. */
+  isOlder?: boolean
   mode?: number
   /** The uppermost folder that the agent had to make for the file. */
   madeFolder?: string
@@ -46,6 +50,8 @@ interface Tracked extends Snapshot {
   /** What the file held after the agent's last edit. */
   after: string | null
   stamp: string
+  /** The words of the file after that edit. */
+  words?: string
   /** What the file held when the agent named it, if that may have been its own work already. */
   unclear?: string
 }
@@ -53,7 +59,10 @@ interface Row extends Snapshot {
   path: string
   after: string | null
 }
-type Call = Pick<ToolFiles, 'kind' | 'paths' | 'diffs'>
+interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
+  /** The person hasn't allowed it yet. */
+  waits: boolean
+}
 /** What a call says of one file. */
 interface FileNews {
   toolId: string
@@ -65,10 +74,10 @@ interface FileNews {
 }
 
 const digest = (bytes: Buffer | null): string =>
-  bytes === null ? 'none' : createHash('sha256').update(bytes).digest('hex')
+  bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
 /** A write through us is no call that the transcript shows. */
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
-const isEdit = ({ kind, diffs }: Call) => diffs.length > 0 || EDITS.includes(kind ?? '')
+const isEdit = ({ kind, diffs }: Call): boolean => diffs.length > 0 || EDITS.includes(kind ?? '')
 
 const isJustChanged = ({ changedMs = Date.now() }: FileState) => Date.now() - changedMs < JUST_NOW_MS
 
@@ -103,57 +112,80 @@ export class TurnFiles {
     return this.committed.look()
   }
 
-  note({ toolId, kind, paths, diffs, ended, failed = false }: ToolFiles, isAllowed = false): void {
+  note({ toolId, kind, paths, diffs, ended, failed, waits: asks }: ToolFiles, isAllowed = false): void {
     const known = this.calls.get(toolId)
     const call = {
       kind: kind ?? known?.kind ?? null,
       paths: paths.length ? [...new Set(paths)] : (known?.paths ?? []),
       diffs: diffs.length ? diffs : (known?.diffs ?? []),
+      waits: !isAllowed && !ended && (asks || known?.waits === true),
     }
     this.calls.set(toolId, ended ? { ...call, diffs: [] } : call)
     if (!isEdit(call)) {
-      if (!QUIET.includes(call.kind ?? '') && (!known || ended)) this.noteCommand(ended)
+      if (!QUIET.includes(call.kind ?? '') && (!known || ended || isAllowed)) this.noteCommand(ended)
       return
     }
-    // Some agents tell of a call with every word that they write.
-    if (known && !ended && !isAllowed && call.paths.every(path => known.paths.includes(path))) return
     for (const path of call.paths) {
-      const full = resolveInside(this.folder(), path)
+      // Some agents tell of a call with every word that they write.
+      const isNews = ended || asks || isAllowed || !known?.paths.includes(path)
+      const full = isNews && resolveInside(this.folder(), path)
       const ofPath = call.diffs.filter(diff => diff.path === path)
-      if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed, isAllowed })
+      // Whatever an agent says of a call that was refused: it wasn't made.
+      const isIdle = failed === true || (ended && known?.waits === true)
+      if (full && call.waits) this.forget(full, toolId)
+      else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed })
     }
   }
   /** The person allowed a call: what they changed while it waited is not the agent's. */
   allow(toolId: string): void {
     const call = this.calls.get(toolId)
-    if (call) this.note({ toolId, ...call, ended: false }, true)
+    if (call) this.note({ toolId, ...call, ended: false, waits: false }, true)
+  }
+  /** A call that waits for the person has written nothing yet, and may never do so. */
+  private forget(path: string, toolId: string): void {
+    const file = this.tracked.get(path)
+    if (!file?.toolIds.includes(toolId)) return
+    if (file.toolIds.length > 1 || file.after !== null) {
+      file.toolIds = file.toolIds.filter(id => id !== toolId)
+      return this.save(path, file)
+    }
+    this.tracked.delete(path)
+    this.database()
+      .sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ? AND path = ?')
+      .run(this.threadId, this.turnId, path)
   }
 
   private noteFile(path: string, news: FileNews): void {
-    const { diffs, ended, failed, toolId } = news
+    const { diffs, ended, failed, isAllowed, toolId } = news
     const found = readFileState(path)
     if (!found) return
     const known = this.tracked.get(path)
+    const isNew = !known?.toolIds.includes(toolId)
+    // It was refused, or could do nothing.
+    if (isNew && ended && failed) return
     // Without a word about the change only git may tell what the file was.
-    if (!known && ended && !diffs.length && (failed || !isJustChanged(found))) return
+    if (!known && ended && !diffs.length && !isJustChanged(found)) return
     if (!known) this.track(path, found, news)
-    else if (!ended) {
-      const isOwn = known.toolIds.every(id => id === toolId)
-      if (known.after === null && isOwn) this.track(path, found, news)
-      else if (known.after !== null && !known.toolIds.includes(toolId)) {
-        const before = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
-        if (known.after !== (before === undefined ? found.digest : digest(before))) known.mixed = true
-      }
+    else if (isNew && (isAllowed || known.after !== null)) {
+      // Calls under way may have written already, the one that waited until now can't.
+      const made = [...this.openDiffs(path, known), ...(isAllowed ? [] : diffs)]
+      const before = found.isLarge ? undefined : beforeEdit(found.bytes, made)
+      const now = before === undefined ? found.digest : digest(before)
+      if (now !== (known.after ?? known.was)) known.mixed = true
     }
     const file = this.tracked.get(path)!
     if (!file.toolIds.includes(toolId)) file.toolIds.push(toolId)
     if (ended) {
-      Object.assign(file, { after: found.digest, stamp: found.stamp })
+      Object.assign(file, { after: found.digest, stamp: found.stamp, words: wordsOf(found) })
       // Had the agent written only after it named the file, it would hold something else now.
       if (file.unclear === found.digest && !failed) this.lookups.push(this.lookUp(path, file, found.digest))
       delete file.unclear
     }
     this.save(path, file)
+  }
+  private openDiffs(path: string, { toolIds }: Tracked): FileDiff[] {
+    const diffs = toolIds.flatMap(id => this.calls.get(id)?.diffs ?? [])
+    return diffs.filter(diff => resolve(this.folder(), diff.path) === path)
   }
   /** Keeps the file as it was before the edit that has now been told. */
   private track(path: string, found: FileState, { diffs, ended, isAllowed, toolId }: FileNews): void {
@@ -161,7 +193,7 @@ export class TurnFiles {
     // What can't be seen in the file hasn't been done yet, unless the agent says that it has.
     const before = known === undefined && !ended ? found.bytes : known
     const lost = found.isLarge || before === undefined
-    const madeFolder = found.digest === 'none' ? missingFolder(path) : undefined
+    const madeFolder = found.digest === NO_FILE ? missingFolder(path) : undefined
     const file: Tracked = {
       ...(!(lost && ended) && { was: lost ? found.digest : digest(before) }),
       ...(lost && { lost }),
@@ -189,16 +221,20 @@ export class TurnFiles {
       .sql.prepare('UPDATE ai_file SET before = ? WHERE thread = ? AND turn = ? AND path = ?')
       .run(before && gzipSync(before, { level: 1 }), this.threadId, turnId, path)
     delete file.lost
-    file.was = digest(before)
+    Object.assign(file, { was: digest(before), isOlder: true })
     this.save(path, file, turnId)
   }
-  /** A command changes files without a word, such as a formatter those that the agent has just edited. */
+  /**
+   * A command changes files without a word, such as a formatter those that the agent has just edited. The person may
+   * write in them while it runs, so a change that isn't only one of form counts as theirs.
+   */
   private noteCommand(ended: boolean): void {
     for (const [path, file] of this.tracked) {
       if (file.after === null || file.stamp === readStamp(path)) continue
       const found = readFileState(path)
       if (!found || found.digest === file.after) continue
-      if (ended) Object.assign(file, { after: found.digest, stamp: found.stamp })
+      if (ended && (found.digest === NO_FILE || wordsOf(found) === file.words))
+        Object.assign(file, { after: found.digest, stamp: found.stamp })
       else file.mixed = true
       this.save(path, file)
     }
@@ -206,7 +242,7 @@ export class TurnFiles {
 
   private save(
     path: string,
-    { after, stamp: _, unclear: __, ...state }: Tracked,
+    { after, stamp: _, unclear: __, words: ___, ...state }: Tracked,
     turnId = this.turnId,
   ): void {
     this.database()
@@ -231,6 +267,8 @@ export class TurnFiles {
   async summarize(turnId: string): Promise<TurnFileChanges | null> {
     await Promise.allSettled(this.lookups)
     const fileList: ChangedFile[] = []
+    // An agent that was stopped may be writing the file that it named last.
+    if (this.list(turnId).some(({ after }) => after === null)) await sleep(LAST_WRITE_MS)
     const rows = this.list(turnId)
     const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))
     for (const { path, after, ...state } of rows) {
@@ -276,21 +314,17 @@ export class TurnFiles {
     const changed: string[] = []
     const left: string[] = []
     const files: OldFile[] = []
-    for (const { path, after, was, lost, mixed, mode, madeFolder } of this.list(turnId)) {
+    for (const { path, after, was, lost, isOlder, mixed, mode, madeFolder } of this.list(turnId)) {
       await breathe()
       const found = readFileState(path)
       if (found && found.digest === was) continue
       const name = relative(this.folder(), path)
-      if (lost) left.push(name)
+      if (lost || (isOlder && existsSync(path))) left.push(name)
       else if (!found || mixed || found.digest !== after || !resolveInside(this.folder(), path))
         changed.push(name)
-      else files.push({ path, read: () => this.load(turnId, path), mode, madeFolder })
+      else files.push({ path, name, now: after, read: () => this.load(turnId, path), mode, madeFolder })
     }
-    if (changed.length)
-      throw new Error(
-        `Nothing was undone: ${changed.join(', ')} ${changed.length > 1 ? 'were' : 'was'} changed since. ` +
-          'Take back the later changes first, or edit the file by hand.',
-      )
+    if (changed.length) throw changedSince(changed)
     await putBackFiles(files)
     return { restored: files.length, left }
   }

@@ -98,12 +98,11 @@ export function createGitService(
         const threadId = worktrees.findThread(worktreePath)
         await gitClient.run('mergeWorktree', merge)
         if (threadId) endWorktree(threadId, 'merged')
-        // What git ignores wasn't merged, such as keys that somebody wrote there.
+        // What git ignores wasn't merged, such as keys that somebody wrote there, nor what was written since.
         const place = { cwd: projectCwd, path: worktreePath }
-        const hasMore = keepWorktree || (await gitClient.run('findUnsavedWork', place)).localSettings !== null
-        const left = hasMore
-          ? await worktrees.list(projectCwd)
-          : await removeWorktree(projectCwd, worktreePath)
+        const { commits, localSettings, uncommitted } = await gitClient.run('findUnsavedWork', place)
+        const stays = keepWorktree || uncommitted || commits > 0 || localSettings !== null
+        const left = stays ? await worktrees.list(projectCwd) : await removeWorktree(projectCwd, worktreePath)
         const snapshot = { cwd: projectCwd, limit: 10 }
         return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left }
       },

@@ -14,6 +14,11 @@ export class GitError extends Error {
   }
 }
 
+/** Stopped while it changes files, git leaves some of them old and some new. */
+const CHANGES_FILES = /^(add|apply|checkout|reset|restore|stash|switch|worktree) (?!list)/
+const usualTimeout = (args: readonly string[]) =>
+  CHANGES_FILES.test(args.slice(0, 2).join(' ')) ? 30 * 60_000 : 60_000
+
 export interface GitOptions {
   timeoutMs?: number
   maxOutput?: number
@@ -95,7 +100,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
 export function runGitBytes(
   cwd: string,
   args: readonly string[],
-  { timeoutMs = 60_000, maxOutput = MAX_OUTPUT, input, env, goodCodes = [] }: GitOptions = {},
+  { timeoutMs = usualTimeout(args), maxOutput = MAX_OUTPUT, input, env, goodCodes = [] }: GitOptions = {},
 ): Promise<Buffer> {
   return new Promise((done, reject) => {
     const child = execFile(

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -54,6 +54,18 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   await removeWorktree({ cwd: project, path: second.path })
   expect(await removeWorktree({ cwd: project, path: first.path })).toEqual([])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
+})
+
+test('a worktree on a disk that is away outlives the removal of another one', async () => {
+  git('commit', '--allow-empty', '-qm', 'first')
+  const add = (name: string) => addWorktree({ cwd, parent: join(folder, 'trees'), name, start: null })
+  const [gone, away] = [await add('gone'), await add('away')]
+  rmSync(gone.path, { recursive: true })
+  renameSync(away.path, join(folder, 'elsewhere'))
+  await removeWorktree({ cwd, path: gone.path })
+  renameSync(join(folder, 'elsewhere'), away.path)
+  expect(await listWorktrees({ cwd })).toMatchObject([{ path: away.path, prunable: false }])
+  expect(git('-C', away.path, 'status', '--porcelain')).toBe('')
 })
 
 test('says where a checkout stands, also without commits, detached or outside of one', async () => {

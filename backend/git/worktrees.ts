@@ -155,7 +155,8 @@ export async function findUnsavedWork({ cwd, path }: { cwd: string; path: string
 /** Removes a worktree with all that is in it, and its branch when that is ours. */
 export async function removeWorktree({ cwd, path }: { cwd: string; path: string }): Promise<Worktree[]> {
   const worktree = await findWorktree(cwd, path)
-  if (worktree.prunable) await runGit(cwd, ['worktree', 'prune'])
+  // In its place is something else, which stays. Other worktrees go as well then, if their disk is away.
+  if (worktree.prunable && existsSync(path)) await runGit(cwd, ['worktree', 'prune'])
   else await runGit(cwd, ['worktree', 'remove', '--force', '--', path])
   if (worktree.branch?.startsWith(OWN_BRANCHES)) await runGit(cwd, ['branch', '-D', '--', worktree.branch])
   return await listWorktrees({ cwd })

@@ -21,6 +21,9 @@ const BUSY_MS = 1500
 
 export const databasePath = (folder: string) => join(folder, 'orvo.db')
 
+/** Pages of news after which they are worked into the database: each time waits for the disk. SQLite would after 1000. */
+const CHECKPOINT_PAGES = 4000
+
 /** SQLite itself doesn't wait here when several start on a new database at once. */
 function writeAhead(sql: Sqlite.Database): void {
   const until = performance.now() + BUSY_MS
@@ -47,6 +50,7 @@ function connect(path: string): Sqlite.Database {
     sql.pragma(`busy_timeout = ${BUSY_MS}`)
     writeAhead(sql)
     sql.pragma('synchronous = NORMAL')
+    sql.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
     return sql
   } catch (error) {
     sql.close()

@@ -1,22 +1,10 @@
 import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { toProjectRelativeCwd } from '@shared/project-cwd.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { findBindingProject } from '../workspace/templates/binding-project.ts'
 import type { TerminalBinding } from './resolve-command.ts'
 
 type Name = 'resolve_terminal_runtime_notification'
-
-function projectOf(binding: TerminalBinding, projects: readonly Project[]): string | undefined {
-  if (binding.kind === 'shell') return binding.projectId
-  if (binding.kind === 'script')
-    return projects.find(({ scriptGroups }) =>
-      scriptGroups.some(({ scripts }) => scripts.some(({ id }) => id === binding.scriptId)),
-    )?.id
-  // Of projects that lie in each other, the inner one.
-  return projects
-    .filter(({ path }) => toProjectRelativeCwd(path, binding.cwd) !== null)
-    .toSorted((a, b) => b.path.length - a.path.length)[0]?.id
-}
 
 /** What to tell a person who looks elsewhere; null when they don't want to hear of it. */
 export function resolveExitNotification(
@@ -27,7 +15,7 @@ export function resolveExitNotification(
 ): CommandResult<Name> {
   // A shell tells of its commands; its own end is nobody's news.
   if (commandExit !== (binding.kind === 'shell')) return null
-  const own = notifications?.projectOverrides?.[projectOf(binding, projects) ?? '']
+  const own = notifications?.projectOverrides?.[findBindingProject(projects, binding)?.id ?? '']
   const rules = own?.enabled ? own.rules : notifications?.defaults
   if (rules?.[binding.kind]?.[success ? 'success' : 'failure'] === false) return null
   const what = commandExit ? 'Command' : 'Script'

@@ -1,14 +1,14 @@
 import { ISOLATED_ORIGIN, PLAIN_ORIGIN } from './app-identity.ts'
 import { coverUntilPainted } from './dark-start.ts'
 import { findCornerButtons } from './desktop-settings.ts'
-import { callBrowser, type CalledBrowser } from './early-browser.ts'
+import { type BrowserPlace, callBrowser, type CalledBrowser } from './early-browser.ts'
 import { offerFilePicker } from './file-dialogs.ts'
 import { GuestPages } from './guests.ts'
 import { interceptPrivateAddresses } from './interception.ts'
 import { answerPrivately } from './private-answers.ts'
 import { ShellServer } from './shell-server.ts'
 import { openTestEndpoint } from './test-endpoint.ts'
-import type { Runtime, RuntimeOptions } from './types.ts'
+import type { ReadyFile, Runtime, RuntimeFeatures, Scheme, SchemeHandler } from './types.ts'
 import { renewApplication } from './renew-application.ts'
 import { pickFiles, readFilePath } from './window-files.ts'
 import { findApplication, type FormName, installApplication, launchWindow } from './window-form.ts'
@@ -19,6 +19,21 @@ const QUIT_MS = 3000
 
 /** The browser can't show the page in this form; another may do. */
 class FormRefusedError extends Error {}
+
+export interface RuntimeOptions {
+  place: BrowserPlace
+  /** The browser may be on its way already. */
+  called: CalledBrowser | null
+  /** Address of the development server that serves the page instead of the `app` handler. */
+  devUrl?: string
+  schemes: Record<Scheme, SchemeHandler>
+  /** What `app` would answer to the first questions of a page. */
+  readFirstFiles?: () => Promise<ReadyFile[]>
+  /** Called once the browser is on its way, and again should it have to be started anew. */
+  whileStarting?: () => void
+  /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
+  preload(window: string, features: RuntimeFeatures): string
+}
 
 /** Opens the browser with our page, which waits for its first `openWindow`. */
 export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {

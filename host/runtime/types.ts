@@ -1,7 +1,5 @@
 /** What the desktop layer offers the host. Nothing of the browser's own protocol appears here. */
 
-import type { BrowserPlace, CalledBrowser } from './early-browser.ts'
-
 export type Off = () => void
 
 /** The private addresses that the application serves itself. */
@@ -39,21 +37,6 @@ export interface PageTransport {
   on(channel: string, listener: (...args: never[]) => void): Off
   /** The path on disk of a dropped or picked file; null for files made in memory. */
   filePath: (file: File) => Promise<string | null>
-}
-
-export interface RuntimeOptions {
-  place: BrowserPlace
-  /** The browser may be on its way already. */
-  called: CalledBrowser | null
-  /** Address of the development server that serves the page instead of the `app` handler. */
-  devUrl?: string
-  schemes: Record<Scheme, SchemeHandler>
-  /** What `app` would answer to the first questions of a page. */
-  readFirstFiles?: () => Promise<ReadyFile[]>
-  /** Called once the browser is on its way, and again should it have to be started anew. */
-  whileStarting?: () => void
-  /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
-  preload(window: string, features: RuntimeFeatures): string
 }
 
 export interface RuntimeFeatures {

@@ -74,7 +74,7 @@ test('patches lead a reader to exactly the view of the writer, however events ar
   }
 })
 
-test('a streamed word costs a word, a tool call in a long turn one call', () => {
+test('a streamed word costs a word, the end of a text nothing, a tool call in a long turn one call', () => {
   const view = startView()
   reduceSessionEvent(view, EVENTS[0]!)
   for (let i = 0; i < 300; i++)
@@ -83,6 +83,12 @@ test('a streamed word costs a word, a tool call in a long turn one call', () => 
   let sent = snapshotView(view)
   reduceSessionEvent(view, { kind: 'text-delta', text: 'word' })
   expect(diffSessionViews(sent, view)).toEqual([{ kind: 'appendStreaming', text: 'word', reasoning: '' }])
+  sent = snapshotView(view)
+  reduceSessionEvent(view, { kind: 'text-complete', text: `${'Long '.repeat(1000)}word.` })
+  expect(diffSessionViews(sent, view)).toMatchObject([
+    { kind: 'finishText', turnIndex: 1, index: 300, text: '.' },
+    { kind: 'setStreaming', text: '' },
+  ])
   sent = snapshotView(view)
   reduceSessionEvent(view, { kind: 'tool-complete', toolId: '7', output: 'x', success: true })
   expect(diffSessionViews(sent, view)).toMatchObject([{ kind: 'upsertItem', turnIndex: 1, index: 7 }])

@@ -5,6 +5,8 @@ export type AiViewPatchOp =
   | { kind: 'upsertTurn'; index: number; turn: AiTurn }
   /** Long turns hold hundreds of tool calls: news of one need not carry the others. */
   | { kind: 'upsertItem'; turnIndex: number; index: number; item: AiTurnItem }
+  /** A text is complete, with its last piece: it may be as long as a book, and is known already. */
+  | { kind: 'finishText'; turnIndex: number; index: number; text: string }
   /** A turn that ends changes in a few fields beside its items. */
   | { kind: 'updateTurn'; index: number; fields: Partial<AiTurn>; removed: string[] }
   | { kind: 'upsertSubagent'; index: number; child: AiSubagent }
@@ -55,6 +57,15 @@ function growSegment(
   view.turns[view.turns.length - 1] = { ...turn, items: turn.items.with(index, { kind, segment }) }
 }
 
+/** The turn, copied before its first change. */
+function ownTurn(view: AiSessionView, index: number, own: Set<AiTurn>): AiTurn {
+  const turn = view.turns[index]!
+  if (own.has(turn)) return turn
+  const copy = (view.turns[index] = { ...turn, items: turn.items.slice() })
+  own.add(copy)
+  return copy
+}
+
 /**
  * Changes the view in place, but none of its turns except `own`, which nobody else holds; false when the operation
  * doesn't fit.
@@ -72,8 +83,14 @@ export function applyAiSessionViewPatch(
     case 'upsertItem': {
       const turn = view.turns[op.turnIndex]
       if (!turn || !isPlace(op.index, turn.items.length)) return false
-      if (!own.has(turn)) own.add((view.turns[op.turnIndex] = { ...turn, items: turn.items.slice() }))
-      view.turns[op.turnIndex]!.items[op.index] = op.item
+      ownTurn(view, op.turnIndex, own).items[op.index] = op.item
+      return true
+    }
+    case 'finishText': {
+      const item = view.turns[op.turnIndex]?.items[op.index]
+      if (item?.kind !== 'text' && item?.kind !== 'reasoning') return false
+      const segment = { ...item.segment, text: item.segment.text + op.text, streaming: false }
+      ownTurn(view, op.turnIndex, own).items[op.index] = { kind: item.kind, segment }
       return true
     }
     case 'updateTurn': {
@@ -177,6 +194,14 @@ function grownText(
   return fits ? { kind: item.kind, delta } : null
 }
 
+/** The last piece of a text that was being written and is complete now. */
+function lastPiece(was: AiTurnItem | undefined, item: AiTurnItem): string | null {
+  if ((item.kind !== 'text' && item.kind !== 'reasoning') || was?.kind !== item.kind) return null
+  const [old, now] = [was.segment, item.segment]
+  const isEnd = old.id === now.id && old.streaming && !now.streaming && now.text.startsWith(old.text)
+  return isEnd ? now.text.slice(old.text.length) : null
+}
+
 /** What changed of a turn beside its items; null when nothing did. */
 function diffTurnFields(was: AiTurn, turn: AiTurn, index: number): AiViewPatchOp | null {
   const [old, now] = [was, turn] as unknown as [Record<string, unknown>, Record<string, unknown>]
@@ -210,7 +235,9 @@ export function diffSessionViews(before: AiSessionView, after: AiSessionView): A
       const item = turn.items[place]!
       if (was.items[place] === item) continue
       const more = index === last ? grownText(before, after, was.items[place], item) : null
+      const text = lastPiece(was.items[place], item)
       if (more) grown[more.kind] = more.delta
+      else if (text !== null) ops.push({ kind: 'finishText', turnIndex: index, index: place, text })
       else ops.push({ kind: 'upsertItem', turnIndex: index, index: place, item })
     }
   }

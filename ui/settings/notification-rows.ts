@@ -7,7 +7,9 @@ export interface NotificationRow<K> {
   description?: string
 }
 
-export const aiNotificationRows: readonly NotificationRow<keyof AppSettings>[] = [
+export const aiNotificationRows: readonly NotificationRow<
+  'aiNotifyOnSessionComplete' | 'aiNotifyOnPermissionRequest' | 'aiNotifyOnError'
+>[] = [
   {
     key: 'aiNotifyOnSessionComplete',
     label: 'Session ready',

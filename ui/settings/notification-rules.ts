@@ -5,9 +5,11 @@ interface RuleRow {
   id: string
   label: string
 }
-export const notificationRuleTable: readonly { label: string; rows: readonly RuleRow[] }[] = [
+/** `field` is the row of the settings in which the rules for all projects stand. */
+export const notificationRuleTable: readonly { label: string; field: string; rows: readonly RuleRow[] }[] = [
   {
     label: 'Scripts and scripts',
+    field: 'notifications.runs',
     rows: [
       { id: 'rules.script.success', label: 'Script succeeds' },
       { id: 'rules.script.failure', label: 'Script fails' },
@@ -19,6 +21,7 @@ export const notificationRuleTable: readonly { label: string; rows: readonly Rul
   },
   {
     label: 'AI sessions',
+    field: 'notifications.ai-threads',
     rows: [
       { id: 'ai.sessionComplete', label: 'Session ready' },
       { id: 'ai.permissionRequest', label: 'Permission request' },
@@ -27,6 +30,7 @@ export const notificationRuleTable: readonly { label: string; rows: readonly Rul
   },
   {
     label: 'Pull requests',
+    field: 'notifications.pull-requests',
     rows: [
       { id: 'pullRequests.reviewRequested', label: 'Review requested' },
       { id: 'pullRequests.checksFailed', label: 'Checks failed' },
@@ -36,6 +40,7 @@ export const notificationRuleTable: readonly { label: string; rows: readonly Rul
   },
   {
     label: 'Tasks',
+    field: 'notifications.tasks',
     rows: [
       { id: 'tasks.needsInput', label: 'Needs input' },
       { id: 'tasks.humanReview', label: 'Human review' },

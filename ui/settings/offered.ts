@@ -24,7 +24,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
     scopes: ['terminalPrompt'],
   },
   inbox: { settings: ['appearance.rail-buttons.inbox'], pages: ['inbox'], scopes: ['inbox'] },
-  notifications: { pages: ['notifications'] },
+  taskNotifications: { settings: ['notifications.tasks'] },
   builds: { settings: ['appearance.rail-buttons.ci'] },
   deployments: { settings: ['appearance.rail-buttons.cd'] },
   aiUsage: { settings: ['ai-usage.rail-button'], pages: ['ai-usage'] },
@@ -35,6 +35,7 @@ const MISSING: Readonly<Record<string, Missing>> = {
   browser: { pages: ['browser'] },
   pullRequests: {
     settings: [
+      'notifications.pull-requests',
       'tasks.pull-request-state',
       'tasks.pull-request-template',
       'tasks.pull-request-body-template',
@@ -56,9 +57,9 @@ const MISSING: Readonly<Record<string, Missing>> = {
     settings: ['default-models.task-automation-modify'],
     commands: ['modifyAutomationGraphWithAi'],
   },
-  diskSpace: { pages: ['disk-space'] },
+  diskSpace: { settings: ['notifications.disk-space'], pages: ['disk-space'] },
   remoteControl: { pages: ['remote-control'] },
-  extensions: { pages: ['extensions'] },
+  extensions: { settings: ['notifications.extensions'], pages: ['extensions'] },
   account: { pages: ['account'] },
   experiments: {
     settings: [

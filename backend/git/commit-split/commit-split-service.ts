@@ -61,15 +61,20 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
   function requireStill(cwd: string): void {
     if (applying.has(cwd)) throw new Error('The commits are being created.')
   }
+  const findCreated = ({ base, cwd, plan: { commits } }: StoredSplit) =>
+    gitClient.run('findCreatedCommits', { cwd, base, commits })
   /** After whoever created the commits was killed, the folder tells how far it came. */
   async function findSettled(cwd: string): Promise<StoredSplit | undefined> {
     const split = find(cwd)
     if (split?.plan.status !== 'applying' || applying.has(cwd)) return split
-    const { base, plan } = split
+    const { plan } = split
     const { commits } = plan
-    const createdShas = await gitClient.run('findCreatedCommits', { cwd, base, commits })
+    const createdShas = await findCreated(split)
     const isDone = createdShas.length === commits.length
-    const applied = { createdShas, error: isDone ? null : 'Orvo ended while the commits were being created.' }
+    const applied = {
+      createdShas,
+      error: isDone ? null : 'Orvo was interrupted while it created the commits.',
+    }
     return { ...split, plan: { ...plan, status: isDone ? 'applied' : 'failed', applied } }
   }
   const changes = new Map<string, Promise<SplitChanges>>()
@@ -235,7 +240,9 @@ export function createCommitSplitService(backend: Backend, work: AgentWork): Ser
           })
           return put({ ...split, plan: { ...plan, status: applied.error ? 'failed' : 'applied', applied } })
         } catch (error) {
-          put(split)
+          // Git may have been killed after some of them.
+          const created = await findCreated(split).catch(() => [])
+          if (created.length <= (plan.applied?.createdShas.length ?? 0)) put(split)
           throw error
         } finally {
           applying.delete(cwd)

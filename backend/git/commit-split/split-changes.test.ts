@@ -95,6 +95,23 @@ test('what changed since stays uncommitted, and a refused commit leaves those be
   )
 })
 
+test('whoever is killed between two commits leaves nothing staged, and a refused one what the person staged', async () => {
+  const source = await change()
+  const { chunks } = await readSplitChanges(source)
+  const before = repo.git('status', '--porcelain')
+  const hook = (name: string, script: string) =>
+    writeFileSync(join(repo.cwd, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  hook('post-commit', 'env -u GIT_INDEX_FILE git diff --cached --name-only >> .git/left')
+  hook('pre-commit', 'exit 1')
+  const ids = chunks.map(({ id }) => id)
+  const commits = [ids.slice(0, 4), ids.slice(4)].map(chunkIds => ({ message: 'Step', chunkIds }))
+  const apply = { ...source, commits, createdShas: [] }
+  expect(await applySplit({ ...apply, noVerify: false })).toMatchObject({ createdShas: [] })
+  expect(repo.git('status', '--porcelain')).toBe(before)
+  expect(await applySplit({ ...apply, noVerify: true })).toMatchObject({ error: null })
+  expect(readFileSync(join(repo.cwd, '.git/left'), 'utf8')).toBe('')
+})
+
 test('what a hook made of a commit stays in those after it, or the series ends there', async () => {
   const source = await change()
   const { chunks } = await readSplitChanges(source)

@@ -27,7 +27,10 @@ export interface SplitChanges {
 }
 
 /** The next commit would end a merge or a rebase, with a part of its changes. */
-async function refuseDuringOperation({ gitDir }: Repository): Promise<void> {
+async function refuseDuringOperation({ gitDir, root }: Repository): Promise<void> {
+  const { entries } = await readGitStatus({ root }, 'normal')
+  if (entries.some(({ conflictStatus }) => conflictStatus))
+    throw new GitError('Resolve the conflicts before splitting the changes.')
   if (await readOperation(gitDir, []))
     throw new GitError('A merge or another operation is under way. Finish it before splitting the changes.')
 }
@@ -37,9 +40,6 @@ export async function captureChanges({ cwd }: { cwd: string }): Promise<{ base: 
   const { root } = repository
   const base = await findCommit(root, 'HEAD')
   if (!base) throw new GitError('There is no commit yet. Make the first one by hand.')
-  const { entries } = await readGitStatus({ root }, 'normal')
-  if (entries.some(({ conflictStatus }) => conflictStatus))
-    throw new GitError('Resolve the conflicts before splitting the changes.')
   await refuseDuringOperation(repository)
   const sha = await captureState(root)
   if (sha === base) throw new GitError('There are no changes to split.')
@@ -227,16 +227,27 @@ export async function applySplit({
       new Set(commits.slice(0, count).flatMap(({ chunkIds }) => chunkIds)),
       env,
     )
+  const writeTree = async (of = {}) => (await runGit(root, ['write-tree'], { env: of })).trim()
+  const stage = (tree: string) => runGit(root, ['read-tree', '--reset', tree])
   try {
     let before = await stageFirst(created.length)
+    let staged = await writeTree()
     for (const { message } of commits.slice(created.length)) {
       const now = await stageFirst(created.length + 1)
       await keepRewritten(root, { before, now }, env)
       before = now
-      await runCommit(root, skipHooks(noVerify), message, env)
+      // What is staged is compared with the new commit as soon as there is one, even if we are killed then.
+      await stage(await writeTree(env))
+      try {
+        await runCommit(root, skipHooks(noVerify), message, env)
+      } catch (error) {
+        await stage(staged)
+        throw error
+      }
       created.push(await requireCommit(root, 'HEAD'))
-      // What is staged is compared with the new commit from now on.
+      // A hook may have added to it.
       await runGit(root, ['reset', '--quiet'])
+      staged = 'HEAD'
     }
     return { createdShas: created, error: null }
   } catch (error) {

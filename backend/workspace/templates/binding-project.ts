@@ -10,21 +10,24 @@ export function findScriptOwner(projects: readonly Project[], scriptId: string):
   return projects.find(owns) ?? null
 }
 
+/** Of projects that lie in each other, the inner one. */
+export function findFolderProject(
+  projects: readonly Project[],
+  folder: string | null | undefined,
+): Project | null {
+  const around = projects.filter(({ path }) => folder && isPathInside(folder, path))
+  return around.toSorted((a, b) => b.path.length - a.path.length)[0] ?? null
+}
+
 /** The project that a pane belongs to; by its folder where it names none. */
 export function findBindingProject(projects: readonly Project[], binding: PaneBinding): Project | null {
   if (binding.kind === 'script') return findScriptOwner(projects, binding.scriptId)
   const named = 'projectId' in binding && projects.find(({ id }) => id === binding.projectId)
   if (named) return named
-  const folders = [
-    'projectRootPath' in binding ? binding.projectRootPath : null,
-    'cwd' in binding ? binding.cwd : null,
-  ]
-  for (const folder of folders) {
-    const around = projects.filter(({ path }) => folder && isPathInside(folder, path))
-    const [deepest] = around.toSorted((a, b) => b.path.length - a.path.length)
-    if (deepest) return deepest
-  }
-  return null
+  return (
+    findFolderProject(projects, 'projectRootPath' in binding ? binding.projectRootPath : null) ??
+    findFolderProject(projects, 'cwd' in binding ? binding.cwd : null)
+  )
 }
 
 /** The project of most panes; of several the one that comes first. */

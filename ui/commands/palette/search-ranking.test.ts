@@ -21,6 +21,8 @@ const items = [
   item('Café menu'),
   item('Commit trailer', { kind: 'setting' }),
   item('Open commit pane'),
+  item('Fill window'),
+  item('Kill process'),
   item('Task boards', { kind: 'setting' }),
   item('View all tasks', { search: { fields: { context: 'task board kanban shop' } } }),
 ]
@@ -50,6 +52,9 @@ test('a command goes before the setting of its keys, and hides what only has its
     ['system', 'Split pane'],
     ['setting', 'Split pane'],
   ])
+  // A slip of the finger is only guessed where nothing is called by what was typed.
+  expect([find('kill'), find('killl')]).toEqual([['Kill process'], ['Kill process']])
+  expect(find('gill')).toEqual(['Fill window', 'Kill process'])
 })
 test('of equal items the one of the project at hand comes first', () => {
   expect(find('dev', 'b')).toEqual(['api', 'web-app / frontend'])

@@ -41,12 +41,15 @@ interface PaletteFieldMatch {
   start: number
   /** The letters are only scattered over the text. */
   isLoose?: true
+  /** A word like it, not the word itself. */
+  isTypo?: true
   /** Asked only of what is shown. */
   getRanges: () => TextRange[]
 }
 /** The most that a match can score: with all of the text, and with a part of it. */
 const BEST_SCORE = 120
 const BEST_PART_SCORE = 95
+const LOOSE_SCORE = 25
 
 function originalRange(origins: readonly number[], start: number, length: number): TextRange[] {
   const first = origins[start]
@@ -76,6 +79,7 @@ function matchTypo(
   return {
     score: 45 + bonus - 12 * distance - Math.min(start, 8),
     start,
+    isTypo: true,
     getRanges: () => originalRange(searched.origins, start, length),
   }
 }
@@ -88,8 +92,10 @@ function matchSubsequence(word: string, text: NormalizedPaletteText): PaletteFie
     places.push(place)
   }
   const skipped = places.at(-1)! - places[0]! - places.length + 1
+  // In a long text any letters can be found.
+  if (skipped >= LOOSE_SCORE) return null
   return {
-    score: 25 - skipped,
+    score: LOOSE_SCORE - skipped,
     start: places[0]!,
     isLoose: true,
     getRanges() {
@@ -158,6 +164,7 @@ interface PaletteMatch {
   labelMatches: number
   isExact: boolean
   isLoose: boolean
+  hasTypo: boolean
   index: number
 }
 interface PaletteSearchField {
@@ -194,6 +201,7 @@ function scorePaletteItem(
   const labelStarts: number[] = []
   let total = 0
   let isLoose = false
+  let hasTypo = false
   for (const word of query.words) {
     let best: { key: PaletteFieldKey; match: PaletteFieldMatch; value: number } | null = null
     for (const { key, text } of fields) {
@@ -206,6 +214,7 @@ function scorePaletteItem(
     if (!best) return null
     total += best.value
     isLoose ||= best.match.isLoose === true
+    hasTypo ||= best.match.isTypo === true
     if (SHOWN_KEYS.includes(best.key as ShownKey))
       marks.push({ key: best.key as ShownKey, match: best.match })
     if (best.key === 'label') labelStarts.push(best.match.start)
@@ -228,6 +237,7 @@ function scorePaletteItem(
     // Who types a command's name wants it to happen, not to change its keys.
     isExact: isExact && item.kind !== 'setting',
     isLoose,
+    hasTypo,
     index,
   }
 }
@@ -307,7 +317,10 @@ export function searchPaletteItems(
   const ranked = [...others, ...settings].toSorted(comparePaletteMatches)
   // Scattered letters are a guess, for when there is nothing better.
   const good = ranked.filter(({ isLoose }) => !isLoose)
-  return (good.length ? good : ranked).slice(0, limit).map(({ item, marks }) => {
+  // So is a word like the one typed, unless nothing is called by that one.
+  const isNamed = good.some(({ hasTypo, labelMatches }) => !hasTypo && labelMatches === text.words.length)
+  const sure = isNamed ? good.filter(({ hasTypo }) => !hasTypo) : good
+  return (good.length ? sure : ranked).slice(0, limit).map(({ item, marks }) => {
     // What is searched may say more than the text that is shown, and its places mean nothing there.
     const rangesOf = (shown: ShownKey) =>
       item.search?.fields?.[shown] === undefined

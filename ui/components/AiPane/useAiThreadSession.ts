@@ -79,7 +79,9 @@ export function useAiThreadSession(options: {
     }),
     messages: useThreadMessages(() => session.value),
     mergeWorktree: computed(() => {
-      if (session.value?.status !== 'ready' || !projectRoot.value) return null
+      // A task's plan comes before there is anything to merge.
+      const isPlan = session.value?.link?.step === 'planning'
+      if (session.value?.status !== 'ready' || isPlan || !projectRoot.value) return null
       const project = store.getProjectForCwd(projectRoot.value)
       const worktree =
         project && findWorktreeOfPath(store.state.git.linkedWorktrees[project.id], threadCwd.value)

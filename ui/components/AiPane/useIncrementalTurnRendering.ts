@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
+import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
 const TURNS = 10
@@ -9,9 +10,6 @@ const FIRST_TURNS = 4
 const NEAR_PX = 600
 /** What is drawn above is shown at once, for which the whole view is painted anew: begun early, that is seldom. */
 const AHEAD = 3
-
-/** Once a frame is out: what is drawn then has the time until the next, and holds up none. */
-const afterFrame = () => new Promise<void>(done => requestAnimationFrame(() => setTimeout(done)))
 
 export interface IncrementalTurnRendering {
   /** The first message to draw. */
@@ -88,9 +86,9 @@ export function useIncrementalTurnRendering(options: {
   let isWaiting = false
 
   async function onScroll(): Promise<void> {
-    if (isWaiting) return
+    if (isPinned.value || isWaiting) return
     isWaiting = true
-    await afterFrame()
+    await frameDrawn()
     isWaiting = false
     const scroller = scrollRef.value
     if (!scroller || isPinned.value || isGrowing) return
@@ -111,7 +109,7 @@ export function useIncrementalTurnRendering(options: {
     hold(scroller, 0)
     scroller.scrollTop += px
   }
-  /** A prompt or an answer a frame, as drawing more at once would hold up the scrolling. */
+  /** A prompt or an answer after each frame, as drawing more at once, or within a frame, would hold up the scrolling. */
   async function grow(scroller: HTMLElement): Promise<void> {
     const turns = [...scroller.querySelectorAll('[data-context-role]')]
     const edge = scroller.getBoundingClientRect().top
@@ -128,7 +126,7 @@ export function useIncrementalTurnRendering(options: {
       await nextTick()
       if (own !== generation) return
       keepPlace()
-      await afterFrame()
+      await frameDrawn()
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
     }
@@ -147,7 +145,7 @@ export function useIncrementalTurnRendering(options: {
     const own = generation
     while (renderTo.value < Infinity && left() < 2 * near) {
       end.value = messages()[pieceAfter(messages(), renderTo.value)]?.id ?? null
-      await afterFrame()
+      await frameDrawn()
       if (own !== generation) return
     }
     isGrowing = false

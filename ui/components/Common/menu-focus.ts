@@ -6,6 +6,18 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const LAYERS =
   '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"]'
 
+const canHoldFocus = (element: Element) => element.checkVisibility() && !element.closest('[inert]')
+
+const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [role="button"]'
+/** Whether the person worked there, in the explorer or in that pane, and didn't only press something that opens a dialog. */
+function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
+  if (place.closest('[role="tree"]')) return true
+  const pane = place.closest<HTMLElement>('[data-pane-id]')
+  if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
+  // An editor is asked by its pane, as it keeps the place of the caret.
+  return !place.isContentEditable && !place.matches(BUTTONS)
+}
+
 /** Where the person last was outside of menus and dialogs. */
 let findPlace = (): HTMLElement | null => null
 /** The last wish of a pane for the keyboard when they went into a menu or dialog. */
@@ -27,8 +39,8 @@ function watchPlaces(): void {
 }
 
 /**
- * Gives the keyboard back when what had it is going away, unless something else takes it: to the explorer if the person
- * came from there and opened no pane since, else to the active pane.
+ * Gives the keyboard back when what had it is going away, unless something else takes it: to where the person came from if
+ * they opened no pane since, else to the active pane.
  */
 export function useReturnToPane(): () => void {
   const { state, activePaneId, requestPaneFocus } = useVelmora()
@@ -39,10 +51,10 @@ export function useReturnToPane(): () => void {
       const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
       const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
       const holder = document.activeElement
-      if (holder !== document.body && holder?.checkVisibility()) return
+      if (holder && holder !== document.body && canHoldFocus(holder)) return
       const place = findPlace()
       const isUnmoved = state.paneFocusRequest === requestAtLeaving
-      if (place?.checkVisibility() && (!paneId || (isUnmoved && place.closest('[role="tree"]'))))
+      if (place && canHoldFocus(place) && (!paneId || (isUnmoved && isPlaceToWork(place, paneId))))
         place.focus()
       else if (paneId) requestPaneFocus(paneId)
       // A tab without panes has its own place for the keyboard.

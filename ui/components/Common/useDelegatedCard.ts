@@ -33,8 +33,8 @@ export function useDelegatedCard(
     shown.value = null
   }
   // What comes to stand under a resting pointer isn't asked about.
-  useEventListener(root, 'pointermove', ({ pointerType, target }) => {
-    if (pointerType === 'touch') return
+  useEventListener(root, 'pointermove', ({ movementX, movementY, pointerType, target }) => {
+    if (pointerType === 'touch' || (!movementX && !movementY)) return
     const found = (target as Element).closest<HTMLElement>(selector)
     // The buttons of a row tell what they do themselves.
     const button = (target as Element).closest('[data-explorer-tree-action]')

@@ -121,7 +121,8 @@ export function useDiffScrollAnchor(options: {
       element.scrollTop = scrollTop.value
     isAnchoring = false
     if (element?.clientHeight) scrollTop.value = element.scrollTop
-    if (wasLanded) landed!.offset = scrollTop.value
+    // The person may have jumped elsewhere meanwhile.
+    if (wasLanded && landed) landed.offset = scrollTop.value
     followLineTarget()
     report()
   })

@@ -2,6 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef } from 'vue'
+import { orderedProjects } from '@/commands/palette/providers/projects.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { canCloseTab } from '@/model/workspace/tabs.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
@@ -49,11 +50,10 @@ function moveToSpaceItem(store: Velmora, tab: WorkspaceTab): DropdownMenuItem {
     disabled: current === id,
     onSelect: () => store.setTabSpace(tab.id, id),
   })
-  const projects = [...store.spaceProjects.value, ...store.hiddenSpaceProjects.value]
   return {
     label: 'Move to space',
     icon: 'i-lucide-panels-top-left',
-    children: [projects.map(({ id, name }) => space(name, id)), [space('Automatic', null)]],
+    children: [orderedProjects(store).map(({ id, name }) => space(name, id)), [space('Automatic', null)]],
   }
 }
 

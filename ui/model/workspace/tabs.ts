@@ -49,10 +49,10 @@ export function workspaceTabTitle(
 
 /** The last empty tab stays: there is always one to work in. */
 export function canCloseTab(
-  tab: Pick<WorkspaceTab, 'id' | 'root'>,
+  tab: Pick<WorkspaceTab, 'id' | 'kind' | 'root'>,
   visible: readonly WorkspaceTab[],
 ): boolean {
-  return tab.root !== null || visible.some(({ id }) => id !== tab.id)
+  return tab.kind === 'dashboard' || tab.root !== null || visible.some(({ id }) => id !== tab.id)
 }
 export function otherTabIds(visible: readonly WorkspaceTab[], tabId: string): string[] {
   const ids = visible.map(({ id }) => id)

@@ -17,6 +17,8 @@ import { holdSession } from './held-sessions.ts'
 import { createSessionSnapshotter } from './session-snapshots.ts'
 import { discardTurnTiming } from './turn-timings.ts'
 
+const BACKEND_AWAY = "Orvo's backend is being restarted, and the turn ends with it."
+
 type Choices = Pick<
   AiSession,
   'model' | 'effort' | 'speed' | 'mode' | 'permissionMode' | 'extendedContext' | 'projectRootPath' | 'target'
@@ -169,7 +171,8 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         const now = state.aiSessions[key]
         if (!now) return
         if (now.status === 'cancelling') now.status = status
-        now.error = toErrorMessage(error)
+        const isAway = state.backendHealth.status !== 'ready'
+        now.error = isAway ? BACKEND_AWAY : toErrorMessage(error)
       })
     },
     clearAiSession(key) {

@@ -1,4 +1,5 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type { SavedDashboard } from '@shared/contract/workspace.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -69,6 +70,27 @@ test('what a tab shows of a project, and what is opened there later, follows its
   await store.undo()
   expect(place()).toEqual(['/trees/fix/web', '/trees/fix'])
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
+})
+
+test('a dashboard that is back in the own checkout opens there again', async () => {
+  const tabId = await openCommand()
+  store.setActiveEnv(tabId, project().id, fix)
+  const { stored, answers } = backend
+  answers.upsert_dashboard = ({
+    dashboardId,
+    ...fields
+  }: SavedDashboard & { dashboardId: string | null }) => {
+    const known = stored.data.dashboards[0]
+    const activeEnvByProject = fields.activeEnvByProject ?? known?.activeEnvByProject ?? null
+    const dashboard = { ...known, ...fields, id: dashboardId ?? 'd', activeEnvByProject }
+    return { data: (stored.data = { ...stored.data, dashboards: [dashboard] }), dashboard }
+  }
+  await store.renameTab(tabId, 'Builds')
+  store.setActiveEnv(tabId, project().id, 'local')
+  await store.closeTab(tabId)
+  store.openDashboard('d')
+  expect(place()).toEqual(['/shop/web'])
+  expect(store.getActiveEnvId(store.activeTab.value!.id, project().id)).toBe('local')
 })
 
 test('panes leave a worktree when it is gone, but not when nobody can tell', async () => {

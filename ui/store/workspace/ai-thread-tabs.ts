@@ -163,7 +163,10 @@ export function createAiThreadTabs(
       })
       changeLayout(
         tab,
-        replaceLeaf(tab.root!, paneId, () => replaceLeafContent(leaf, next)),
+        // The panel of helpers stays as wide as it was.
+        replaceLeaf(tab.root!, paneId, () =>
+          former?.kind === 'ai' ? { ...leaf, binding: next } : replaceLeafContent(leaf, next),
+        ),
       )
       followShownThread(tabId, next)
       const key = getBindingRuntimeKey(former, paneId)

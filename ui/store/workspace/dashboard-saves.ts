@@ -1,5 +1,4 @@
 import type { AppData, SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
-import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isTransientTabId } from '@/model/workspace/tab-lookup.ts'
@@ -21,7 +20,8 @@ export interface DashboardSaves {
   markDashboardDirty: (tab: WorkspaceTab) => void
   /** Whether all of the given tabs are saved now. */
   flushDirtyDashboards: (tabs: readonly WorkspaceTab[]) => Promise<boolean>
-  upsertDashboard: (dashboard: DashboardSavePayload) => Promise<SavedDashboard | null>
+  /** `describe` is asked when its turn has come, and so knows what was written before it. */
+  upsertDashboard: (describe: () => DashboardSavePayload) => Promise<SavedDashboard | null>
   deleteSavedDashboard: (dashboardId: string) => Promise<boolean>
   replaceSavedDashboards: (dashboards: SavedDashboard[]) => Promise<boolean>
 }
@@ -51,29 +51,36 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
     queue = result
     return result
   }
-  async function upsertDashboard(dashboard: DashboardSavePayload): Promise<SavedDashboard | null> {
-    const request = { ...dashboard, activeEnvByProject: dashboard.activeEnvByProject ?? null }
+  async function upsertDashboard(describe: () => DashboardSavePayload): Promise<SavedDashboard | null> {
     const reply = await write(
-      () => invokeBackend('upsert_dashboard', request),
+      () => {
+        const dashboard = describe()
+        const activeEnvByProject = dashboard.activeEnvByProject ?? null
+        return invokeBackend('upsert_dashboard', { ...dashboard, activeEnvByProject })
+      },
       ({ data }) => data,
     )
     return reply && (state.data.dashboards.find(({ id }) => id === reply.dashboard.id) ?? reply.dashboard)
   }
 
   async function saveTab(tab: WorkspaceTab): Promise<void> {
-    const { root, dashboardId = null, name, icon = '', activeEnvByProject } = tab
-    const attachedProjectId =
-      state.data.dashboards.find(({ id }) => id === dashboardId)?.attachedProjectId ?? null
-    const saved = await upsertDashboard({
-      dashboardId,
-      name,
-      icon,
-      attachedProjectId,
-      activeEnvByProject: normalizeActiveEnvMap(activeEnvByProject),
-      root,
+    let sent = tab
+    const saved = await upsertDashboard(() => {
+      sent = { ...tab }
+      const { root, dashboardId = null, name, icon = '', activeEnvByProject } = tab
+      const known = state.data.dashboards.find(({ id }) => id === dashboardId)
+      return {
+        dashboardId,
+        name,
+        icon,
+        attachedProjectId: known?.attachedProjectId ?? null,
+        // None at all would leave those that were saved before.
+        activeEnvByProject: { ...activeEnvByProject },
+        root,
+      }
     })
     // What was changed while it was being saved has a save of its own.
-    const isCurrent = tab.root === root && tab.activeEnvByProject === activeEnvByProject
+    const isCurrent = tab.root === sent.root && tab.activeEnvByProject === sent.activeEnvByProject
     if (saved && tab.dashboardId === saved.id && isCurrent)
       Object.assign(tab, { name: saved.name, icon: saved.icon, dirty: false, readOnly: true })
   }

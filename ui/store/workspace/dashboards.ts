@@ -50,14 +50,14 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     const { id, root, dashboardId = null, activeEnvByProject } = tab
     if (!root) return
     await commitHistoryMutationAsync(async () => {
-      const saved = await upsertDashboard({
+      const saved = await upsertDashboard(() => ({
         dashboardId,
         name: meta.name,
         icon: dashboardIcon(meta.icon),
         attachedProjectId: meta.attachedProjectId ?? null,
-        activeEnvByProject: normalizeActiveEnvMap(activeEnvByProject),
+        activeEnvByProject: { ...activeEnvByProject },
         root,
-      })
+      }))
       const open = findTab(state, id)
       if (!saved || !open) return
       const isCurrent = open.root === root && open.activeEnvByProject === activeEnvByProject
@@ -79,15 +79,14 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   ): Promise<boolean> {
     const known = findSaved(dashboardId)
     if (!known) return false
-    const { root } = known
-    const saved = await upsertDashboard({
+    const saved = await upsertDashboard(() => ({
       dashboardId,
       name,
       icon: dashboardIcon(icon),
       attachedProjectId: attachedProjectId ?? null,
       activeEnvByProject: null,
-      root,
-    })
+      root: (findSaved(dashboardId) ?? known).root,
+    }))
     if (!saved) return false
     for (const tab of state.tabs)
       if (tab.dashboardId === dashboardId) Object.assign(tab, { name: saved.name, icon: saved.icon })

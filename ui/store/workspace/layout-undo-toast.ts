@@ -17,6 +17,7 @@ export function showUndoToastFor(
 ): void {
   const finalize = () => context.queuePaneDetach(gone)
   if (step === null) return finalize()
-  const undo = () => (context.isLastStep(step) ? context.undo() : undefined)
+  // After another step it would take back that one: what left stays away, and mustn't run on unseen.
+  const undo = () => (context.isLastStep(step) ? context.undo() : finalize())
   context.showUndoToast({ ...toast, finalize, undo })
 }

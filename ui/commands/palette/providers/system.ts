@@ -5,6 +5,7 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
+import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import { getPaletteDialogs } from '../palette-dialogs.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
@@ -325,29 +326,54 @@ function toolCommands(store: Velmora): SystemCommand[] {
 interface KeyCommand {
   icon: string
   keywords: string
-  /** Only while the active pane can do it. */
-  isThere?: (kind: string | undefined) => boolean
+  /** What the command acts on; it rests while that isn't there. */
+  needs?: KeyCommandNeed
 }
-const hasChanges = (kind?: string) => kind === 'gitCommit'
-const hasDiff = (kind?: string) => kind === 'gitCommit' || kind === 'gitCommitDiff'
+type KeyCommandNeed =
+  | 'tab'
+  | 'otherTab'
+  | 'pane'
+  | 'workspacePane'
+  | 'terminal'
+  | 'run'
+  | 'restart'
+  | 'stop'
+  | 'changes'
+  | 'diff'
 /** What a person looks for by its name who doesn't know its key; more words where the name says too little. */
 const KEY_COMMANDS: Readonly<Record<string, KeyCommand>> = {
   newTerminalInActiveTab: { icon: 'square-terminal', keywords: 'shell pane open in active tab' },
-  splitPaneRight: { icon: 'square-split-horizontal', keywords: 'split horizontally beside' },
-  splitPaneDown: { icon: 'square-split-vertical', keywords: 'split vertically below' },
-  togglePaneFullscreen: { icon: 'maximize', keywords: 'zoom maximize fill window' },
-  closeCurrentPane: { icon: 'x', keywords: 'remove' },
-  openTerminalSearch: { icon: 'search', keywords: 'find text output' },
-  clearTerminal: { icon: 'eraser', keywords: 'forget output' },
-  runCurrentPane: { icon: 'play', keywords: 'start script' },
-  restartCurrentPane: { icon: 'rotate-cw', keywords: 'run again script' },
-  stopCurrentPane: { icon: 'square', keywords: 'end kill script' },
+  splitPaneRight: {
+    icon: 'square-split-horizontal',
+    keywords: 'split horizontally beside',
+    needs: 'workspacePane',
+  },
+  splitPaneDown: {
+    icon: 'square-split-vertical',
+    keywords: 'split vertically below',
+    needs: 'workspacePane',
+  },
+  togglePaneFullscreen: { icon: 'maximize', keywords: 'zoom maximize fill window', needs: 'workspacePane' },
+  movePaneToNewWorkspace: {
+    icon: 'square-arrow-out-up-right',
+    keywords: 'move pane own tab',
+    needs: 'workspacePane',
+  },
+  closeCurrentPane: { icon: 'x', keywords: 'remove', needs: 'pane' },
+  openTerminalSearch: { icon: 'search', keywords: 'find text output', needs: 'terminal' },
+  clearTerminal: { icon: 'eraser', keywords: 'forget output', needs: 'terminal' },
+  runCurrentPane: { icon: 'play', keywords: 'start script', needs: 'run' },
+  restartCurrentPane: { icon: 'rotate-cw', keywords: 'run again script', needs: 'restart' },
+  stopCurrentPane: { icon: 'square', keywords: 'end kill script', needs: 'stop' },
   reopenClosedWorkspace: { icon: 'undo-2', keywords: 'restore closed tab' },
-  stageAllGitChanges: { icon: 'list-plus', keywords: 'git stage add index', isThere: hasChanges },
-  unstageAllGitChanges: { icon: 'list-minus', keywords: 'git unstage index', isThere: hasChanges },
-  discardAllGitChanges: { icon: 'trash-2', keywords: 'git revert restore', isThere: hasChanges },
-  gitDiffJumpToFile: { icon: 'file-search', keywords: 'git diff go to find file', isThere: hasDiff },
-  gitDiffNextFile: { icon: 'arrow-down', keywords: 'git diff', isThere: hasDiff },
+  renameWorkspaceTab: { icon: 'pencil', keywords: 'name title' },
+  duplicateWorkspaceTab: { icon: 'copy', keywords: 'copy clone', needs: 'tab' },
+  closeOtherWorkspaceTabs: { icon: 'x', keywords: 'all tabs remove', needs: 'otherTab' },
+  stageAllGitChanges: { icon: 'list-plus', keywords: 'git stage add index', needs: 'changes' },
+  unstageAllGitChanges: { icon: 'list-minus', keywords: 'git unstage index', needs: 'changes' },
+  discardAllGitChanges: { icon: 'trash-2', keywords: 'git revert restore', needs: 'changes' },
+  gitDiffJumpToFile: { icon: 'file-search', keywords: 'git diff go to find file', needs: 'diff' },
+  gitDiffNextFile: { icon: 'arrow-down', keywords: 'git diff', needs: 'diff' },
   zoomInInterface: { icon: 'zoom-in', keywords: 'larger bigger text font size' },
   zoomOutInterface: { icon: 'zoom-out', keywords: 'smaller text font size' },
   resetInterfaceZoom: { icon: 'search', keywords: 'normal text font size' },
@@ -356,17 +382,33 @@ const KEY_COMMANDS: Readonly<Record<string, KeyCommand>> = {
   quitApp: { icon: 'log-out', keywords: 'exit close end application' },
 }
 function keyCommandItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
-  const kind = store.getPaneBinding(store.activePaneId.value ?? '')?.kind
+  const target = createShortcutTarget(store)
+  const kind = target.getActiveBinding()?.kind
+  const canScript = (action: 'run' | 'restart' | 'stop') => target.withPaneScriptAction(action, () => true)
+  const isThere: Record<KeyCommandNeed, boolean> = {
+    tab: !!store.activeTab.value?.root,
+    otherTab: store.visibleTabs.value.length > 1,
+    pane: !!target.getVisiblePane(),
+    workspacePane: !!target.getWorkspacePane(),
+    terminal: kind === 'shell' || kind === 'script' || kind === 'customScript',
+    run: canScript('run'),
+    restart: canScript('restart'),
+    stop: canScript('stop'),
+    changes: kind === 'gitCommit',
+    diff: kind === 'gitCommit' || kind === 'gitCommitDiff',
+  }
   return shortcutCommands
-    .filter(({ id }) => Object.hasOwn(KEY_COMMANDS, id) && (KEY_COMMANDS[id]!.isThere?.(kind) ?? true))
-    .map(command =>
-      buildSystemPaletteItem({
-        icon: KEY_COMMANDS[command.id]!.icon,
-        keywords: KEY_COMMANDS[command.id]!.keywords,
+    .filter(({ id }) => Object.hasOwn(KEY_COMMANDS, id))
+    .map(command => {
+      const { icon, keywords, needs } = KEY_COMMANDS[command.id]!
+      return buildSystemPaletteItem({
+        icon,
+        keywords,
         id: `command:${command.id}`,
         label: getShortcutCommandLabel(command),
+        disabled: !!needs && !isThere[needs],
         kbds: kbds(command.id),
         onSelect: () => dispatchShortcutAction(command.id),
-      }),
-    )
+      })
+    })
 }

@@ -141,6 +141,8 @@ export function createSuggestionExtension(options: {
           pluginKey: new PluginKey(options.name),
           allow: ({ range, state }) =>
             options.isOffered?.(state.doc.textBetween(0, range.from, '\n')) ?? true,
+          // A prompt that was put back may end in a mention: the next Enter sends it.
+          shouldShow: ({ transaction }) => !transaction.getMeta('preventUpdate'),
           render: () => {
             const show = (props: {
               query: string

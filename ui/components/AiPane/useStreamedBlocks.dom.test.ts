@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope, nextTick, shallowRef } from 'vue'
+import { useStreamedBlocks } from './useStreamedBlocks.ts'
+
+function follow(text: string) {
+  const source = shallowRef({ text, roots: [], taskRefs: null, isComplete: false })
+  const scope = effectScope()
+  const streamed = scope.run(() =>
+    useStreamedBlocks(
+      () => source.value,
+      () => true,
+    ),
+  )!
+  return {
+    stop: () => scope.stop(),
+    blocks: streamed.blocks,
+    html: () => streamed.blocks.value.map(({ rendered }) => rendered.html).join(''),
+    write(text: string, isComplete = false) {
+      source.value = { ...source.value, text, isComplete }
+      return nextTick()
+    },
+  }
+}
+const section = (n: number) =>
+  `## Part ${n}\n\nSentence ${n} tells something. ${'More. '.repeat(60)}\n\n- point\n\n`
+const long = Array.from({ length: 30 }, (_, n) => section(n)).join('')
+const endless = 'Sentence with **words**. '.repeat(600)
+
+test.each([
+  ['sections', long, 'And on.'],
+  ['a list that goes on', `${'- a point of the list\n'.repeat(600)}-`, ' the next'],
+  ['one paragraph', endless, 'And on.'],
+])('of %s written before anybody looked, the end is there at once', async (_, text, next) => {
+  const late = follow(text)
+  const first = late.blocks.value.at(-1)!
+  expect(first.start + first.raw.length).toBeGreaterThan(text.trimEnd().length - 1)
+  expect(late.blocks.value[0]!.start).toBeGreaterThan(0)
+  expect(late.html()).not.toContain('ai-stream-word')
+
+  await late.write(text + next)
+  await vi.waitFor(() => expect(late.html()).toContain('ai-stream-word'))
+  await late.write(text + next, true)
+  await vi.waitFor(() => expect(late.blocks.value[0]!.start).toBe(0), 5000)
+  expect(
+    late.blocks.value
+      .map(({ raw }) => raw)
+      .join('')
+      .replace(/\s+/g, ''),
+  ).toBe((text + next).replace(/\s+/g, ''))
+  late.stop()
+})
+
+test('the first words of an answer appear one after the other', () => {
+  const answer = follow('Hello there')
+  expect(answer.html()).toContain('ai-stream-word')
+  answer.stop()
+})
