@@ -40,6 +40,7 @@ test.each([
   await thread.send('say again')
   const view = await thread.idle()
   expect([view.status, view.error, textOfTurn(view)]).toEqual(['ready', null, 'again'])
+  expect([view.turns[1]!.failed, view.turns[3]!.failed]).toEqual([true, undefined])
   expect(JSON.stringify(backend.events)).not.toContain(KEY)
 })
 
