@@ -16,6 +16,8 @@ const RENDER_MS = 80
 /** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
 const STEP_CHARACTERS = 2500
 const STEP_MS = 14
+/** More than that was written before anybody looked: they shall find it there. */
+const BEGINNING = 300
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
 
@@ -183,10 +185,11 @@ export function useStreamedBlocks(
         blocks.value = above = []
         return
       }
-      if (now.isComplete || !blocks.value.length) return render()
+      if (now.isComplete) return render()
       if (timer || isDue) return
       const wait = renderedAt + RENDER_MS - performance.now()
       if (wait > 0) timer = setTimeout(renderInTurn, wait)
+      else if (!blocks.value.length && now.text.length > BEGINNING) render()
       else renderInTurn()
     },
     { immediate: true },
