@@ -40,6 +40,7 @@ test.each([
   await thread.send('say again')
   const view = await thread.idle()
   expect([view.status, view.error, textOfTurn(view)]).toEqual(['ready', null, 'again'])
+  expect([view.turns[1]!.failed, view.turns[3]!.failed]).toEqual([true, undefined])
   expect(JSON.stringify(backend.events)).not.toContain(KEY)
 })
 
@@ -125,6 +126,13 @@ test('an agent that never says a word can be stopped while it starts', async () 
   await thread.send('hello')
   await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
   expect(await thread.idle()).toMatchObject({ status: 'ready', error: null, turns: [{}, { stopped: true }] })
+})
+
+test('an agent that is no longer wanted while it starts has not failed', async () => {
+  const { threadId } = await ThreadClient.open(backend, { agentId: 'mute', cwd: project })
+  const started = backend.invoke('start_ai_session_runtime', { threadId })
+  await backend.invoke('close_ai_session_thread', { threadId })
+  expect(await started).toMatchObject({ status: 'ready', error: null })
 })
 
 test('no key of an agent lies in the stored records', async () => {

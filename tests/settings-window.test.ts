@@ -126,6 +126,21 @@ test('a key is changed by pressing it, and two commands on one key are told apar
   await status('Saved')
 })
 
+test('each kind of notification is switched by itself, and all that a page changed goes back', async () => {
+  await openSettings()
+  await openTab('notifications')
+  const success = settings().getByRole('checkbox', { name: 'Scripts success', exact: true })
+  await success.click()
+  const threads = row('notifications.ai-threads')
+  await threads.getByRole('button', { name: 'Session error' }).click()
+  await threads.getByRole('button', { name: 'Session error', pressed: false }).waitFor()
+  await status('Saved')
+  await settings().getByRole('button', { name: 'Reset Runs to default' }).click()
+  await threads.getByRole('button', { name: 'Reset AI threads to default' }).click()
+  await expect.poll(() => success.getAttribute('aria-checked')).toBe('true')
+  await threads.getByRole('button', { name: 'Session error', pressed: true }).waitFor()
+})
+
 test('everything follows the colours that are chosen', async () => {
   await openSettings()
   await openTab('appearance')

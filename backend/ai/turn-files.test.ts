@@ -148,10 +148,12 @@ test('nor is it when the person refuses, stops, or allows a second edit', async 
   }
   for (const name of ['refused', 'stopped', 'edited']) write(name, 'one\n')
   ask('1', 'refused', 'one\n', 'two\n')
-  ask('2', 'stopped', 'one\n', 'two\n')
-  write('refused', 'by hand\n')
+  // Some tell only then what it is about.
+  wait('2')
+  note('2', 'stopped', false, { oldText: 'one\n', newText: 'two\n' })
+  write('refused', 'two\n')
   write('stopped', 'by hand\n')
-  files.note({ toolId: '1', kind: null, paths: [], diffs: [], ended: true, failed: true })
+  note('1', 'refused', true)
   expect(await files.summarize('turn')).toBeNull()
 
   ask('3', 'edited', 'one\n', 'two\n')

@@ -59,7 +59,10 @@ interface Row extends Snapshot {
   path: string
   after: string | null
 }
-type Call = Pick<ToolFiles, 'kind' | 'paths' | 'diffs'>
+interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
+  /** The person hasn't allowed it yet. */
+  waits: boolean
+}
 /** What a call says of one file. */
 interface FileNews {
   toolId: string
@@ -74,7 +77,7 @@ const digest = (bytes: Buffer | null): string =>
   bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
 /** A write through us is no call that the transcript shows. */
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
-const isEdit = ({ kind, diffs }: Call) => diffs.length > 0 || EDITS.includes(kind ?? '')
+const isEdit = ({ kind, diffs }: Call): boolean => diffs.length > 0 || EDITS.includes(kind ?? '')
 
 const isJustChanged = ({ changedMs = Date.now() }: FileState) => Date.now() - changedMs < JUST_NOW_MS
 
@@ -109,12 +112,13 @@ export class TurnFiles {
     return this.committed.look()
   }
 
-  note({ toolId, kind, paths, diffs, ended, failed = false, waits }: ToolFiles, isAllowed = false): void {
+  note({ toolId, kind, paths, diffs, ended, failed, waits: asks }: ToolFiles, isAllowed = false): void {
     const known = this.calls.get(toolId)
     const call = {
       kind: kind ?? known?.kind ?? null,
       paths: paths.length ? [...new Set(paths)] : (known?.paths ?? []),
       diffs: diffs.length ? diffs : (known?.diffs ?? []),
+      waits: !isAllowed && !ended && (asks || known?.waits === true),
     }
     this.calls.set(toolId, ended ? { ...call, diffs: [] } : call)
     if (!isEdit(call)) {
@@ -123,28 +127,28 @@ export class TurnFiles {
     }
     for (const path of call.paths) {
       // Some agents tell of a call with every word that they write.
-      const isNews = ended || waits || isAllowed || !known?.paths.includes(path)
+      const isNews = ended || asks || isAllowed || !known?.paths.includes(path)
       const full = isNews && resolveInside(this.folder(), path)
       const ofPath = call.diffs.filter(diff => diff.path === path)
-      if (full && waits) this.forget(full, toolId)
-      else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed, isAllowed })
+      // Whatever an agent says of a call that was refused: it wasn't made.
+      const isIdle = failed === true || (ended && known?.waits === true)
+      if (full && call.waits) this.forget(full, toolId)
+      else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed })
     }
   }
   /** The person allowed a call: what they changed while it waited is not the agent's. */
   allow(toolId: string): void {
     const call = this.calls.get(toolId)
-    if (call) this.note({ toolId, ...call, ended: false }, true)
+    if (call) this.note({ toolId, ...call, ended: false, waits: false }, true)
   }
   /** A call that waits for the person has written nothing yet, and may never do so. */
   private forget(path: string, toolId: string): void {
     const file = this.tracked.get(path)
     if (!file?.toolIds.includes(toolId)) return
-    if (file.toolIds.length > 1) {
+    if (file.toolIds.length > 1 || file.after !== null) {
       file.toolIds = file.toolIds.filter(id => id !== toolId)
       return this.save(path, file)
     }
-    // Changed already, it may hold the agent's work all the same.
-    if (readFileState(path)?.digest !== file.was) return
     this.tracked.delete(path)
     this.database()
       .sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ? AND path = ?')

@@ -53,6 +53,17 @@ const modelName = ({ configOptions }: AiSessionView): string | undefined => {
   return listSelectOptions(option).find(({ value }) => value === option?.currentValue)?.name
 }
 
+/** The thread is called by what was asked, not by the terminal or diff that was sent along before it. */
+function askedIn({ text, displaySegments = [] }: QueuedPrompt): string {
+  let asked = text.trim()
+  for (const segment of displaySegments) {
+    if (segment.kind === 'paneContext' && asked.startsWith(segment.label))
+      asked = asked.slice(segment.label.length).trim()
+    else if (segment.kind !== 'text' || segment.text.trim()) break
+  }
+  return asked || text
+}
+
 /** Moves a prompt out of the queue into the transcript, with an empty answer; gives the answer's id. */
 export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): string {
   const now = start.submittedAtMs ?? Date.now()
@@ -77,7 +88,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
     record.costBeforeTurn = view.totalCostUsd
     if (start.recordHistory !== false) recordHistory(view, said)
   })
-  record.details.firstPrompt ??= prompt.text
+  record.details.firstPrompt ??= askedIn(prompt)
   record.details.updatedAtMs = now
   return id
 }
@@ -120,7 +131,7 @@ export function finishTurnItems(
     view.turns[last] = {
       ...(isCut ? cutTurn(turn) : turn),
       ...(fileChanges && { fileChanges }),
-      ...(isStopped && { stopped: true }),
+      ...(isStopped ? { stopped: true } : event.kind === 'error' && { failed: true }),
     }
     view.turnStartedAtMs = null
   })

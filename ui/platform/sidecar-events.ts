@@ -1,8 +1,24 @@
 import type { SidecarBridge } from '@shared/bridge-channels.ts'
+import { drawInTurn } from './drawing-turns.ts'
 import type { Unsubscribe } from './platform-adapter.ts'
 
 type Handler = (payload: never) => void
 let handlers: Map<string, Set<Handler>> | undefined
+
+/** The only news that come by the dozen, from agents at work. A frame for each would leave no time for anything else. */
+const PATCH = 'ai-session-view:patch'
+const patches: unknown[] = []
+
+function handOn(event: string, payload: unknown): void {
+  for (const take of new Set(handlers?.get(event))) {
+    try {
+      take(payload as never)
+    } catch (error) {
+      console.error(`[backend] a handler of ${event} failed:`, error)
+    }
+  }
+}
+const handOnPatches = () => patches.splice(0).forEach(patch => handOn(PATCH, patch))
 
 /** One listener on the bridge's event stream, fanned out by event name. */
 export function subscribeSidecarEvent(
@@ -11,16 +27,10 @@ export function subscribeSidecarEvent(
   handler: Handler,
 ): Unsubscribe {
   if (!handlers) {
-    const all = new Map<string, Set<Handler>>()
-    handlers = all
+    handlers = new Map()
     bridge.onEvent((event, payload) => {
-      for (const take of new Set(all.get(event))) {
-        try {
-          take(payload as never)
-        } catch (error) {
-          console.error(`[backend] a handler of ${event} failed:`, error)
-        }
-      }
+      if (event !== PATCH) handOn(event, payload)
+      else if (patches.push(payload) === 1) void drawInTurn(handOnPatches)
     })
   }
   const all = handlers

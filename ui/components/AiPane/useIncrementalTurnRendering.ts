@@ -158,7 +158,7 @@ export function useIncrementalTurnRendering(options: {
     cancelAnimationFrame(frame)
     frame = 0
   }
-  const onScroll = () => (frame ||= requestAnimationFrame(check))
+  const onScroll = () => isPinned.value || (frame ||= requestAnimationFrame(check))
   function ensureTurnRendered(messageId: string): boolean {
     reset()
     if (scrollRef.value) reveal(scrollRef.value)

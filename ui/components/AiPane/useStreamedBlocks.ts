@@ -1,6 +1,6 @@
 import type { Token, Tokens } from 'marked'
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { drawInTurn } from '@/components/Common/drawing-turns.ts'
+import { drawInTurn } from '@/platform/drawing-turns.ts'
 import { markdownParser } from '@/model/app/safe-markdown.ts'
 import { cutBlock } from './block-pieces.ts'
 import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
@@ -11,13 +11,9 @@ import {
   renderStreamedMarkdown,
 } from './transcript-markdown.ts'
 
-/** People read no faster, and a long answer comes in thousands of pieces. */
-const RENDER_MS = 80
 /** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
 const STEP_CHARACTERS = 2500
 const STEP_MS = 14
-/** More than that was written before anybody looked: they shall find it there. */
-const BEGINNING = 300
 /** What comes next can still change what these blocks are. */
 const OPEN_BLOCKS = 2
 
@@ -52,8 +48,7 @@ export function useStreamedBlocks(
   const blocks = shallowRef<readonly StreamedBlock[]>([])
   /** Those before them, which are still to be drawn. */
   let above: PlannedBlock[] = []
-  let [text, renderedAt] = ['', -Infinity]
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let [text, startedAt] = ['', 0]
   /** Its turn is still to come. */
   let isDue = false
   let cuts = true
@@ -91,15 +86,15 @@ export function useStreamedBlocks(
     })
   }
   function renderInTurn(): void {
-    timer = undefined
     isDue = true
-    void drawInTurn(() => isDue && render())
+    void drawInTurn(renderIfDue)
   }
+  const renderIfDue = () => isDue && render()
   function render(): void {
     isDue = false
     const now = source()
     if (!now) return
-    renderedAt = performance.now()
+    startedAt = performance.now()
     if (text && now.text.startsWith(text)) drawNew(now)
     else begin(now)
     drawAbove(now)
@@ -123,7 +118,7 @@ export function useStreamedBlocks(
     const drawn: StreamedBlock[] = []
     let left = STEP_CHARACTERS
     // The first time it fills most panes, however long that takes.
-    const hasTime = () => left > 0 && (isFirst || performance.now() - renderedAt < STEP_MS)
+    const hasTime = () => left > 0 && (isFirst || performance.now() - startedAt < STEP_MS)
     while (above.length && (drawn.length < OPEN_BLOCKS || hasTime())) {
       const block = above.pop()!
       left -= block.raw.length
@@ -149,7 +144,7 @@ export function useStreamedBlocks(
       return begin(now)
     }
     for (const token of tokens) {
-      if (start > reached && performance.now() - renderedAt > STEP_MS) {
+      if (start > reached && performance.now() - startedAt > STEP_MS) {
         text = text.slice(0, start)
         break
       }
@@ -175,28 +170,17 @@ export function useStreamedBlocks(
     source,
     now => {
       if (now && now.text === text) return refreshLinks()
-      if (!now || now.isComplete) {
-        clearTimeout(timer)
-        timer = undefined
-        isDue = false
-      }
+      if (!now || now.isComplete) isDue = false
       if (!now) {
         text = ''
         blocks.value = above = []
         return
       }
-      if (now.isComplete) return render()
-      if (timer || isDue) return
-      const wait = renderedAt + RENDER_MS - performance.now()
-      if (wait > 0) timer = setTimeout(renderInTurn, wait)
-      else if (!blocks.value.length && now.text.length > BEGINNING) render()
-      else renderInTurn()
+      if (now.isComplete || !blocks.value.length) return render()
+      if (!isDue) renderInTurn()
     },
     { immediate: true },
   )
-  onScopeDispose(() => {
-    clearTimeout(timer)
-    isDue = false
-  })
+  onScopeDispose(() => (isDue = false))
   return { blocks, refreshLinks }
 }

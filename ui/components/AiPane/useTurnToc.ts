@@ -55,13 +55,16 @@ export function useTurnToc(options: {
 
   const offsetOf = (scroller: HTMLElement, turn: Element) =>
     turn.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
+  /** At the end nothing is to be measured, and a frame less is drawn for each piece of an answer. */
+  function isAtEnd(): boolean {
+    const last = isPinned?.value ? entries.value.at(-1) : undefined
+    if (last) activeTurnId.value = last.turnId
+    return !!last
+  }
   function update(): void {
     frame = 0
     const scroller = scrollRef.value
-    if (isPinned?.value && entries.value.length) {
-      activeTurnId.value = entries.value.at(-1)!.turnId
-      return
-    }
+    if (isAtEnd()) return
     const turns = [
       ...(contentRef.value?.querySelectorAll<HTMLElement>('[data-context-role=user]') ?? []),
     ].filter(({ dataset }) => ids.value.has(dataset.turnId!))
@@ -69,7 +72,7 @@ export function useTurnToc(options: {
     const passed = countTurnsBefore(turns, ({ top }) => top <= line)
     activeTurnId.value = turns[Math.max(0, passed - 1)]?.dataset.turnId ?? null
   }
-  const schedule = () => (frame ||= requestAnimationFrame(update))
+  const schedule = () => isAtEnd() || (frame ||= requestAnimationFrame(update))
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(schedule)
   watch(
     [scrollRef, contentRef],

@@ -3,5 +3,5 @@
  * a tenth of a second each.
  */
 export function animateInStep({ target }: AnimationEvent): void {
-  for (const animation of (target as Element).getAnimations()) animation.startTime = 0
+  for (const animation of (target as Element).getAnimations({ subtree: true })) animation.startTime = 0
 }

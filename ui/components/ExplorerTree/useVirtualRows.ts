@@ -64,7 +64,9 @@ export function useVirtualRows<T>(
       const [top, bottom] = [tops.value[index], tops.value[index + 1]]
       const element = list.value
       if (!element || top === undefined || bottom === undefined) return
-      const room = element.clientHeight
+      // The rows stand below the list's padding, and the last one keeps as much from the edge.
+      const inset = Number.parseFloat(getComputedStyle(element).paddingTop) || 0
+      const room = element.clientHeight - 2 * inset
       const isAbove = top - coveredTop < element.scrollTop
       if (!isAbove && bottom <= element.scrollTop + room) return
       if (centered) element.scrollTop = (top + bottom - room) / 2

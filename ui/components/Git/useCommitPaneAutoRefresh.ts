@@ -24,7 +24,10 @@ export function useCommitPaneAutoRefresh(
     return id && isVisible.value ? (worktreePath() ?? store.getProjectById(id)?.path ?? null) : null
   })
   async function read(id: string, linked: string | null): Promise<unknown> {
-    if (!linked) return await Promise.all([store.refreshGitWorktree(id), store.refreshGitProjectSummary(id)])
+    // The pane itself tells what could not be read, and a folder that is gone is told where its project stands.
+    const how = { silent: true }
+    if (!linked)
+      return await Promise.all([store.refreshGitWorktree(id, how), store.refreshGitProjectSummary(id, how)])
     return isGone()
       ? await store.refreshGitLinkedWorktrees(id)
       : await store.refreshGitLinkedWorktree(id, linked)

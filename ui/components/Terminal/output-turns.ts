@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 import { endsWithinSequence, shortenOutput } from '@shared/terminals/shorten-output.ts'
-import { drawInTurn } from '@/components/Common/drawing-turns.ts'
-import { frameDrawn, nextTask } from '@/components/Common/frame-drawn.ts'
+import { drawInTurn } from '@/platform/drawing-turns.ts'
+import { frameDrawn, nextTask } from '@/platform/frame-drawn.ts'
 
 /** What a program answers to a key is no longer than this. */
 const ECHO = 1024

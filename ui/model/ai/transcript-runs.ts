@@ -144,7 +144,7 @@ export function transcriptRunStatus(
   return {
     state: isLive
       ? 'live'
-      : isLatest && error
+      : (isLatest && error) || last?.metadata.failed
         ? 'failed'
         : last?.metadata.stopped
           ? 'stopped'

@@ -84,6 +84,7 @@ export interface UiMessageMetadata {
   completionStats?: TurnCompletionStats
   fileChanges?: TurnFileChanges
   stopped?: boolean
+  failed?: boolean
   attachments?: AiAttachment[]
   displaySegments?: PromptDisplaySegment[]
   source?: TurnSource
@@ -306,6 +307,7 @@ export function turnToUiMessage(turn: AiTurn, variant: MessageVariant, closed = 
       completionStats: turn.completionStats,
       fileChanges: turn.fileChanges ?? undefined,
       stopped: turn.stopped || undefined,
+      failed: turn.failed || undefined,
     },
   }
 }

@@ -75,17 +75,19 @@ export function createNewPaneCommands(
     return binding && openPane({ binding, placement, adoptProjectDraft: placement.mode === 'paneTarget' })
   }
   /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
-  function placeInActiveTab(tab: WorkspaceTab): PanePlacement {
+  function placeInActiveTab(tab: WorkspaceTab, kind: NewPaneKind): PanePlacement {
     const { collapsed, size } = state.explorerPane
     const { innerWidth, innerHeight } =
       typeof window === 'undefined' ? { innerWidth: Infinity, innerHeight: Infinity } : window
     const width = innerWidth * (collapsed ? 1 : 1 - size / 100)
-    const zone = findRoomBeside(tab.root, getPreferredPaneId(state, tab), { width, height: innerHeight })
+    const area = { width, height: innerHeight }
+    const isThread = kind === 'ai' || kind === 'aiWorktree'
+    const zone = findRoomBeside(tab.root, getPreferredPaneId(state, tab), area, { isThread })
     return zone ? { mode: 'activeTab', fallbackZone: zone } : { mode: 'newTab' }
   }
   const inActiveTab = (kind: NewPaneKind) => async () => {
     const tab = context.activeTab.value
-    return tab && open(kind, tab, placeInActiveTab(tab))
+    return tab && open(kind, tab, placeInActiveTab(tab, kind))
   }
   const inDedicatedTab = (kind: NewPaneKind) => () =>
     open(kind, context.activeTab.value, { mode: 'dedicated' })

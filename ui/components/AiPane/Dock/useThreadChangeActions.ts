@@ -79,7 +79,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
       else
         await Promise.all([
           store.refreshGitProjectSummary(project.id, { silent: true }),
-          store.refreshGitWorktree(project.id),
+          store.refreshGitWorktree(project.id, { silent: true }),
         ])
     },
   })

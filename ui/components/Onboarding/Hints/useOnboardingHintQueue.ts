@@ -1,4 +1,4 @@
-import { useRafFn } from '@vueuse/core'
+import { useIntervalFn } from '@vueuse/core'
 import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from 'vue'
 import type { OnboardingHint } from '@/model/onboarding/hints.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -53,8 +53,8 @@ export function useOnboardingHintQueue(): OnboardingHints {
       next && now && (['x', 'y', 'width', 'height'] as const).every(side => next[side] === now[side])
     if (!isSame) bounds.value = next
   }
-  // What waits is looked for now and then; what is shown follows at every frame.
-  const { pause, resume } = useRafFn(measure, { immediate: false, fpsLimit: () => (bounds.value ? 60 : 4) })
+  // What waits is looked for now and then; what is shown follows what moves. Only frames would keep the whole page at work.
+  const { pause, resume } = useIntervalFn(measure, () => (bounds.value ? 50 : 250), { immediate: false })
   watch(
     head,
     hint => {

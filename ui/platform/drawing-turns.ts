@@ -34,16 +34,17 @@ async function run(): Promise<void> {
     const started = performance.now()
     const drawn: Turn[] = []
     // Who asks again meanwhile waits for the next frame.
-    let left = waiting.length
-    do {
-      const turn = waiting.shift()!
+    const findNext = () => waiting.findIndex(({ draw }) => drawn.every(turn => turn.draw !== draw))
+    for (let next = 0; next >= 0; next = findNext()) {
+      const [turn] = waiting.splice(next, 1) as [Turn]
       drawn.push(turn)
       try {
         await turn.draw()
       } catch (error) {
         reportError(error)
       }
-    } while (--left && !isInputWaiting() && performance.now() - started < ROUND_MS)
+      if (isInputWaiting() || performance.now() - started >= ROUND_MS) break
+    }
     await frameDrawn()
     const rest = Math.min(MAX_REST_MS, 1.5 * (performance.now() - started))
     await new Promise(resolve => setTimeout(resolve, rest))
