@@ -128,6 +128,13 @@ test('an agent that never says a word can be stopped while it starts', async () 
   expect(await thread.idle()).toMatchObject({ status: 'ready', error: null, turns: [{}, { stopped: true }] })
 })
 
+test('an agent that is no longer wanted while it starts has not failed', async () => {
+  const { threadId } = await ThreadClient.open(backend, { agentId: 'mute', cwd: project })
+  const started = backend.invoke('start_ai_session_runtime', { threadId })
+  await backend.invoke('close_ai_session_thread', { threadId })
+  expect(await started).toMatchObject({ status: 'ready', error: null })
+})
+
 test('no key of an agent lies in the stored records', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('fail')

@@ -17,6 +17,11 @@ export interface AgentSource {
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
 }
 
+/** Nothing went wrong: it wasn't wanted any more. */
+export class StartStopped extends Error {
+  override message = 'The agent was stopped while it started.'
+}
+
 /** The agent of a thread: started when it is needed, ended when it isn't. */
 export class ThreadAgent {
   session: AgentSession | undefined
@@ -45,7 +50,11 @@ export class ThreadAgent {
     if (this.session?.isOpen) return Promise.resolve(this.session)
     if (this.opening) return this.opening.session
     const abort = new AbortController()
-    const session = this.start(abort.signal).finally(() => (this.opening = undefined))
+    const session = this.start(abort.signal)
+      .catch((error: unknown) => {
+        throw abort.signal.aborted ? new StartStopped() : error
+      })
+      .finally(() => (this.opening = undefined))
     this.opening = { session, abort }
     return session
   }
@@ -91,7 +100,12 @@ export class ThreadAgent {
   }
   closeWhenIdle(): void {
     clearTimeout(this.idleTimer)
-    this.idleTimer = setTimeout(() => void this.close(), IDLE_MS).unref()
+    this.idleTimer = setTimeout(() => {
+      // What it left running ends with it, such as a server that the person works with.
+      const isServing = this.record.view.backgroundTasks.some(({ state }) => state === 'running')
+      if (isServing) this.closeWhenIdle()
+      else void this.close()
+    }, IDLE_MS).unref()
   }
 
   /** What the thread shows of a failure. */

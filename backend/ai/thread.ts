@@ -20,7 +20,7 @@ import { GoalKeeper } from './goal-keeper.ts'
 import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.ts'
 import { answerRecovered } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
-import { type AgentSource, ThreadAgent } from './thread-agent.ts'
+import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFiles } from './thread-files.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
@@ -294,7 +294,7 @@ export class Thread {
       if (!this.working) this.agent.closeWhenIdle()
     } catch (error) {
       // A prompt that needed the agent meanwhile tells it with its turn.
-      if (this.working) return
+      if (this.working || error instanceof StartStopped) return
       const message = this.agent.describe(error)
       this.record.change(view => Object.assign(view, { status: 'error', error: message }))
     }
