@@ -168,6 +168,25 @@ test('nor is it when the person refuses, stops, or allows a second edit', async 
   await expect(files.revert('turn')).rejects.toThrow('edited was changed since')
 })
 
+test.each([
+  ['', 'one\n'],
+  ['by hand\n', null],
+])('a call that asks again after it has written is undone from its beginning', async (byHand, undone) => {
+  write('a', 'one\n')
+  note('1', 'a', false)
+  wait('1')
+  files.allow('1')
+  write('a', 'two\n')
+  wait('1')
+  write('a', `two\n${byHand}`)
+  files.allow('1')
+  write('a', `three\n${byHand}`)
+  note('1', 'a', true)
+  if (undone === null) await expect(files.revert('turn')).rejects.toThrow('a was changed since')
+  else await files.revert('turn')
+  expect(read('a')).toBe(undone ?? `three\n${byHand}`)
+})
+
 test('nor is it when the agent tells no more than the name of the file', async () => {
   commit('a')
   await files.begin('turn')

@@ -62,6 +62,8 @@ interface Row extends Snapshot {
 interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
   /** The person hasn't allowed it yet. */
   waits: boolean
+  /** They did before, and it asks again: it may have written already. */
+  wasAllowed: boolean
 }
 /** What a call says of one file. */
 interface FileNews {
@@ -119,6 +121,7 @@ export class TurnFiles {
       paths: paths.length ? [...new Set(paths)] : (known?.paths ?? []),
       diffs: diffs.length ? diffs : (known?.diffs ?? []),
       waits: !isAllowed && !ended && (asks || known?.waits === true),
+      wasAllowed: isAllowed || known?.wasAllowed === true,
     }
     this.calls.set(toolId, ended ? { ...call, diffs: [] } : call)
     if (!isEdit(call)) {
@@ -132,7 +135,7 @@ export class TurnFiles {
       const ofPath = call.diffs.filter(diff => diff.path === path)
       // Whatever an agent says of a call that was refused: it wasn't made.
       const isIdle = failed === true || (ended && known?.waits === true)
-      if (full && call.waits) this.forget(full, toolId)
+      if (full && call.waits) this.forget(full, toolId, call.wasAllowed)
       else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed })
     }
   }
@@ -141,10 +144,12 @@ export class TurnFiles {
     const call = this.calls.get(toolId)
     if (call) this.note({ toolId, ...call, ended: false, waits: false }, true)
   }
-  /** A call that waits for the person has written nothing yet, and may never do so. */
-  private forget(path: string, toolId: string): void {
+  /** A call that waits for the person has written nothing yet, or nothing more, and may never do so. */
+  private forget(path: string, toolId: string, wasAllowed: boolean): void {
     const file = this.tracked.get(path)
     if (!file?.toolIds.includes(toolId)) return
+    const found = wasAllowed && readFileState(path)
+    if (found) Object.assign(file, { after: found.digest, stamp: found.stamp, words: wordsOf(found) })
     if (file.toolIds.length > 1 || file.after !== null) {
       file.toolIds = file.toolIds.filter(id => id !== toolId)
       return this.save(path, file)
