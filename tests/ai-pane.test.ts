@@ -94,6 +94,28 @@ test('what was said and what was being written are there again after a restart',
   expect(errors).toEqual([])
 })
 
+test('by keys alone a prompt that ended in a mention is sent again, and a second thread opens beside it', async () => {
+  await prompt().click()
+  await page.keyboard.type('say @main')
+  await page.getByRole('option', { name: 'main.ts' }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  const sent = page.locator('[data-ai-transcript]').getByText('@src/main.ts', { exact: true })
+  await expect.poll(() => sent.count()).toBe(1)
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(() => prompt().innerText()).toBe('say @src/main.ts')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => prompt().innerText()).toBe('\n')
+
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('next')
+  await expect.poll(() => prompt().innerText()).toBe('next')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('ControlOrMeta+Shift+A')
+  await expect.poll(() => prompt().count()).toBe(2)
+  expect(errors).toEqual([])
+})
+
 test('a draft keeps its mention, what was dragged from a terminal and a pasted picture over a restart', async () => {
   await page.getByRole('treeitem', { name: 'hello' }).click()
   await page.getByRole('button', { name: 'Run script' }).first().click()

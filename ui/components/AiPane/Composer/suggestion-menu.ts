@@ -134,15 +134,19 @@ export function createSuggestionExtension(options: {
     onBlur: () => void (hasFocus.value = false),
     addProseMirrorPlugins() {
       const { editor } = this
+      const pluginKey = new PluginKey<{ active: boolean }>(options.name)
       return [
         Suggestion({
           editor,
           char: options.char,
-          pluginKey: new PluginKey(options.name),
+          pluginKey,
           allow: ({ range, state }) =>
             options.isOffered?.(state.doc.textBetween(0, range.from, '\n')) ?? true,
-          // A prompt that was put back may end in a mention: the next Enter sends it.
-          shouldShow: ({ transaction }) => !transaction.getMeta('preventUpdate'),
+          // Only typing opens it: a prompt that was put back may end in a mention, and the next Enter sends it.
+          shouldShow: ({ editor: now, transaction }) =>
+            transaction.docChanged
+              ? !transaction.getMeta('preventUpdate')
+              : pluginKey.getState(now.state)?.active === true,
           render: () => {
             const show = (props: {
               query: string
