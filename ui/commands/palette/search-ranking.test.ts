@@ -24,6 +24,9 @@ const items = [
   item('Fill window'),
   item('Kill process'),
   item('Task boards', { kind: 'setting' }),
+  item('Undo (keep staged)', { description: 'Keep changes staged' }),
+  item('Stage all changes', { kind: 'setting' }),
+  item('View changes', { search: { fields: { context: 'stage git shop' } } }),
   item('View all tasks', { search: { fields: { context: 'task board kanban shop' } } }),
 ]
 const find = (query: string, projectId?: string) =>
@@ -42,6 +45,7 @@ test.each([
   ['webapp dev', ['web-app / frontend']],
   ['commit', ['Open commit pane', 'Commit trailer']],
   ['task board', ['View all tasks', 'Task boards']],
+  ['stage', ['View changes', 'Stage all changes', 'Undo (keep staged)']],
   ['task boards', ['Task boards']],
   ['zzz', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))

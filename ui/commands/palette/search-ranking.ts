@@ -197,6 +197,9 @@ function scorePaletteItem(
 ): PaletteMatch | null {
   const fields = getItemSearchFields(item)
   const label = fields[0]?.key === 'label' ? fields[0].text : undefined
+  // What stands in brackets only explains: "Undo last commit (keep staged)" isn't what "stage" asks for.
+  const bracket = label?.normalized.indexOf(' (') ?? -1
+  const isAside = (start: number) => bracket >= 0 && start > bracket
   const marks: PaletteMatch['marks'] = []
   const labelStarts: number[] = []
   let total = 0
@@ -208,7 +211,8 @@ function scorePaletteItem(
       const most = text.compact.length === word.text.length ? BEST_SCORE : BEST_PART_SCORE
       if (best && most + WEIGHTS[key] <= best.value) continue
       const match = matchPaletteField(word, text, key === 'label')
-      const value = match && match.score + WEIGHTS[key]
+      const weight = match && key === 'label' && isAside(match.start) ? 'description' : key
+      const value = match && match.score + WEIGHTS[weight]
       if (match && value !== null && (!best || value > best.value)) best = { key, match, value }
     }
     if (!best) return null
@@ -217,13 +221,13 @@ function scorePaletteItem(
     hasTypo ||= best.match.isTypo === true
     if (SHOWN_KEYS.includes(best.key as ShownKey))
       marks.push({ key: best.key as ShownKey, match: best.match })
-    if (best.key === 'label') labelStarts.push(best.match.start)
+    if (best.key === 'label' && !isAside(best.match.start)) labelStarts.push(best.match.start)
   }
   const isExact = label?.normalized === query.normalized || label?.compact === query.compact
   if (isExact) total += 40
   const whole = query.normalized.length > 1 ? (label?.normalized.indexOf(query.normalized) ?? -1) : -1
   if (whole >= 0) {
-    total += 25
+    if (!isAside(whole)) total += 25
     const getRanges = () => originalRange(label!.origins, whole, query.normalized.length)
     marks.push({ key: 'label', match: { score: 0, start: whole, getRanges } })
   }

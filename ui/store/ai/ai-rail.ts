@@ -27,7 +27,7 @@ export interface AiRail extends RailThreadCreation {
   railComposerPrefill: ShallowRef<RailPrefill | null>
   /** Null when nothing is known of the thread. */
   openRailThreadInPane: (threadId: string) => Promise<PaneAddress | null>
-  /** The person wants to write there as soon as it is shown. */
+  /** The person wants to write there as soon as it is shown; above the list of threads, what they look for. */
   railComposerFocusPending: Ref<boolean>
 }
 
@@ -48,7 +48,7 @@ export function createAiRail(
   const railComposerFocusPending = ref(false)
   const show = (next: AiRailState) => {
     state.aiRail = next
-    railComposerFocusPending.value = next.view !== 'list'
+    railComposerFocusPending.value = true
     store.setSidebarView('ai')
   }
   /** Undefined while nobody has told of the thread. */

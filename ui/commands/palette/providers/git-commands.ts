@@ -16,6 +16,8 @@ export interface GitCommandRow {
   icon: string
   /** Further words under which it is found. */
   words: string
+  /** What people call it who don't know its name: then it goes first. */
+  purpose?: string
   run: () => unknown
   /** Begins to read what it will show. */
   prepare?: () => void

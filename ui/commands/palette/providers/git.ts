@@ -61,13 +61,16 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
   function itemsOf(project: Project, { summary, recentCommits }: GitRepoSnapshot, rows: GitCommandRow[]) {
     const { id, name, path } = project
     const branch = summary.branch ?? ''
-    const commands = rows.map(({ keys, key, path: file, run, words, ...shown }): GitItem => ({
+    const commands = rows.map(({ keys, key, path: file, purpose = '', run, words, ...shown }): GitItem => ({
       ...shown,
       key: key.includes(':') ? key : `${key}:${id}`,
       suffix: [name, branch].filter(Boolean).join(' · '),
       paneOpen: PANE_ROWS.includes(key),
       ...(keys && scopes[keys.scope] === id && { kbds: kbds(keys.command) }),
-      fields: { context: `git repository repo ${words} ${name} ${branch}`, ...(file && { path: file }) },
+      fields: {
+        context: [purpose, `git repository repo ${words} ${name} ${branch}`],
+        ...(file && { path: file }),
+      },
       onSelect: run,
     }))
     const worktrees = store.getGitLinkedWorktrees(id).map((worktree): GitItem => {
@@ -141,6 +144,7 @@ export function buildGitItems({ store, kbds }: PaletteSource): CommandPaletteIte
       description: `Stage and commit changes in ${name}`,
       icon: 'git-commit-vertical',
       words: '',
+      purpose: 'stage',
       prepare: () => store.prepareGitChanges(id, path),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
       run: () => store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),

@@ -11,12 +11,11 @@ import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from '
 /** A panel may be built, and its rows be read, only when it is first shown. */
 const MOST_FRAMES = 60
 
-/** The first kind of element that there is gets the keyboard. */
-function focusFirstMatching(root: Element | null | undefined, selectors: readonly string[]): void {
-  for (const selector of selectors) {
-    const first = root?.querySelector<HTMLElement>(selector)
-    if (first) return first.focus()
-  }
+/** The first kind of element that there is gets the keyboard; false if it can't have it yet. */
+function focusFirstMatching(root: Element | null | undefined, selectors: readonly string[]): boolean {
+  const first = selectors.map(selector => root?.querySelector<HTMLElement>(selector)).find(Boolean)
+  first?.focus()
+  return !!first && document.activeElement === first
 }
 
 /** What leads into the explorer and its panels. */
@@ -33,6 +32,9 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
       const tree = useExplorerTreeRegistry().get(panel)
       if (tree) return tree[how]()
+      // Where there is nothing to list, a text says so, and what can be done.
+      const shown = document.querySelector(`[data-explorer-panel="${panel}"]`)
+      if (focusFirstMatching(shown, ['button:enabled', '[tabindex]'])) return
       await new Promise(requestAnimationFrame)
     }
   }
