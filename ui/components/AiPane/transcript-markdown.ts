@@ -55,9 +55,13 @@ function keepFileTarget(anchor: HTMLAnchorElement): boolean {
   }
   return true
 }
+const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
 function makeTemplate(text: string): HTMLElement | null {
   const root = buildSafeMarkdown(text, 'escape')
   if (root) rewriteSanitizedMarkdown(root, undefined, undefined, keepFileTarget)
+  // Its marks stand where the lines begin.
+  if (root && RIGHT_TO_LEFT.test(text))
+    for (const list of root.querySelectorAll<HTMLElement>('ul, ol')) list.dir = 'auto'
   return root
 }
 

@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, nextTick, onScopeDispose, type Ref, ref, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
+import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
 const TURNS = 10
@@ -82,10 +83,13 @@ export function useIncrementalTurnRendering(options: {
   })
   let generation = 0
   let isGrowing = false
-  let frame = 0
+  let isWaiting = false
 
-  function check(): void {
-    frame = 0
+  async function onScroll(): Promise<void> {
+    if (isPinned.value || isWaiting) return
+    isWaiting = true
+    await frameDrawn()
+    isWaiting = false
     const scroller = scrollRef.value
     if (!scroller || isPinned.value || isGrowing) return
     const near = Math.max(NEAR_PX, scroller.clientHeight)
@@ -105,7 +109,7 @@ export function useIncrementalTurnRendering(options: {
     hold(scroller, 0)
     scroller.scrollTop += px
   }
-  /** A prompt or an answer a frame, as drawing more at once would hold up the scrolling. */
+  /** A prompt or an answer after each frame, as drawing more at once, or within a frame, would hold up the scrolling. */
   async function grow(scroller: HTMLElement): Promise<void> {
     const turns = [...scroller.querySelectorAll('[data-context-role]')]
     const edge = scroller.getBoundingClientRect().top
@@ -122,7 +126,7 @@ export function useIncrementalTurnRendering(options: {
       await nextTick()
       if (own !== generation) return
       keepPlace()
-      await new Promise(requestAnimationFrame)
+      await frameDrawn()
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
     }
@@ -131,7 +135,7 @@ export function useIncrementalTurnRendering(options: {
     reveal(scroller)
     isGrowing = false
     // That has the whole view painted anew, which is enough for one frame.
-    onScroll()
+    void onScroll()
   }
   /** What comes below moves nothing. The list keeps a view's height free there, so that only who wants the end gets to it. */
   async function growDown(scroller: HTMLElement, near: number): Promise<void> {
@@ -141,7 +145,7 @@ export function useIncrementalTurnRendering(options: {
     const own = generation
     while (renderTo.value < Infinity && left() < 2 * near) {
       end.value = messages()[pieceAfter(messages(), renderTo.value)]?.id ?? null
-      await new Promise(requestAnimationFrame)
+      await frameDrawn()
       if (own !== generation) return
     }
     isGrowing = false
@@ -155,10 +159,7 @@ export function useIncrementalTurnRendering(options: {
   function reset(): void {
     generation++
     isGrowing = false
-    cancelAnimationFrame(frame)
-    frame = 0
   }
-  const onScroll = () => isPinned.value || (frame ||= requestAnimationFrame(check))
   function ensureTurnRendered(messageId: string): boolean {
     reset()
     if (scrollRef.value) reveal(scrollRef.value)

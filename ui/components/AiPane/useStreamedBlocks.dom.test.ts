@@ -50,8 +50,8 @@ test.each([
   late.stop()
 })
 
-test('the first words of an answer appear one after the other', () => {
+test('the first words of an answer appear one after the other', async () => {
   const answer = follow('Hello there')
-  expect(answer.html()).toContain('ai-stream-word')
+  await vi.waitFor(() => expect(answer.html()).toContain('ai-stream-word'))
   answer.stop()
 })

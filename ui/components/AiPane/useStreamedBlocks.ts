@@ -65,7 +65,7 @@ export function useStreamedBlocks(
       animator.apply(isNew ? root : (root.cloneNode(true) as Element), raw, animates())
     const rendered = renderStreamedMarkdown({ ...now, text: raw }, animate)
     if (piece === 'entries')
-      rendered.html = rendered.html.replace(/^<ol(?: start="\d+")?>/, `<ol start="${number}">`)
+      rendered.html = rendered.html.replace(/^<ol(?: start="\d+")?/, `<ol start="${number}"`)
     else if (piece)
       rendered.html = rendered.html.replace(/^<p>|\s*<\/p>\s*$/g, '') + (raw.endsWith(' ') ? ' ' : '')
     return { ...block, rendered, animator }
