@@ -8,3 +8,13 @@ test.each([
 ])('offers %s', (_, settings, isOffered) => {
   expect(listEnabledAgents(settings).some(({ id }) => id === 'claude-acp')).toBe(isOffered)
 })
+
+test.each([
+  ['no-such-program', 'unavailable'],
+  ['node', undefined],
+  ['./agent', undefined],
+])('an own agent that runs %s is %s', (command, state) => {
+  const own = { id: 'custom-own', name: 'Own', command, args: [], env: {}, icon: null }
+  const listed = listEnabledAgents({ customAgents: [own] }).find(({ id }) => id === own.id)
+  expect(listed!.availability?.state).toBe(state)
+})

@@ -118,7 +118,16 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
   })
   return [...agents, ...profiles].map(agent => {
     try {
-      resolveAgent(settings, agent.id)
+      const { env, name, program } = resolveAgent(settings, agent.id)
+      // A path may begin in the folder of a thread, and an agent may look for programs in places of its own.
+      if (!/[/\\]/.test(program) && !env.PATH && !findProgram(program))
+        throw new Error(
+          unavailableMessage(
+            'binary-missing',
+            name,
+            `needs the program "${program}", which was not found. Install it or check its command in Settings › AI.`,
+          ),
+        )
       return agent
     } catch (error) {
       const [, reason, ...detail] = (error as Error).message.split(':')
