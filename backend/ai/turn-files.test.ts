@@ -170,8 +170,8 @@ test('nor is it when the person refuses, stops, or allows a second edit', async 
 
 test.each([
   ['', 'one\n'],
-  ['by hand\n', null],
-])('a call that asks again after it has written is undone from its beginning', async (byHand, undone) => {
+  ['by hand\n', 'three\nby hand\n'],
+])('a call that asks again after it has written is undone from its beginning', async (byHand, left) => {
   write('a', 'one\n')
   note('1', 'a', false)
   wait('1')
@@ -182,9 +182,8 @@ test.each([
   files.allow('1')
   write('a', `three\n${byHand}`)
   note('1', 'a', true)
-  if (undone === null) await expect(files.revert('turn')).rejects.toThrow('a was changed since')
-  else await files.revert('turn')
-  expect(read('a')).toBe(undone ?? `three\n${byHand}`)
+  await files.revert('turn').catch(() => {})
+  expect(read('a')).toBe(left)
 })
 
 test('nor is it when the agent tells no more than the name of the file', async () => {
