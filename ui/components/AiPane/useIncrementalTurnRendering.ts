@@ -127,6 +127,8 @@ export function useIncrementalTurnRendering(options: {
       if (own !== generation) return
       keepPlace()
       await frameDrawn()
+      // The next piece is seldom urgent, and what a frame leaves behind is tidied up between them.
+      if (scroller.scrollTop > scroller.clientHeight) await frameDrawn()
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
     }
