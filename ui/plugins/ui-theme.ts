@@ -103,6 +103,15 @@ const dialog = {
   close: 'top-2.5 end-3',
 }
 
+/** On its own tint a colour would be too pale to read. */
+const ON_TINT = [
+  { variant: 'soft' as const, color: 'primary' as const, class: 'text-primary-strong' },
+  { variant: 'soft' as const, color: 'success' as const, class: 'text-success-strong' },
+  { variant: 'soft' as const, color: 'warning' as const, class: 'text-warning-strong' },
+  { variant: 'soft' as const, color: 'error' as const, class: 'text-error-strong' },
+  { variant: 'soft' as const, color: 'info' as const, class: 'text-info-strong' },
+]
+
 export const uiTheme = {
   colors: { primary: 'orvo', neutral: 'neutral' },
 
@@ -112,6 +121,7 @@ export const uiTheme = {
     // A ring in the button's own colour would not be seen around a filled one.
     compoundVariants: [
       { variant: 'solid', class: 'focus-visible:outline-2 focus-visible:outline-offset-2 outline-inverted' },
+      ...ON_TINT,
     ],
     defaultVariants: small,
   },
@@ -123,6 +133,7 @@ export const uiTheme = {
         md: { base: 'text-xs/4 px-1.5 py-0.5', leadingIcon: 'size-3.5', trailingIcon: 'size-3.5' },
       },
     },
+    compoundVariants: ON_TINT,
     defaultVariants: small,
   },
   kbd: { base: 'font-normal normal-case', defaultVariants: small },
@@ -217,8 +228,11 @@ export const uiTheme = {
     variants: {
       orientation: { vertical: { root: 'items-center', actions: 'mt-0 items-center' } },
       title: { true: { description: 'mt-0' } },
-      // What went wrong is told to the end, unless it is a whole report.
-      color: { error: { description: 'line-clamp-6 break-words whitespace-pre-line' } },
+      // What went wrong is told to the end, unless it is a whole report. The time left is no call to act.
+      color: {
+        primary: { progress: '[&_[data-slot=indicator]]:bg-(--ui-text-dimmed)' },
+        error: { description: 'line-clamp-6 break-words whitespace-pre-line' },
+      },
     },
   },
 

@@ -6,7 +6,7 @@ const tint = (color: string, percent: number) => `color-mix(in oklab, ${color} $
 export const codeEditorTheme = EditorView.theme({
   '&': { height: '100%', backgroundColor: 'transparent', color: 'var(--ui-text)', fontSize: '12px' },
   '&.cm-focused': { outline: 'none' },
-  '.cm-scroller': { fontFamily: 'var(--font-mono)', lineHeight: '1.35' },
+  '.cm-scroller': { fontFamily: 'var(--font-mono)', fontFeatureSettings: "'calt' 0", lineHeight: '1.35' },
   '.cm-content': { caretColor: 'var(--ui-text-highlighted)', outline: 'none' },
   '.cm-cursor, .cm-dropCursor': { borderLeftColor: 'var(--ui-text-highlighted)' },
   '.cm-gutters': { border: '0', backgroundColor: 'transparent', color: 'var(--ui-text-dimmed)' },
