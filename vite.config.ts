@@ -9,11 +9,11 @@ const path = (name: string) => fileURLToPath(new URL(name, import.meta.url))
 
 /** Components of ours that take the place of the kit's under its name. */
 const replacements: Record<string, string> = {
-  UCheckbox: path('./ui/components/Common/UCheckbox.vue'),
-  UContextMenu: path('./ui/components/Common/ContextMenuTouchSwitch.vue'),
-  UDropdownMenu: path('./ui/components/Common/UDropdownMenu.ts'),
-  UIcon: path('./ui/components/Common/UIcon.ts'),
-  UTooltip: path('./ui/components/Common/UTooltip.ts'),
+  UCheckbox: path('./ui/components/Common/Kit/UCheckbox.vue'),
+  UContextMenu: path('./ui/components/Common/Kit/ContextMenuTouchSwitch.vue'),
+  UDropdownMenu: path('./ui/components/Common/Kit/UDropdownMenu.ts'),
+  UIcon: path('./ui/components/Common/Kit/UIcon.ts'),
+  UTooltip: path('./ui/components/Common/Kit/UTooltip.ts'),
 }
 /** Icons and looks are most of what the kit's own components take their time for. */
 const partsOfTheKit: Plugin = {
@@ -24,7 +24,7 @@ const partsOfTheKit: Plugin = {
     if (!id.startsWith('.') || !importer?.includes('/@nuxt/ui/')) return null
     if (id.endsWith('/Icon.vue')) return replacements.UIcon
     if (id === './Link.vue' && importer.endsWith('/components/Button.vue'))
-      return path('./ui/components/Common/ButtonLink.ts')
+      return path('./ui/components/Common/Kit/ButtonLink.ts')
     return id.endsWith('/utils/tv') ? path('./ui/platform/kit-styles.ts') : null
   },
 }

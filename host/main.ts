@@ -3,8 +3,8 @@ import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { toErrorMessage } from '@shared/errors.ts'
 import { migrateLegacyProfile } from './profile-migration.ts'
-import { callBrowserEarly, findPlace } from './runtime/early-browser.ts'
-import { BrowserMissingError } from './runtime/find-browser.ts'
+import { callBrowserEarly, findPlace } from './runtime/browser/early-browser.ts'
+import { BrowserMissingError } from './runtime/browser/find-browser.ts'
 import { InstanceSilentError, lockInstance } from './runtime/instance-lock.ts'
 import { isDev } from './sidecar-process.ts'
 
@@ -55,7 +55,7 @@ main().catch(async error => {
   const isExplained = error instanceof BrowserMissingError || error instanceof InstanceSilentError
   console.error(isExplained ? `\n${error.message}` : error)
   // Who started it with a click sees no output.
-  const { notifyDesktop } = await import('./runtime/desktop-notice.ts')
+  const { notifyDesktop } = await import('./runtime/desktop/desktop-notice.ts')
   await notifyDesktop(isExplained ? error.message : `Orvo could not start: ${toErrorMessage(error)}`)
   process.exit(1)
 })

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
-import { callBrowserEarly, findPlace } from '../host/runtime/early-browser.ts'
+import { callBrowserEarly, findPlace } from '../host/runtime/browser/early-browser.ts'
 import { type AppWindow, type PageTransport, type Runtime, startRuntime } from '../host/runtime/index.ts'
 import { removeFolder } from './remove-folder.ts'
 

@@ -8,7 +8,7 @@ import type { AgentRunHistoryEntry } from '@shared/contract/agent-definitions.ts
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { turnText } from './build-prompt.ts'
 import { threadTitle } from './summarize-thread.ts'
-import { specOfDefinition, summaryOfDefinition } from './definition-spec.ts'
+import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
 import { isPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'

@@ -21,7 +21,7 @@ import { changeQueue, enqueue, holdBack, toQueuedPrompt } from './prompt-queue.t
 import { answerRecovered } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
-import { ThreadFiles } from './thread-files.ts'
+import { ThreadFiles } from './turn-files/thread-files.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
 import { beginTurn, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'

@@ -1,6 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import { NETWORK, publish, requireRemote } from './remotes.ts'
-import { readRepoSnapshot } from './repo-snapshot.ts'
+import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { gitChanges } from './git-changes.ts'
+import { gitChanges } from './watch/git-changes.ts'
 import { listStashes } from './refs.ts'
 import { TestRepository } from './test-repository.ts'
 

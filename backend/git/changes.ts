@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import type { StatusEntry } from './parse-status.ts'
-import { readGitStatus, readWorktree } from './worktree-changes.ts'
+import type { StatusEntry } from './reads/parse-status.ts'
+import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
   cwd: string

@@ -2,7 +2,7 @@ import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { resolveAgent } from '../agents/resolve-agent.ts'
-import type { ChangeDigest } from './change-digest.ts'
+import type { ChangeDigest } from './watch/change-digest.ts'
 
 type Target = NonNullable<CommandResult<'get_git_commit_message_generation_target'>>
 

@@ -1,12 +1,12 @@
 import { lstat, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import { decodeText } from './file-texts.ts'
-import type { StatusEntry } from './parse-status.ts'
+import { decodeText } from './reads/file-texts.ts'
+import type { StatusEntry } from './reads/parse-status.ts'
 import { exactPath, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
-import { decodeBytes, encodeLike, withLineEnds } from './text-form.ts'
-import { readGitStatus, readWorktree } from './worktree-changes.ts'
+import { decodeBytes, encodeLike, withLineEnds } from './reads/text-form.ts'
+import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
 
 interface OneFile {
   cwd: string

@@ -1,6 +1,6 @@
 import { type OwnProcess, startOwnProcess } from '../own-process.ts'
 import type { GitReply, GitRequest, GitTasks } from './git-tasks.ts'
-import type { WorktreeChange } from './worktree-leases.ts'
+import type { WorktreeChange } from './worktrees/worktree-leases.ts'
 
 /** The argument that makes our own program the git process. */
 export const GIT_PROCESS = 'git-process'

@@ -3,8 +3,8 @@ import { findProject } from '../workspace/app-data.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { gitClient } from './git-client.ts'
-import { LinkedWorktrees } from './linked-worktrees.ts'
-import { worktreeCopyHandlers } from './worktree-copies.ts'
+import { LinkedWorktrees } from './worktrees/linked-worktrees.ts'
+import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
 /** The repositories of projects. */
 export function createGitService(

@@ -1,6 +1,6 @@
 import { runAlone } from './alone.ts'
-import { readBlame } from './blame.ts'
-import { readChangeDigest } from './change-digest.ts'
+import { readBlame } from './reads/blame.ts'
+import { readChangeDigest } from './watch/change-digest.ts'
 import {
   applySplit,
   captureChanges,
@@ -11,15 +11,15 @@ import {
   undoSplit,
 } from './commit-split/split-changes.ts'
 import { cloneRepository } from './clone-repository.ts'
-import { readCommitGraph } from './commit-graph.ts'
-import { readCommitDiff, readCommitStats, readRefDiff } from './diffs.ts'
-import { copyUntracked, listUntracked } from './copy-untracked.ts'
-import { readFileHistory } from './file-history.ts'
-import { readCommitFile, readRefFile, readWorktreeFile } from './file-texts.ts'
-import { gitChanges } from './git-changes.ts'
+import { readCommitGraph } from './reads/commit-graph.ts'
+import { readCommitDiff, readCommitStats, readRefDiff } from './reads/diffs.ts'
+import { copyUntracked, listUntracked } from './worktrees/copy-untracked.ts'
+import { readFileHistory } from './reads/file-history.ts'
+import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
+import { gitChanges } from './watch/git-changes.ts'
 import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
-import { type ReadRepoSnapshot, readRepoSnapshot } from './repo-snapshot.ts'
+import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
 import {
   branchFromFolder,
   branchFromWorktree,
@@ -27,12 +27,18 @@ import {
   migrateWorktree,
   readTaskWork,
 } from './task-completion.ts'
-import { listTrackedFiles } from './tracked-files.ts'
-import { searchFiles } from './search-files.ts'
-import { readStatus, readWorktree } from './worktree-changes.ts'
-import { type Lease, type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
-import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktree-merge.ts'
-import { addWorktree, findUnsavedWork, isDirty, listWorktrees, removeWorktree } from './worktrees.ts'
+import { listTrackedFiles } from './reads/tracked-files.ts'
+import { searchFiles } from './reads/search-files.ts'
+import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
+import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
+import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktrees/worktree-merge.ts'
+import {
+  addWorktree,
+  findUnsavedWork,
+  isDirty,
+  listWorktrees,
+  removeWorktree,
+} from './worktrees/worktrees.ts'
 
 type Changes = typeof gitChanges
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { gitChanges } from './git-changes.ts'
+import { gitChanges } from './watch/git-changes.ts'
 import { TestRepository } from './test-repository.ts'
 
 let repo: TestRepository

@@ -1,9 +1,9 @@
 import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { splitLines } from '@shared/line-diff.ts'
-import { decodeText, parseWholePatch, readWholePatch } from './file-texts.ts'
+import { decodeText, parseWholePatch, readWholePatch } from './reads/file-texts.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { readWorktree } from './worktree-changes.ts'
+import { readWorktree } from './worktrees/worktree-changes.ts'
 
 const CONTEXT = 3
 /** One character a byte: what is written into the index has the bytes of the file, whatever they mean. */

@@ -1,8 +1,8 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
-import { readRepoSnapshot } from './repo-snapshot.ts'
+import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { readGitStatus } from './worktree-changes.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 export interface WithSnapshot {
   cwd: string

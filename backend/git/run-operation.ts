@@ -1,9 +1,9 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
 import { readOperation } from './operation.ts'
-import { readRepoSnapshot } from './repo-snapshot.ts'
+import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { readGitStatus } from './worktree-changes.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
   cwd: string

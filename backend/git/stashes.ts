@@ -2,7 +2,7 @@ import type { GitStash } from '@shared/contract/git.ts'
 import { listStashes } from './refs.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { readGitStatus } from './worktree-changes.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
 
 interface InFolder {
   cwd: string

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { branchFromFolder, branchFromWorktree, migrateWorktree, readTaskWork } from './task-completion.ts'
 import { TestRepository } from './test-repository.ts'
-import { addWorktree } from './worktrees.ts'
+import { addWorktree } from './worktrees/worktrees.ts'
 
 let repo: TestRepository
 let cwd: string

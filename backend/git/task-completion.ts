@@ -6,9 +6,9 @@ import { commitChanges } from './changes.ts'
 import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
-import { readGitStatus } from './worktree-changes.ts'
-import { currentBranch, OWN_BRANCHES } from './worktrees.ts'
-import { captureState, mergeWorktree } from './worktree-merge.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
+import { captureState, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 

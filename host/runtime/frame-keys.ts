@@ -1,5 +1,5 @@
-import { guardFrameKeys, isBrowserCommand } from './browser-keys.ts'
-import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
+import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
+import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 
 // A world apart from the page's own scripts, which can neither see nor stop what runs in it.
 const WORLD = 'orvo-keys'

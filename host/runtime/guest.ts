@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
+import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { guardKeys } from './frame-keys.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserPipe, Params } from './browser-pipe.ts'
+import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
 import { Guest } from './guest.ts'
 import type { GuestPage, Off } from './types.ts'
 

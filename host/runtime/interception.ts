@@ -1,4 +1,4 @@
-import type { BrowserPipe } from './browser-pipe.ts'
+import type { BrowserPipe } from './browser/browser-pipe.ts'
 import type { ShellServer } from './shell-server.ts'
 import type { Initiator } from './types.ts'
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { BrowserSession } from './browser-pipe.ts'
+import type { BrowserSession } from './browser/browser-pipe.ts'
 import { PageHealth } from './page-health.ts'
 
 afterEach(() => vi.useRealTimers())

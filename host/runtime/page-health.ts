@@ -1,5 +1,5 @@
-import type { BrowserSession } from './browser-pipe.ts'
-import { notifyDesktop } from './desktop-notice.ts'
+import type { BrowserSession } from './browser/browser-pipe.ts'
+import { notifyDesktop } from './desktop/desktop-notice.ts'
 
 /** How long a page may take to show that it still runs. */
 const HUNG_MS = 3000

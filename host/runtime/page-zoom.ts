@@ -1,5 +1,5 @@
 import { toErrorMessage } from '@shared/errors.ts'
-import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
+import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { ZOOM_PATH } from './shell-server.ts'
 
 /** The browser's own viewer of documents, the one page that may zoom every other. Its style sheet is enough of it. */

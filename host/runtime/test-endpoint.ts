@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { AddressInfo } from 'node:net'
-import type { BrowserPipe, Message } from './browser-pipe.ts'
+import type { BrowserPipe, Message } from './browser/browser-pipe.ts'
 
 interface Client {
   root: string

@@ -1,4 +1,4 @@
-import type { BrowserSession } from './browser-pipe.ts'
+import type { BrowserSession } from './browser/browser-pipe.ts'
 
 /** The path of a file that the page holds; null for one made in memory. */
 async function pathOf(session: BrowserSession, objectId: string): Promise<string | null> {

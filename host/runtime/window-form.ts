@@ -1,8 +1,8 @@
 import { readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { APP_ID, ISOLATED_ORIGIN, MANIFEST_ID, PLAIN_ORIGIN, SHELL_HOST } from './app-identity.ts'
-import type { BrowserPipe } from './browser-pipe.ts'
-import { callBrowserAgain } from './browser-process.ts'
+import type { BrowserPipe } from './browser/browser-pipe.ts'
+import { callBrowserAgain } from './browser/browser-process.ts'
 
 const SPLASH = 'data:text/html,<title>Orvo</title><body style="background:%2318181b">'
 

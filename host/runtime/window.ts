@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserPipe, BrowserSession } from './browser-pipe.ts'
-import { isDesktopFullscreen, setDesktopFullscreen } from './desktop-fullscreen.ts'
+import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
+import { isDesktopFullscreen, setDesktopFullscreen } from './desktop/desktop-fullscreen.ts'
 import { PageHealth } from './page-health.ts'
 import { PageLink } from './page-link.ts'
 import type { HostPost, PagePost } from './page-transport.ts'

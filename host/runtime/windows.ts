@@ -1,5 +1,5 @@
-import { isBrowserCommand, swallowBrowserKeys } from './browser-keys.ts'
-import type { BrowserPipe } from './browser-pipe.ts'
+import { isBrowserCommand, swallowBrowserKeys } from './browser/browser-keys.ts'
+import type { BrowserPipe } from './browser/browser-pipe.ts'
 import { guardKeys } from './frame-keys.ts'
 import { teachManners } from './page-manners.ts'
 import { openPageTransport } from './page-transport.ts'

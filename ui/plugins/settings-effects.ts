@@ -1,6 +1,6 @@
 import { useAppConfig } from '@nuxt/ui/runtime/vue/composables/useAppConfig.js'
 import { watch } from 'vue'
-import { lightColorStepsCss } from '@/model/app/light-colors.ts'
+import { lightColorStepsCss } from '@/model/app/colors/light-colors.ts'
 import { state } from '@/store/app/state.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { pushTerminalColors } from '@/store/terminals/terminal-colors.ts'

@@ -1,6 +1,6 @@
 import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { DEFAULT_PRIMARY_COLOR } from '@/model/app/theme-palettes.ts'
+import { DEFAULT_PRIMARY_COLOR } from '@/model/app/colors/theme-palettes.ts'
 import { DEFAULT_STATUS_COLORS, LEGACY_STATUS_COLORS } from '@/model/settings/status-colors.ts'
 import {
   aiNotificationDefaults,

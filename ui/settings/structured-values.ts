@@ -8,7 +8,7 @@ import {
 } from '@shared/settings/agent-settings.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isPlainRecord, mapRecord, textMap, trimmedOrAbsent } from '@shared/value-coercers.ts'
-import { normalizeHexColor } from '@/model/app/color-palette.ts'
+import { normalizeHexColor } from '@/model/app/colors/color-palette.ts'
 import { texts } from './rules.ts'
 import { settingValuesEqual } from './schema-engine.ts'
 

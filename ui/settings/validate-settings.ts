@@ -1,6 +1,6 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
-import { normalizeHexColor } from '@/model/app/color-palette.ts'
-import { isPrimaryColorChoice } from '@/model/app/theme-palettes.ts'
+import { normalizeHexColor } from '@/model/app/colors/color-palette.ts'
+import { isPrimaryColorChoice } from '@/model/app/colors/theme-palettes.ts'
 import { SCRIPT_STATUSES, scriptStatusLabel } from '@/model/settings/status-colors.ts'
 import { isKnownEditorId } from './setting-options.ts'
 

@@ -16,7 +16,7 @@ import { createCommitNotes } from './onboarding/note-commits.ts'
 import { createStart, type StartSlice } from './store-startup.ts'
 import { createTasksArea, type TasksOperations } from './tasks/tasks-area.ts'
 import { createTerminalsArea, type TerminalsOperations } from './terminals/terminals-area.ts'
-import { createPaneNavigation } from './workspace/pane-navigation.ts'
+import { createPaneNavigation } from './workspace/panes/pane-navigation.ts'
 import { createWorkbenchArea, type WorkbenchOperations } from './workbench-area.ts'
 
 /** The page's one store; an area adds its line here and in `createAreas`. */

@@ -6,7 +6,7 @@ import { type BackendLoadContext, type LoadStage, runBackendLoads } from './app/
 import { createStaleResultGuard } from './app/stale-results.ts'
 import { resetAppState } from './app/state-reset.ts'
 import type { ProjectChange, StoreArea } from './app/store-area.ts'
-import type { ProjectsSlice } from './workspace/projects-slice.ts'
+import type { ProjectsSlice } from './workspace/projects/projects-slice.ts'
 
 export interface StartSlice {
   /** Waits for the backend and loads the first data; called again while it runs, it joins in. Never rejects. */

@@ -17,10 +17,13 @@ import {
 import { createSettingsDialogSlice, type SettingsDialogSlice } from './settings/settings-dialog-slice.ts'
 import { createSettingsSlice, type SettingsSlice } from './settings/settings-slice.ts'
 import type { Velmora } from './store-slices.ts'
-import { createProjectScriptsSlice, type ProjectScriptsSlice } from './workspace/project-scripts-slice.ts'
-import { createProjectSetupSlice, type ProjectSetupSlice } from './workspace/project-setup.ts'
-import { createProjectsSlice, type ProjectsSlice } from './workspace/projects-slice.ts'
-import { loadBuiltinWorkspaceTemplates } from './workspace/template-calls.ts'
+import {
+  createProjectScriptsSlice,
+  type ProjectScriptsSlice,
+} from './workspace/projects/project-scripts-slice.ts'
+import { createProjectSetupSlice, type ProjectSetupSlice } from './workspace/projects/project-setup.ts'
+import { createProjectsSlice, type ProjectsSlice } from './workspace/projects/projects-slice.ts'
+import { loadBuiltinWorkspaceTemplates } from './workspace/templates/template-calls.ts'
 import { createWorkspaceSlice, type WorkspaceSlice } from './workspace/workspace-slice.ts'
 
 /** The window itself: settings, projects, tabs with their panes, and the explorer. */

@@ -1,6 +1,6 @@
 import { type MonitorSource, normalizeMonitorSource } from '@shared/ai/monitors.ts'
-import type { MonitorTargets } from '../monitor-targets.ts'
-import type { Monitors } from '../monitors.ts'
+import type { MonitorTargets } from '../monitors/monitor-targets.ts'
+import type { Monitors } from '../monitors/monitors.ts'
 import type { AgentTool } from './tool-server.ts'
 import { finiteNumberOrUndefined } from '@shared/value-coercers.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { gitClient } from '../../git/git-client.ts'
-import { LinkedWorktrees } from '../../git/linked-worktrees.ts'
+import { LinkedWorktrees } from '../../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { findProject } from '../../workspace/app-data.ts'

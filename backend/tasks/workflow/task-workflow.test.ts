@@ -9,7 +9,7 @@ import type { AgentTool } from '../../ai/tools/tool-server.ts'
 import { runShell } from '../../automations/shell.ts'
 import { createAutomationsService } from '../../automations/automations-service.ts'
 import { gitClient } from '../../git/git-client.ts'
-import { LinkedWorktrees } from '../../git/linked-worktrees.ts'
+import { LinkedWorktrees } from '../../git/worktrees/linked-worktrees.ts'
 import { openBackend, type RunningBackend } from '../../service.ts'
 import { createTasksService } from '../tasks-service.ts'
 

@@ -1,6 +1,6 @@
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { reactive } from 'vue'
-import type { PaneTarget } from '@/store/workspace/open-pane.ts'
+import type { PaneTarget } from '@/store/workspace/panes/open-pane.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'
@@ -14,7 +14,7 @@ import {
   buildPaneTaskItems,
   type PaneTargetPaletteContext,
 } from './providers/panes.ts'
-import { findWorkspaceTab } from '@/model/workspace/tab-lookup.ts'
+import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaneTargetPaletteContext) => CommandPaletteItem[]

@@ -1,8 +1,8 @@
 import { findStackOfPane } from '@shared/workspace/layout-tree.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
-import type { PaneAction } from '@/model/workspace/pane-action.ts'
-import type { PaneHost } from '@/model/workspace/pane-host.ts'
-import { findTab } from '@/model/workspace/tab-lookup.ts'
+import type { PaneAction } from '@/model/workspace/panes/pane-action.ts'
+import type { PaneHost } from '@/model/workspace/panes/pane-host.ts'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { usePaneRenameHandles } from './registries.ts'
 

@@ -1,5 +1,5 @@
 import { reactive, readonly, watch } from 'vue'
-import { projectSpaceKey } from '@/model/workspace/project-spaces.ts'
+import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import { isMacPlatform, parseShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'

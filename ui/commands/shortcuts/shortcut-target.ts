@@ -2,7 +2,7 @@ import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf, listLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { findTab, isTransientTabId, topGlance } from '@/model/workspace/tab-lookup.ts'
+import { findTab, isTransientTabId, topGlance } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 export interface VisiblePane {

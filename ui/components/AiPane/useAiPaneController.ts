@@ -3,17 +3,20 @@ import {
   type AiPaneController,
   useAiPaneRegistry,
 } from '@/commands/shortcuts/ai-pane-handles.ts'
-import { lastCopyableAssistantMessage, lastRevertableChangeMessage } from '@/model/ai/message-pickers.ts'
+import {
+  lastCopyableAssistantMessage,
+  lastRevertableChangeMessage,
+} from '@/model/ai/transcript/message-pickers.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
-import { startedThreadTitle } from '@/model/ai/thread-entries.ts'
-import { threadIdOfSessionKey } from '@/model/ai/session-keys.ts'
+import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
-import { clearConversation } from '@/store/ai/clear-conversation.ts'
+import { clearConversation } from '@/store/ai/prompts/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import type { AiPaneInteractions } from './ai-pane-interactions.ts'
+import type { AiPaneInteractions } from './Context/ai-pane-interactions.ts'
 import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts'
 import { useAiThreadMenuItems } from './Threads/useAiThreadMenuItems.ts'
-import type { TurnToc } from './useTurnToc.ts'
+import type { TurnToc } from './Transcript/useTurnToc.ts'
 
 /** Lets commands act on a thread, in a pane or beside them. */
 export function useAiPaneController(options: {

@@ -1,14 +1,14 @@
 import { computed, type ComputedRef, type Ref, watch } from 'vue'
-import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
-import { aiSessionViewInterest } from '@/store/ai/view-interest.ts'
+import { aiSessionViewInterest } from '@/store/ai/sessions/view-interest.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { useThreadMessages } from './useThreadMessages.ts'
-import type { WorktreeMergeTarget } from './worktree-merge-target.ts'
+import type { WorktreeMergeTarget } from './Worktree/worktree-merge-target.ts'
 
 const MAX_ROOTS = 8
 

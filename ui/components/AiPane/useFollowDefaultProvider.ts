@@ -1,7 +1,7 @@
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { watch } from 'vue'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
-import { normalizeModelId } from '@/model/ai/models.ts'
+import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Until something is said in it, a fresh thread goes along when another agent or model becomes the usual one. */

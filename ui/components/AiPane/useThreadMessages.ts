@@ -1,6 +1,6 @@
 import { useThrottleFn } from '@vueuse/core'
 import { nextTick, type ShallowRef, shallowRef, watch } from 'vue'
-import { type MessageCache, threadToChatMessages } from '@/model/ai/chat-messages.ts'
+import { type MessageCache, threadToChatMessages } from '@/model/ai/transcript/chat-messages.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 

@@ -2,9 +2,9 @@ import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
 import { nextTick } from 'vue'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
-import type { AiUsageBudgetBlock } from '@/model/ai/budget-block.ts'
+import type { AiUsageBudgetBlock } from '@/model/ai/budget/budget-block.ts'
 import { createAppState } from '@/store/app/state.ts'
-import { budgetAskQueueFor } from '@/store/ai/budget-check.ts'
+import { budgetAskQueueFor } from '@/store/ai/prompts/budget-check.ts'
 import AiUsageBudgetConfirm from './AiUsageBudgetConfirm.vue'
 
 const blockOf = (providerId: string, budgetUsd: number, windowId = 'budget:daily'): AiUsageBudgetBlock => ({

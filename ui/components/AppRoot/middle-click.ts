@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { interactiveElementSelector } from '@/components/Common/card-click.ts'
-import { withPaneActivation } from '@/store/workspace/pane-activation.ts'
+import { withPaneActivation } from '@/store/workspace/panes/pane-activation.ts'
 
 const PASTE_MS = 500
 const editable = '[contenteditable]:not([contenteditable="false"])'

@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core'
-import type { WindowChrome } from '@/components/Common/useWindowChrome.ts'
+import type { WindowChrome } from '@/components/Common/Window/useWindowChrome.ts'
 import { getDesktopWindowBridge, isNoDragElement } from '@/settings/window-controls.ts'
 
 /** So far the pointer goes before a press becomes a drag. */

@@ -2,10 +2,10 @@ import type { Component } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
 import { panePalette } from '@/commands/palette/pane-palette.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { budgetAskQueueFor } from '@/store/ai/budget-check.ts'
+import { budgetAskQueueFor } from '@/store/ai/prompts/budget-check.ts'
 import { worktreeSpaceCheckFor } from '@/store/disk-space/worktree-space-check.ts'
-import { useContextRouting } from '@/store/workspace/context-routing.ts'
-import { overviewMap } from '@/store/workspace/overview-map.ts'
+import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
+import { overviewMap } from '@/store/workspace/tabs/overview-map.ts'
 
 export interface AppDialog {
   isOpen: (store: Velmora) => boolean
@@ -57,7 +57,7 @@ export const appDialogs: readonly AppDialog[] = [
   },
   {
     isOpen: ({ state }) => state.saveDashboardOpen || state.renameDashboardOpen || state.renameShellOpen,
-    load: () => import('@/components/Workspace/WorkspaceTabModals.vue'),
+    load: () => import('@/components/Workspace/Tabs/WorkspaceTabModals.vue'),
   },
   {
     isOpen: ({ state }) => state.saveTemplateOpen,
@@ -69,7 +69,7 @@ export const appDialogs: readonly AppDialog[] = [
   },
   {
     isOpen: ({ state }) => state.customScriptModalOpen,
-    load: () => import('@/components/Workspace/CustomScriptModal.vue'),
+    load: () => import('@/components/Workspace/Panes/CustomScriptModal.vue'),
   },
   {
     isOpen: ({ state: { git } }) =>
@@ -85,7 +85,7 @@ export const appDialogs: readonly AppDialog[] = [
         git.tagDialog,
         git.tagPalette,
       ].some(({ open }) => open),
-    load: () => import('@/components/Git/GitDialogs.vue'),
+    load: () => import('@/components/Git/Dialogs/GitDialogs.vue'),
   },
   {
     isOpen: ({ state }) => budgetAskQueueFor(state).pending.value !== null,

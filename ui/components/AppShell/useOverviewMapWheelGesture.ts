@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { createWheelSteps, isOverWorkspace } from '@/commands/shortcuts/navigation-input.ts'
-import { openMap, overviewMap } from '@/store/workspace/overview-map.ts'
+import { openMap, overviewMap } from '@/store/workspace/tabs/overview-map.ts'
 
 /** Zooming out of the workspace opens the map of all tabs, zooming into a tile leads there. */
 export function useOverviewMapWheelGesture(): void {

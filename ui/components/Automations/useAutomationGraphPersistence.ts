@@ -1,6 +1,6 @@
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import { onScopeDispose, watch } from 'vue'
-import { useWorkspaceDraft } from '@/components/Common/useWorkspaceDraft.ts'
+import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'

@@ -7,7 +7,7 @@ import {
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { usePaneExtraShortcutScopes } from '@/commands/shortcuts/registries.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import type { PaneScope } from '@/components/Workspace/pane-scope.ts'
+import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
 import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
 import type { AutomationGraphEditor } from './useAutomationGraphEditor.ts'

@@ -1,7 +1,7 @@
 import { type EditorState, type Range, StateEffect, StateField } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view'
-import { highlightCodeCached } from '@/model/app/code-highlighter.ts'
-import { languageForPath } from '@/model/app/code-languages.ts'
+import { highlightCodeCached } from '@/model/app/code/code-highlighter.ts'
+import { languageForPath } from '@/model/app/code/code-languages.ts'
 
 export const setCodeColors = StateEffect.define<DecorationSet>()
 export const codeColorField = StateField.define<DecorationSet>({

@@ -9,7 +9,7 @@ import {
   type Ref,
   shallowRef,
 } from 'vue'
-import { useHoverVisibility } from '@/components/Common/useHoverVisibility.ts'
+import { useHoverVisibility } from '@/components/Common/Tooltips/useHoverVisibility.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 

@@ -2,7 +2,7 @@ import { type Ref, shallowRef } from 'vue'
 import type { DropPosition } from '@/model/app/lists.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { workspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
 
 interface Point {
   /** The index of the row under the pointer. */

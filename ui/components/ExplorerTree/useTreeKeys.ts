@@ -2,7 +2,7 @@ import { nextTick, type Ref } from 'vue'
 import {
   useVirtualListKeyboardFocus,
   type VirtualListFocus,
-} from '@/components/Common/useVirtualListKeyboardFocus.ts'
+} from '@/components/Common/Keyboard/useVirtualListKeyboardFocus.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 
 interface TreeOptions {

@@ -1,6 +1,6 @@
 import { type Ref, ref } from 'vue'
 import { useDiffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
-import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import type { GitFileContext } from './git-repository.ts'
 import { useGitFileActions } from './useGitFileActions.ts'

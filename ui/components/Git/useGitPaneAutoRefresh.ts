@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { registerActiveGitResource } from '@/store/git/active-resources.ts'
 import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 

@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { useFocusOnPaneFocusRequest } from '@/components/Common/useFocusOnPaneFocusRequest.ts'
+import { useFocusOnPaneFocusRequest } from '@/components/Common/Keyboard/useFocusOnPaneFocusRequest.ts'
 
 /** Gives the keyboard that a pane gets to a place in it, also when that place is only there once something is read. */
 export function useLateFocus<T>(options: {

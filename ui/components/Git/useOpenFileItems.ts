@@ -1,8 +1,8 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { shallowRef } from 'vue'
-import { useOpenFileMenuItems } from '@/components/Common/useOpenFileMenuItems.ts'
-import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
-import type { FileLinkTarget } from '@/model/workspace/open-intents.ts'
+import { useOpenFileMenuItems } from '@/components/Common/Keyboard/useOpenFileMenuItems.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import type { FileLinkTarget } from '@/model/workspace/panes/open-intents.ts'
 import type { FilePlace } from '@/store/app/open-local.ts'
 
 /** The ways to open a file, for menus that are built when they are asked for. */

@@ -1,5 +1,5 @@
 import { onScopeDispose, readonly, type Ref, ref, watch } from 'vue'
-import { glanceRecedeTransform } from '@/model/workspace/glance-transforms.ts'
+import { glanceRecedeTransform } from '@/model/workspace/panes/glance-transforms.ts'
 
 /**
  * How far the workspace and the cards below the first one step back. Two frames late, so that they start from the place in

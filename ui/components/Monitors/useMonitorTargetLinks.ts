@@ -1,7 +1,7 @@
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
-import type { MonitorTarget } from '@/model/ai/monitor-sources.ts'
-import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/thread-entries.ts'
+import type { MonitorTarget } from '@/model/ai/monitors/monitor-sources.ts'
+import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface TargetDescription {

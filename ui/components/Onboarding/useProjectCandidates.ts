@@ -4,7 +4,7 @@ import { computed, type ComputedRef, onScopeDispose, type Ref, ref } from 'vue'
 import { isFreshCandidate, isPathInFolder } from '@/model/onboarding/project-candidates.ts'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { pickFolder } from '@/store/workspace/project-folders.ts'
+import { pickFolder } from '@/store/workspace/projects/project-folders.ts'
 
 export interface ProjectCandidates {
   query: Ref<string>

@@ -14,13 +14,13 @@ import {
   type Range,
   type Rectangle,
   type Size,
-} from '@/model/workspace/overview-map.ts'
+} from '@/model/workspace/tabs/overview-map.ts'
 import {
   approachScale,
   createVelocityTracker,
   dragWithRubberBand,
   stepInertialAxis,
-} from '@/model/workspace/overview-motion.ts'
+} from '@/model/workspace/tabs/overview-motion.ts'
 
 const LONGEST_FRAME_MS = 64
 const DRAG_PX = 4

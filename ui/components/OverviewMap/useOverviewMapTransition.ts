@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, type CSSProperties, nextTick, onScopeDispose, type Ref, ref } from 'vue'
-import { mappingTransform, type Rectangle } from '@/model/workspace/overview-map.ts'
-import { moveShell } from '@/store/workspace/overview-map.ts'
+import { mappingTransform, type Rectangle } from '@/model/workspace/tabs/overview-map.ts'
+import { moveShell } from '@/store/workspace/tabs/overview-map.ts'
 
 const EASE = 'cubic-bezier(0.33, 1, 0.68, 1)'
 

@@ -1,12 +1,15 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { useMenuItems } from '@/components/Common/useMenuItems.ts'
-import { buildRouteSelectionMenu, type RouteSelectionAction } from '@/model/workspace/route-selection-menu.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import {
+  buildRouteSelectionMenu,
+  type RouteSelectionAction,
+} from '@/model/workspace/panes/route-selection-menu.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
 import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/tasks/task-from-selection.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { useContextProviders } from '@/store/workspace/context-providers.ts'
-import { useContextRouting } from '@/store/workspace/context-routing.ts'
+import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
+import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 
 export interface RouteSelectionMenu {
   itemsFor: (context: PaneContext) => DropdownMenuItem[][]

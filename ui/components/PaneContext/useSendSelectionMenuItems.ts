@@ -1,8 +1,8 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { computed, type ComputedRef } from 'vue'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
-import { useContextProviders } from '@/store/workspace/context-providers.ts'
-import { useContextRouting } from '@/store/workspace/context-routing.ts'
+import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
+import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 
 /** The entry of a pane's menu that sends what is selected in it to an agent. */
 export function useSendSelectionMenuItems(paneId: () => string): ComputedRef<DropdownMenuItem[]> {

@@ -10,9 +10,9 @@ const whenShown = (load: () => Promise<{ default: Component }>) => defineAsyncCo
  */
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
   ai: ProjectExplorerAiTree,
-  scripts: whenShown(() => import('./ScriptsPanel.vue')),
+  scripts: whenShown(() => import('./Scripts/ScriptsPanel.vue')),
   automations: whenShown(() => import('./ProjectExplorerAutomationsTree.vue')),
-  git: whenShown(() => import('./ProjectExplorerGitTree.vue')),
-  envs: whenShown(() => import('./ProjectExplorerEnvTree.vue')),
+  git: whenShown(() => import('./Git/ProjectExplorerGitTree.vue')),
+  envs: whenShown(() => import('./Environments/ProjectExplorerEnvTree.vue')),
   activity: whenShown(() => import('./ProjectExplorerActivityTree.vue')),
 }

@@ -2,8 +2,8 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { toErrorMessage } from '@shared/errors.ts'
 import { useAiThreadMenuItems } from '@/components/AiPane/Threads/useAiThreadMenuItems.ts'
 import { useAutomationActions } from '@/components/Automations/useAutomationActions.ts'
-import { useMenuItems } from '@/components/Common/useMenuItems.ts'
-import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { buildAutomationMenuItems, toAutomationMenuSummary } from '@/model/automations/automation-menu.ts'
 import {
@@ -16,7 +16,7 @@ import { scriptNode, type ExplorerItem, terminalNode } from '@/model/explorer/sc
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { useScriptTreeActions } from './useScriptTreeActions.ts'
+import { useScriptTreeActions } from './Scripts/useScriptTreeActions.ts'
 
 export interface ActivityRowActions {
   /** Goes to the pane that shows it, or opens one. */

@@ -1,8 +1,8 @@
 import { type Ref, shallowRef, watch } from 'vue'
 import type { DropPosition } from '@/model/app/lists.ts'
-import { insertionIndexAt, insertionTarget, isSamePlace } from '@/model/workspace/tab-strip-geometry.ts'
+import { insertionIndexAt, insertionTarget, isSamePlace } from '@/model/workspace/tabs/tab-strip-geometry.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { workspaceDrag } from '@/store/workspace/pane-drag.ts'
+import { workspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
 
 interface Destination {
   projectId: string

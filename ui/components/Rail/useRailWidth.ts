@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, toRef } from 'vue'
-import { useWindowControlPlacement } from '@/components/Common/useWindowControlPlacement.ts'
+import { useWindowControlPlacement } from '@/components/Common/Window/useWindowControlPlacement.ts'
 import { windowCorner } from '@/store/app/window-corner.ts'
 
 /** In pixels. It is wider where the window's three round buttons stand above it. */

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { modifiedSettingsEntries } from '@/store/settings/settings-entries.ts'
-import { applySettingsEntryResets } from './useSettingsEntryReset.ts'
+import { applySettingsEntryResets } from './Fields/useSettingsEntryReset.ts'
 
 /** Puts everything on a tab back, after asking. */
 export function useSettingsTabReset(

@@ -7,7 +7,7 @@ import { isBuiltinWorkspaceTemplate, listAvailableWorkspaceTemplates } from '@/m
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { pendingTemplateHighlight } from '@/store/workspace/template-editing.ts'
+import { pendingTemplateHighlight } from '@/store/workspace/templates/template-editing.ts'
 import type { TemplateAction } from './template-menu.ts'
 
 export interface TemplatesView {

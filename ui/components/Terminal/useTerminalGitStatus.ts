@@ -1,6 +1,6 @@
 import type { GitStatus } from '@shared/contract/git.ts'
 import { onScopeDispose, shallowRef, type ShallowRef, watch } from 'vue'
-import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 
 /** The backend reports changes for a while longer. */

@@ -2,7 +2,7 @@ import type { TerminalLink } from '@shared/contract/terminals.ts'
 import type { Terminal } from '@xterm/xterm'
 import { onScopeDispose, type ShallowRef, watch } from 'vue'
 import { terminalLinkKey } from '@/model/terminals/terminal-links.ts'
-import { collectBufferLinks } from './terminal-buffer.ts'
+import { collectBufferLinks } from './Emulator/terminal-buffer.ts'
 
 const QUIET_MS = 400
 const MAX_KEPT = 30

@@ -2,7 +2,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
 import { useTerminalPaneHandles } from '@/commands/shortcuts/registries.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import type { TerminalEmulator } from './useTerminalEmulator.ts'
+import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 
 interface HandleOptions {
   paneId: string

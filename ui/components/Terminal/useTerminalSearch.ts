@@ -4,9 +4,9 @@ import type { Terminal } from '@xterm/xterm'
 import { onScopeDispose, ref, type Ref, type ShallowRef, watch } from 'vue'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
-import { type BufferMatch, findInTerminal } from './terminal-buffer.ts'
-import { createTerminalHighlights } from './terminal-highlights.ts'
-import { selectProgrammatically } from './terminal-selection.ts'
+import { type BufferMatch, findInTerminal } from './Emulator/terminal-buffer.ts'
+import { createTerminalHighlights } from './Emulator/terminal-highlights.ts'
+import { selectProgrammatically } from './Emulator/terminal-selection.ts'
 
 export interface TerminalSearchState {
   /** -1 without a match. */

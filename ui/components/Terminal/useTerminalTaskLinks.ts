@@ -2,13 +2,13 @@ import type { Task } from '@shared/contract/task-records.ts'
 import type { ILink, Terminal } from '@xterm/xterm'
 import { type ShallowRef, ref, shallowRef, watch } from 'vue'
 import { useTaskData } from '@/components/Tasks/Common/useTaskData.ts'
-import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
-import { findTaskReferences } from '@/model/ai/task-references.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { findTaskReferences } from '@/model/ai/transcript/task-references.ts'
 import { useTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { getGlanceIntentForEvent, withGlanceIntent } from '@/store/workspace/glance-intent.ts'
-import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
-import { findReferencesInRow } from './terminal-buffer.ts'
+import { getGlanceIntentForEvent, withGlanceIntent } from '@/store/workspace/panes/glance-intent.ts'
+import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
+import { findReferencesInRow } from './Emulator/terminal-buffer.ts'
 
 /** Makes links of the tasks that the output names, as commit messages do. Gives the one under the pointer. */
 export function useTerminalTaskLinks({

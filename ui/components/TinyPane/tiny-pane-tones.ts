@@ -1,4 +1,4 @@
-import type { TinyPaneState, TinyPaneTone } from '@/model/workspace/tiny-pane.ts'
+import type { TinyPaneState, TinyPaneTone } from '@/model/workspace/panes/tiny-pane.ts'
 
 export const TINY_PANE_TONES: Record<TinyPaneTone, string> = {
   neutral: 'bg-muted text-muted',

@@ -5,8 +5,8 @@ import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import {
   filterRecentlyClosedWorkspaces,
   listUnopenedDashboards,
-} from '@/model/workspace/closed-workspaces.ts'
-import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
+} from '@/model/workspace/tabs/closed-workspaces.ts'
+import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** The saved dashboards that no tab shows, in the order of the explorer. */

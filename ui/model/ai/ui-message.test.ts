@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AiSession, AiToolCall, AiTurn, AiTurnItem } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
-import { type MessageCache, threadToChatMessages } from './chat-messages.ts'
+import { type MessageCache, threadToChatMessages } from './transcript/chat-messages.ts'
 import { tailLines, toolCallErrorText } from './tool-values.ts'
 import { toolCallToUiPart, turnToUiMessage } from './ui-message.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { defaultAppData } from '../workspace/state.ts'
 import { normalizeAppData, repairDashboardLayouts } from '../workspace/stored-data.ts'
-import { normalizeProjectSpacesState } from '../workspace/project-spaces.ts'
+import { normalizeProjectSpacesState } from '../workspace/projects/project-spaces.ts'
 import { normalizeClosedWorkspaces, restoreTabs } from '../workspace/stored-workspace.ts'
 import { normalizeTimestampMap, restoreExplorer } from '../explorer/stored-explorer.ts'
 import { normalizePinnedRailState } from '../explorer/pinned-rail.ts'

@@ -5,7 +5,7 @@ import { normalizeExplorerPaneState } from '../explorer/explorer-pane.ts'
 import type { ExplorerAreaState } from '../explorer/state.ts'
 import { restoreExplorer } from '../explorer/stored-explorer.ts'
 import { normalizeOnboardingState } from '../onboarding/checklist.ts'
-import { normalizeProjectSpacesState } from '../workspace/project-spaces.ts'
+import { normalizeProjectSpacesState } from '../workspace/projects/project-spaces.ts'
 import { normalizeClosedWorkspaces, restoreTabs } from '../workspace/stored-workspace.ts'
 import type { AppState } from './app-state.ts'
 

@@ -1,6 +1,6 @@
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { threadDisplayTitle } from '../ai/thread-entries.ts'
+import { threadDisplayTitle } from '../ai/threads/thread-entries.ts'
 import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
 /** The threads of a project, or those that belong to none. */

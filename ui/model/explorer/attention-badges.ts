@@ -1,5 +1,5 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
-import { isListableThreadLink } from '../ai/thread-purposes.ts'
+import { isListableThreadLink } from '../ai/threads/thread-purposes.ts'
 import { aiThreadKey, pullRequestKey } from '../app/keys.ts'
 import { emptyPanelChipSnooze, type PanelChipSnooze } from './state.ts'
 

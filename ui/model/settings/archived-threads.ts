@@ -1,5 +1,5 @@
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
-import { threadDisplayTitle } from '../ai/thread-entries.ts'
+import { threadDisplayTitle } from '../ai/threads/thread-entries.ts'
 
 export interface DateGroup<T> {
   id: 'this-week' | 'this-month' | 'earlier'

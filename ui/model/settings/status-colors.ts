@@ -9,7 +9,7 @@ import {
   hexColorOr,
   hexToRgba,
   MINIMUM_CONTRAST,
-} from '../app/color-palette.ts'
+} from '../app/colors/color-palette.ts'
 
 export type ScriptStatus = keyof StatusColors
 type Scheme = 'dark' | 'light'

@@ -1,7 +1,7 @@
 import type { Task, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { type TaskAction, type TaskActionContext, withStepMode } from '@shared/tasks/task-permissions.ts'
 import type { TaskStepMode } from '@shared/task-sizes.ts'
-import type { OpenTaskTarget } from '../workspace/open-intents.ts'
+import type { OpenTaskTarget } from '../workspace/panes/open-intents.ts'
 import { type TaskAdvanceAction, taskActionForAdvance, type TaskGate } from './task-advance.ts'
 
 /** Opens the automation that carries out a step, or makes one where there is none. */

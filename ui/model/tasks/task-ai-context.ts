@@ -1,7 +1,7 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
-import { createPaneContext } from '../ai/pane-contexts.ts'
+import { createPaneContext } from '../ai/prompt/pane-contexts.ts'
 import type { PaneAddress } from '../workspace/state.ts'
 import type { TasksState } from './state.ts'
 import { formatTaskRef } from './task-display.ts'

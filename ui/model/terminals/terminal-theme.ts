@@ -1,6 +1,6 @@
 import type { NeutralTone } from '@shared/settings/app-settings.ts'
-import { buildPaletteFromHex, hexToRgba } from '../app/color-palette.ts'
-import { NEUTRAL_TONE_PALETTES, type PaletteStep } from '../app/theme-palettes.ts'
+import { buildPaletteFromHex, hexToRgba } from '../app/colors/color-palette.ts'
+import { NEUTRAL_TONE_PALETTES, type PaletteStep } from '../app/colors/theme-palettes.ts'
 
 const ANSI = {
   dark: {

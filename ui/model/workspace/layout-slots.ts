@@ -1,5 +1,5 @@
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
-import { type Box, placeLayout } from './pane-places.ts'
+import { type Box, placeLayout } from './panes/pane-places.ts'
 
 /** A place of a tab's layout, with the panes that lie on each other there. */
 export interface LayoutSlot {

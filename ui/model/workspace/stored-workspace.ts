@@ -3,7 +3,7 @@ import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
 import { knownIdOrNull } from '../app/lists.ts'
-import { layoutValue } from './tabs.ts'
+import { layoutValue } from './tabs/tabs.ts'
 import { parseTemplateEdit } from './template-edit.ts'
 
 const MAX_CLOSED = 20

@@ -6,7 +6,7 @@ import {
   DEFAULT_PRIMARY_COLOR,
   normalizeNeutralTone,
   normalizePrimaryColorChoice,
-} from '@/model/app/theme-palettes.ts'
+} from '@/model/app/colors/theme-palettes.ts'
 import { DEFAULT_STATUS_COLORS, normalizeStatusColors } from '@/model/settings/status-colors.ts'
 import { normalizeInterfaceZoom } from '../interface-zoom.ts'
 import { choice, clamped, off, on } from '../rules.ts'

@@ -2,12 +2,12 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { watch } from 'vue'
-import { probeSessionKey } from '@/model/ai/session-keys.ts'
-import { plainFailure } from '@/model/ai/turn-failure.ts'
+import { probeSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { plainFailure } from '@/model/ai/transcript/turn-failure.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
 import { saveAgentAvailableCommands, saveAgentConfigOptions } from './ai-storage.ts'
-import { holdSession } from './held-sessions.ts'
+import { holdSession } from './sessions/held-sessions.ts'
 
 const FRESH_MS = 3_600_000
 const OPTIONS_TIMEOUT_MS = 5000

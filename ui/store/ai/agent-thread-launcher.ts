@@ -3,16 +3,16 @@ import type { AiAttachment, PromptDisplaySegment } from '@shared/ai/prompt-recor
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { findMentionedThreadAgent } from '@/model/agents/mentionable-agents.ts'
-import { formatMentionText } from '@/model/ai/mention-text.ts'
+import { formatMentionText } from '@/model/ai/prompt/mention-text.ts'
 import { isSessionViewReply } from '@/model/ai/page-session.ts'
-import { permissionModeFor } from '@/model/ai/permission-modes.ts'
-import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
-import { buildAiSessionSpec } from '@/model/ai/session-spec.ts'
+import { permissionModeFor } from '@/model/ai/models/permission-modes.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useAgentDefinitions } from '../agents/agent-definitions.ts'
 import type { Velmora } from '../store-slices.ts'
-import { withMentionedThreads } from './mentioned-threads.ts'
-import type { PromptSendOptions } from './send-prompts.ts'
+import { withMentionedThreads } from './prompts/mentioned-threads.ts'
+import type { PromptSendOptions } from './prompts/send-prompts.ts'
 
 interface MentioningPrompt {
   text: string

@@ -1,6 +1,6 @@
 import type { AgentConfigOption, AvailableCommand } from '@shared/ai/agent-options.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
-import { normalizeModelId } from '@/model/ai/models.ts'
+import { normalizeModelId } from '@/model/ai/models/models.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
 /** The choices with which the next new AI pane starts. */

@@ -1,11 +1,11 @@
 import type { AiAttachment, AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
-import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
-import type { PromptSendOptions } from './send-prompts.ts'
-import { attachmentPayload } from './session-marks.ts'
+import type { PromptSendOptions } from './prompts/send-prompts.ts'
+import { attachmentPayload } from './sessions/session-marks.ts'
 
 export interface ThreadGoals {
   /** Keeps the agent at an objective over several turns. */

@@ -4,12 +4,12 @@ import { computed } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder } from '@/model/app/lists.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/thread-entries.ts'
+import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
 import {
   isAssistantThreadPurpose,
   isListableThreadLink,
   isUserThreadPurpose,
-} from '@/model/ai/thread-purposes.ts'
+} from '@/model/ai/threads/thread-purposes.ts'
 import { type AiHistoryProjectGroup, sortThreadEntries } from '@/model/explorer/ai-tree.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'

@@ -1,12 +1,12 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { computed, type ComputedRef, type Ref, ref } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { Velmora } from '../store-slices.ts'
-import { holdSummary } from './held-sessions.ts'
-import { registerRuntimeKey } from './runtime-keys.ts'
+import { holdSummary } from './sessions/held-sessions.ts'
+import { registerRuntimeKey } from './sessions/runtime-keys.ts'
 
 export interface ThreadSummaries {
   getAiThreadSummary: (threadId: string) => AiThreadSummary | null

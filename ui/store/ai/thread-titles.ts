@@ -1,7 +1,7 @@
 import type { AiSession } from '@shared/ai/session-records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { runEphemeralAiRequest } from './one-shot-requests.ts'
+import { runEphemeralAiRequest } from './prompts/one-shot-requests.ts'
 
 const plainPath = (path: string) => path.replace(/[/\\]+$/, '')
 

@@ -1,5 +1,5 @@
 import type { AppLink } from '@shared/app-links.ts'
-import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
+import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import type { Velmora } from '../store-slices.ts'
 

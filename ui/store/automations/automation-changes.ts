@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
-import { changeAppData } from '../workspace/app-data.ts'
+import { changeAppData } from '../workspace/base/app-data.ts'
 
 interface Change {
   id: string

@@ -5,12 +5,12 @@ import { applyShellLabel } from '@shared/workspace/pane-bindings.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { type ActivityGroupNode, buildActivityTreeNodes } from '@/model/explorer/activity-tree.ts'
-import { summaryAttentionActivity } from '@/model/ai/thread-activity.ts'
+import { summaryAttentionActivity } from '@/model/ai/threads/thread-activity.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
-import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
-import type { SpaceTabs } from '../workspace/space-tabs.ts'
+import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
+import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 
 export interface ActivitySlice {
   /** Of the chosen project, or of all. */

@@ -10,7 +10,7 @@ import {
 } from '@/model/explorer/explorer-trees.ts'
 import { explorerRowForBinding, type ExplorerRowRef } from '@/model/explorer/row-refs.ts'
 import type { SettingsSlice } from '../settings/settings-slice.ts'
-import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
+import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 
 const FALLBACK: ExplorerTreeId = 'ai'
 

@@ -17,8 +17,8 @@ import {
   type ExplorerItem,
 } from '@/model/explorer/scripts-tree.ts'
 import { aggregateScriptStatus } from '@/model/terminals/script-status.ts'
-import type { SpaceTabs } from '../workspace/space-tabs.ts'
-import type { WorkspaceSelectors } from '../workspace/workspace-selectors.ts'
+import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
+import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 
 /** One terminal has a key of its own. */
 const isShellPlace = (key: string) => key.startsWith('shell:') && !key.includes(':instance:')

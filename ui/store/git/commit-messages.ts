@@ -5,7 +5,7 @@ import {
   ephemeralReplyInstruction,
   prewarmEphemeralAiRequest,
   runEphemeralAiRequest,
-} from '../ai/one-shot-requests.ts'
+} from '../ai/prompts/one-shot-requests.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 
 const REQUEST = {

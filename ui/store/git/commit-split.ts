@@ -1,4 +1,4 @@
-import { findPaneNode } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '../store-slices.ts'
 
 const viewOf = ({ state }: Pick<Velmora, 'state'>, paneId: string) =>

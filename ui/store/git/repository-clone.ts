@@ -5,7 +5,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import type { Velmora } from '../store-slices.ts'
-import { pickFolder } from '../workspace/project-folders.ts'
+import { pickFolder } from '../workspace/projects/project-folders.ts'
 
 export interface RepositoryClone {
   /** Clones a repository and makes it a project; one at a time. It goes on when the dialog is closed. */

@@ -1,12 +1,12 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { threadIdOfInboxKey } from '@/model/ai/session-keys.ts'
-import { resolveAiThreadEntry } from '@/model/ai/thread-entries.ts'
+import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
+import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
 import type { Velmora } from '../store-slices.ts'
-import { requestPaneReveal } from '../workspace/pane-reveal.ts'
+import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
 type Opener = Pick<Velmora, 'openAiThreadFromHistory' | 'openPane' | 'refreshActivity'>

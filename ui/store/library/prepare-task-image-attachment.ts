@@ -2,8 +2,8 @@ import type { LibraryItemOrigin } from '@shared/contract/library.ts'
 import type { LibraryItem } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { readFileAsBase64 } from '../ai/attachment-files.ts'
-import { changeAppData } from '../workspace/app-data.ts'
+import { readFileAsBase64 } from '../ai/prompts/attachment-files.ts'
+import { changeAppData } from '../workspace/base/app-data.ts'
 
 const MAX_BYTES = 5 * 1024 * 1024
 

@@ -1,6 +1,6 @@
 import { watch, type WatchSource } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { type ChecklistStepId, isChecklistComplete } from '@/model/onboarding/checklist.ts'
 import { ONBOARDING_HINT_IDS, type OnboardingHint } from '@/model/onboarding/hints.ts'

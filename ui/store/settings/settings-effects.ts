@@ -5,7 +5,7 @@ import {
   NEUTRAL_TONE_PALETTES,
   normalizeNeutralTone,
   normalizePrimaryColor,
-} from '@/model/app/theme-palettes.ts'
+} from '@/model/app/colors/theme-palettes.ts'
 import { applyInterfaceZoom, normalizeInterfaceZoom } from '@/settings/interface-zoom.ts'
 import type { SettingsEffect } from '@/settings/schema-engine.ts'
 import { settingsSchema } from '@/settings/settings-schema.ts'

@@ -1,11 +1,11 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import { buildPaletteFromHex } from '@/model/app/color-palette.ts'
-import { lightAccentStep } from '@/model/app/light-colors.ts'
+import { buildPaletteFromHex } from '@/model/app/colors/color-palette.ts'
+import { lightAccentStep } from '@/model/app/colors/light-colors.ts'
 import {
   DEFAULT_PRIMARY_COLOR,
   nearestPaletteColorName,
   primaryColorHex,
-} from '@/model/app/theme-palettes.ts'
+} from '@/model/app/colors/theme-palettes.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 /** The colour roles that the interface kit paints with. */

@@ -1,7 +1,7 @@
 import { createTaskBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { deleteTaskDraft } from '@/model/tasks/task-drafts.ts'
-import { findPaneNode, isPaneOverlayTabId } from '@/model/workspace/tab-lookup.ts'
+import { findPaneNode, isPaneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '../store-slices.ts'
 

@@ -10,7 +10,7 @@ import {
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
-import { clearWorkspaceDraftsForResource } from '../workspace/shared-drafts.ts'
+import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 
 interface Deleted {
   batchId: string

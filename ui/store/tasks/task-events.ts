@@ -10,7 +10,7 @@ import {
   findTaskById,
 } from '@/model/tasks/task-changes.ts'
 import type { Velmora } from '../store-slices.ts'
-import { clearWorkspaceDraftsForResource } from '../workspace/shared-drafts.ts'
+import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import { noteTaskWorktree } from './task-commands.ts'
 import type { TaskDeletion } from './task-deletion.ts'

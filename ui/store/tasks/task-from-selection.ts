@@ -1,6 +1,6 @@
 import type { ContextOrigin, PaneContext } from '@shared/ai/prompt-records.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
-import { quoteContextAsMarkdown } from '@/model/workspace/quote-context.ts'
+import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
 import type { Velmora } from '../store-slices.ts'
 import { resolveTaskAccess } from './task-access.ts'
 

@@ -8,7 +8,7 @@ import {
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
-import { clearWorkspaceDraftsForResource } from '../workspace/shared-drafts.ts'
+import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { canReadTasks } from './task-access.ts'
 import { registerTaskInterest } from './task-interest.ts'
 import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'

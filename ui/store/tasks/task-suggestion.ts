@@ -1,7 +1,7 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { runEphemeralAiRequest } from '../ai/one-shot-requests.ts'
+import { runEphemeralAiRequest } from '../ai/prompts/one-shot-requests.ts'
 import { resolveTaskAccess } from './task-access.ts'
 
 export function canSuggestTaskTitle(settings: AppSettings): boolean {

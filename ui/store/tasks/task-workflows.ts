@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { buildTaskWorkflowAutomation } from '@/model/tasks/workflow-cells.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
-import { applyAppData, changeAppData } from '../workspace/app-data.ts'
+import { applyAppData, changeAppData } from '../workspace/base/app-data.ts'
 
 /** Who carries out the steps of a project's tasks. */
 export interface TaskWorkflowCommands {

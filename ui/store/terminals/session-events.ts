@@ -5,7 +5,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { ensureScriptRuntimeEntry, normalizeSessionStatus } from '@/model/terminals/script-status.ts'
 import { resolveSessionRuntimeKey, writeTerminalPaneStatus } from '@/model/terminals/session-runtimes.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
-import { usePaneEventBus } from '../workspace/pane-event-bus.ts'
+import { usePaneEventBus } from '../workspace/panes/pane-event-bus.ts'
 
 type Handler<N extends keyof TerminalsEvents> = (event: TerminalsEvents[N]) => void
 export interface SessionEvents {

@@ -6,9 +6,9 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { paneDisplayStatus } from '@/model/terminals/script-status.ts'
-import { NO_ATTENTION, type ProjectAttention } from '@/model/workspace/project-attention.ts'
-import { allTabs } from '@/model/workspace/tab-lookup.ts'
-import type { WorkspaceSelectors } from './workspace-selectors.ts'
+import { NO_ATTENTION, type ProjectAttention } from '@/model/workspace/projects/project-attention.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import type { WorkspaceSelectors } from './base/workspace-selectors.ts'
 
 export interface ProjectActivityIndex {
   /** With null, of what runs without belonging to a project. The same record as long as nothing changed. */

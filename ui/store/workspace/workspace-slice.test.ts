@@ -223,7 +223,7 @@ test('what is open already is shown instead of opened again', async () => {
   await store.openScriptInDedicatedTab('s2')
   await store.openScriptInDedicatedTab('s2')
   expect(store.state.tabs).toHaveLength(tabs + 1)
-  const { withPaneActivation } = await import('./pane-activation.ts')
+  const { withPaneActivation } = await import('./panes/pane-activation.ts')
   const before = active().id
   await withPaneActivation({ focus: false }, () => store.openScriptInDedicatedTab('s2'))
   expect([store.state.tabs.length, active().id]).toEqual([tabs + 2, before])

@@ -4,7 +4,7 @@ import { scriptGroupIcon, sortScriptGroups } from '@/model/explorer/script-group
 import { pinnedFirst } from '@/model/explorer/scripts-tree.ts'
 import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { useLocateProjectFolder } from '@/store/workspace/locate-project-folder.ts'
+import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
 const MANAGERS = ['pnpm', 'yarn', 'bun', 'npm']

@@ -1,4 +1,4 @@
-import { projectSpaceKey } from '@/model/workspace/project-spaces.ts'
+import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import { getGoToSpaceShortcutId } from '@/settings/shortcuts/shortcut-commands.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from './projects.ts'

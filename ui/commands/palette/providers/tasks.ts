@@ -5,7 +5,7 @@ import { formatTaskLabel, formatTaskRef } from '@/model/tasks/task-display.ts'
 import { resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/tasks/task-from-selection.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { useContextProviders } from '@/store/workspace/context-providers.ts'
+import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from './projects.ts'
 

@@ -2,9 +2,9 @@ import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import {
   filterRecentlyClosedWorkspaces,
   listUnopenedDashboards,
-} from '@/model/workspace/closed-workspaces.ts'
-import { dashboardIcon } from '@/model/workspace/dashboard-icons.ts'
-import { getPreferredPaneId } from '@/model/workspace/tabs.ts'
+} from '@/model/workspace/tabs/closed-workspaces.ts'
+import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
 const TAB_ICON = 'i-lucide-panels-top-left'

@@ -1,10 +1,10 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
-import { aiThreadSessionKey } from '@/model/ai/session-keys.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
-import { useContextProviders } from '@/store/workspace/context-providers.ts'
-import { useContextRouting } from '@/store/workspace/context-routing.ts'
+import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
+import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import {
   AI_RAIL_KEY,
   aiPaneShortcutActions,

@@ -4,8 +4,8 @@ import {
   quickPaneTypes,
   runQuickPaneType,
 } from '@/commands/palette/pane-palette.ts'
-import { isTransientTabId } from '@/model/workspace/tab-lookup.ts'
-import type { PaneTarget } from '@/store/workspace/open-pane.ts'
+import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import type { PaneTarget } from '@/store/workspace/panes/open-pane.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What fills the empty pane, or the empty tab, in which the person is. */

@@ -1,5 +1,5 @@
 import { envsShowInSidePane } from '@shared/project-envs.ts'
-import { isGlanceTabId } from '@/model/workspace/tab-lookup.ts'
+import { isGlanceTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { usePaneEnvPickerHandles } from '../pane-env-pickers.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 

@@ -1,4 +1,8 @@
-import { overviewMap, type OverviewMapCamera, toggleOverviewMap } from '@/store/workspace/overview-map.ts'
+import {
+  overviewMap,
+  type OverviewMapCamera,
+  toggleOverviewMap,
+} from '@/store/workspace/tabs/overview-map.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the map of all tabs. */

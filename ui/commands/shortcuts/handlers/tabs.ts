@@ -1,4 +1,4 @@
-import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs.ts'
+import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useTabRenameHandles } from '../registries.ts'

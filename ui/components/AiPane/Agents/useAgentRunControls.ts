@@ -1,11 +1,11 @@
 import type { AgentRun } from '@shared/ai/thread-work.ts'
 import { inject, readonly, type Ref, ref } from 'vue'
-import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { openRunThreadBeside, openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { threadSurfaceHostKey } from '../transcript-keys.ts'
-import { useTranscriptAuthors } from '../useTranscriptAuthors.ts'
+import { threadSurfaceHostKey } from '../Context/transcript-keys.ts'
+import { useTranscriptAuthors } from '../Context/useTranscriptAuthors.ts'
 
 /** Errors with their kind, as they are shown in a card. */
 const describe = (error: unknown) => String(error)

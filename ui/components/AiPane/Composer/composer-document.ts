@@ -2,9 +2,9 @@ import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import { formatMentionText } from '@/model/ai/mention-text.ts'
-import { parsePaneContextPayload } from '@/model/ai/pane-contexts.ts'
-import { mentionTargetOf, plainTextDocument, type PromptNode } from '@/model/ai/prompt-document.ts'
+import { formatMentionText } from '@/model/ai/prompt/mention-text.ts'
+import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
+import { mentionTargetOf, plainTextDocument, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 /** The saved form of what stands in a composer. */

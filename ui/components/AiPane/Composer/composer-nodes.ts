@@ -1,7 +1,7 @@
 import { type Editor, mergeAttributes, Node } from '@tiptap/core'
 import { VueNodeViewRenderer } from '@tiptap/vue-3'
-import { formatMentionText, normalizeMentionTarget } from '@/model/ai/mention-text.ts'
-import { mentionTargetOf } from '@/model/ai/prompt-document.ts'
+import { formatMentionText, normalizeMentionTarget } from '@/model/ai/prompt/mention-text.ts'
+import { mentionTargetOf } from '@/model/ai/prompt/prompt-document.ts'
 import ComposerMentionView from './ComposerMentionView.vue'
 import AiPaneContextPill from './AiPaneContextPill.vue'
 

@@ -3,12 +3,12 @@ import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { Editor, Range } from '@tiptap/core'
 import { watch } from 'vue'
 import { findMentionableAgents } from '@/model/agents/mentionable-agents.ts'
-import { threadDisplayTitle } from '@/model/ai/thread-entries.ts'
+import { threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
 import {
   isAssistantThreadPurpose,
   isListableThreadLink,
   isUserThreadPurpose,
-} from '@/model/ai/thread-purposes.ts'
+} from '@/model/ai/threads/thread-purposes.ts'
 import { isOffered } from '@/settings/offered.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'

@@ -1,12 +1,12 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { type Ref, ref } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
-import { clipboardImageToPng } from '@/store/ai/attachment-files.ts'
+import { clipboardImageToPng } from '@/store/ai/prompts/attachment-files.ts'
 import {
   carriesPaneContext,
   endPaneContextDrag,
   paneContextFromDrag,
-} from '@/store/workspace/pane-context-drag.ts'
+} from '@/store/workspace/routing/pane-context-drag.ts'
 
 export interface ClipboardAttachments {
   isDropHovering: Readonly<Ref<boolean>>

@@ -1,8 +1,8 @@
 import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Ref } from 'vue'
-import { useTransientNotice } from '@/components/Common/useTransientNotice.ts'
-import { fileToAttachment } from '@/store/ai/attachment-files.ts'
+import { useTransientNotice } from '@/components/Common/Looks/useTransientNotice.ts'
+import { fileToAttachment } from '@/store/ai/prompts/attachment-files.ts'
 import { type ClipboardAttachments, useClipboardAttachments } from './useClipboardAttachments.ts'
 
 export interface ComposerFileDrop extends ClipboardAttachments {

@@ -1,6 +1,6 @@
 import { shallowRef, watch } from 'vue'
-import { type Emoji, loadEmoji, searchEmoji } from '@/model/app/emoji.ts'
-import { emojiUsage, recordEmojiUse } from '../emoji-usage.ts'
+import { type Emoji, loadEmoji, searchEmoji } from '@/model/app/emoji/emoji.ts'
+import { emojiUsage, recordEmojiUse } from '../Context/emoji-usage.ts'
 import { createSuggestionExtension } from './suggestion-menu.ts'
 
 const MAX_SHOWN = 8

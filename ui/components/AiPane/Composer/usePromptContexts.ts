@@ -1,10 +1,10 @@
 import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
 import type { Editor } from '@tiptap/core'
 import { onScopeDispose, type Ref, ref } from 'vue'
-import { parsePaneContextPayload, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/pane-contexts.ts'
-import { totalContextTextLength } from '@/model/workspace/text-elision.ts'
-import { AI_PROMPT_SINK } from '@/store/workspace/context-routing.ts'
-import { useContextSinks } from '@/store/workspace/context-sinks.ts'
+import { parsePaneContextPayload, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
+import { totalContextTextLength } from '@/model/workspace/tabs/text-elision.ts'
+import { AI_PROMPT_SINK } from '@/store/workspace/routing/context-routing.ts'
+import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
 /** A context may bring files along. */
 export type OfferedContext = PaneContext & { attachments?: AiAttachment[] }

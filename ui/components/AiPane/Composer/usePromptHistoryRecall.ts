@@ -1,5 +1,5 @@
 import type { Editor, JSONContent } from '@tiptap/core'
-import { plainTextDocument } from '@/model/ai/prompt-document.ts'
+import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
 import { applyComposerContent } from './composer-document.ts'
 
 export interface PromptHistoryRecall {

@@ -1,6 +1,6 @@
 import type { AiMode } from '@shared/ai-modes.ts'
 import { computed, type ComputedRef, type Ref } from 'vue'
-import { clearConversation } from '@/store/ai/clear-conversation.ts'
+import { clearConversation } from '@/store/ai/prompts/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { ComposerCommand } from './useComposerSlashCommands.ts'
 

@@ -24,7 +24,7 @@ import {
   listAskUserRows,
   questionAnswerKey,
   setAskUserAnswer,
-} from '@/model/ai/ask-user-answers.ts'
+} from '@/model/ai/requests/ask-user-answers.ts'
 import { usePatternCheck } from './usePatternCheck.ts'
 import { toggleListItem } from '@/model/app/lists.ts'
 

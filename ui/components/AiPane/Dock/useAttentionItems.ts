@@ -5,7 +5,11 @@ import type {
   PendingQuestion,
 } from '@shared/ai/session-records.ts'
 import { computed, type ComputedRef, ref, type Ref, shallowRef } from 'vue'
-import { type AttentionItem, attentionRequestIds, listAttentionItems } from '@/model/ai/attention-items.ts'
+import {
+  type AttentionItem,
+  attentionRequestIds,
+  listAttentionItems,
+} from '@/model/ai/requests/attention-items.ts'
 
 export interface AttentionNav {
   position: { index: number; total: number }

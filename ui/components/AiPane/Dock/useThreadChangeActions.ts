@@ -1,7 +1,11 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useGitPaneAutoRefresh } from '@/components/Git/useGitPaneAutoRefresh.ts'
-import { isThreadAtWork, type ThreadActivityLine, threadActivityLine } from '@/model/ai/thread-activity.ts'
+import {
+  isThreadAtWork,
+  type ThreadActivityLine,
+  threadActivityLine,
+} from '@/model/ai/threads/thread-activity.ts'
 import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 

@@ -9,8 +9,8 @@ import {
   modelPaletteGroups,
   type ModelSelection,
   type SelectedModel,
-} from '@/model/ai/model-palette.ts'
-import { agentUnavailableMessage } from '@/model/ai/turn-failure.ts'
+} from '@/model/ai/models/model-palette.ts'
+import { agentUnavailableMessage } from '@/model/ai/transcript/turn-failure.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const PAGE = 8

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, ref, watch } from 'vue'
-import { type ModelPaletteItem, paletteItemAgentId } from '@/model/ai/model-palette.ts'
+import { type ModelPaletteItem, paletteItemAgentId } from '@/model/ai/models/model-palette.ts'
 
 /** A thread that changes its agent loses what the old one kept in mind: that wants to be said twice. */
 export function useModelSwitchConfirmation(options: {

@@ -1,6 +1,6 @@
-import { effectiveEffort, effortOptions, effortOverride } from '@/model/ai/session-settings-view.ts'
-import { supportsExtendedContext } from '@/model/ai/models.ts'
-import { getSpeedTierOptions, hasOnlyStandardSpeed, nextSpeedTier } from '@/model/ai/speed-tiers.ts'
+import { effectiveEffort, effortOptions, effortOverride } from '@/model/ai/models/session-settings-view.ts'
+import { supportsExtendedContext } from '@/model/ai/models/models.ts'
+import { getSpeedTierOptions, hasOnlyStandardSpeed, nextSpeedTier } from '@/model/ai/models/speed-tiers.ts'
 import type { AiSessionSettingsModel } from './useAiSessionSettingsModel.ts'
 
 /** Each answers whether there was anything to change. */

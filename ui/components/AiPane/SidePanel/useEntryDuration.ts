@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
-import { useElapsedMs } from '@/components/Common/useElapsedMs.ts'
-import type { AiRunTreeEntry } from '@/model/ai/run-tree.ts'
-import { formatDuration } from '@/model/app/formats.ts'
+import { useElapsedMs } from '@/components/Common/Time/useElapsedMs.ts'
+import type { AiRunTreeEntry } from '@/model/ai/runs/run-tree.ts'
+import { formatDuration } from '@/model/app/texts/formats.ts'
 
 /** How long an entry has been at work, or was. */
 export function useEntryDuration(entry: () => AiRunTreeEntry, isRunning: () => boolean): ComputedRef<string> {

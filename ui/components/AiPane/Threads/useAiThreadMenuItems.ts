@@ -1,11 +1,11 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { useOverlay } from '@nuxt/ui/composables'
-import { useMenuItems } from '@/components/Common/useMenuItems.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import {
   type AiThreadMenuAction,
   type AiThreadMenuState,
   buildAiThreadMenuItems,
-} from '@/model/ai/thread-menu.ts'
+} from '@/model/ai/threads/thread-menu.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import AiThreadRenameModal from './AiThreadRenameModal.vue'
 

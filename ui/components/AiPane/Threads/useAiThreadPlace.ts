@@ -5,7 +5,7 @@ import {
   threadTaskInfo,
   type ThreadWorkspaceInfo,
   threadWorkspaceInfo,
-} from '@/model/ai/thread-info.ts'
+} from '@/model/ai/threads/thread-info.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 

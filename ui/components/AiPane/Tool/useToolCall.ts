@@ -1,11 +1,11 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
-import { useFreshFailureFlag } from '@/components/Common/useFreshFailureFlag.ts'
+import { useFreshFailureFlag } from '@/components/Common/Looks/useFreshFailureFlag.ts'
 import {
   firstErrorLine,
   toolStepDuration,
   type ToolStepStatus,
   toolStepStatus,
-} from '@/model/ai/activity-steps.ts'
+} from '@/model/ai/transcript/activity-steps.ts'
 import {
   type Fields,
   toolCallArguments,

@@ -3,7 +3,7 @@ import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { commitSplitViewState } from '@/model/git/commit-split.ts'
-import { classifyTurnFailure } from '@/model/ai/turn-failure.ts'
+import { classifyTurnFailure } from '@/model/ai/transcript/turn-failure.ts'
 import {
   getActivePlatformAdapter,
   hasBackend,

@@ -1,6 +1,9 @@
 import { nextTick, type Ref } from 'vue'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
-import { isContextMenuKey, openContextMenuFromKeyboard } from '@/components/Common/context-menu-key.ts'
+import {
+  isContextMenuKey,
+  openContextMenuFromKeyboard,
+} from '@/components/Common/Keyboard/context-menu-key.ts'
 import { nextBoardFocus } from '@/model/tasks/board-layout.ts'
 import type { TaskColumn } from '@/model/tasks/task-display.ts'
 

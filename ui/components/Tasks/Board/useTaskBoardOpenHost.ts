@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { useOpenHandlerRegistry } from '@/store/workspace/open-handler-registry.ts'
+import { useOpenHandlerRegistry } from '@/store/workspace/routing/open-handler-registry.ts'
 
 /** Lets the tasks of a board open over it: one that exists in place of the board, a new one as a dialog. */
 export function useTaskBoardOpenHost(board: {

@@ -1,7 +1,7 @@
 import { nextTick, watchEffect } from 'vue'
-import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
-import { quoteContextAsMarkdown } from '@/model/workspace/quote-context.ts'
-import { useContextSinks } from '@/store/workspace/context-sinks.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
+import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
 /** Lets people send text from other panes into a field of this one. */
 export function useTaskContextSink(of: {

@@ -1,7 +1,7 @@
 import type { Task, TaskStatus, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, ref, type Ref, watch } from 'vue'
-import { usePaneDataVisibility } from '@/components/Common/usePaneDataVisibility.ts'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { registerTaskInterest } from '@/store/tasks/task-interest.ts'
 import { getTaskLeaseRegistry } from '@/store/tasks/task-leases.ts'

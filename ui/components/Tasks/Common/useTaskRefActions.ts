@@ -1,11 +1,11 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
-import { useMenuItems } from '@/components/Common/useMenuItems.ts'
-import { usePaneScope } from '@/components/Workspace/pane-scope.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { findTaskByRef, formatTaskRef } from '@/model/tasks/task-display.ts'
 import { writeClipboardText } from '@/platform/clipboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { useOpenTaskRouting } from '@/store/workspace/open-task-routing.ts'
+import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 import { useTaskAiActions } from './useTaskAiActions.ts'
 
 /** What a right click on a task's name in a text offers. */

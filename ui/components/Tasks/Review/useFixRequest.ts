@@ -1,7 +1,7 @@
 import type { Task, TaskReviewRecord } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, type Ref, ref, watch } from 'vue'
-import { useWorkspaceDraft } from '@/components/Common/useWorkspaceDraft.ts'
+import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import {
   buildFixFindings,
   canRequestTaskFixes,

@@ -1,7 +1,7 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { ENVIRONMENTS_UI_OPTIONS } from '@shared/project-envs.ts'
 import type { InboxCategory } from '@shared/settings/notification-settings.ts'
-import { NEUTRAL_TONE_OPTIONS } from '@/model/app/theme-palettes.ts'
+import { NEUTRAL_TONE_OPTIONS } from '@/model/app/colors/theme-palettes.ts'
 import { getInboxSourceMode, type InboxSourceMode, setInboxSourceMode } from '../../inbox-source-modes.ts'
 import {
   aiNotificationRows,

@@ -1,8 +1,8 @@
 import { agentDisplayName } from '@shared/agent-ids.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
-import { formatRelativeTime } from '@/model/app/relative-time.ts'
-import { countOf, tailAtWord, type TinyPaneFacts } from '@/model/workspace/tiny-pane.ts'
+import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
+import { countOf, tailAtWord, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
 /** Nothing was said or done since the application started; then the history knows more. */

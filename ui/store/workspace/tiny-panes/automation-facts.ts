@@ -1,7 +1,11 @@
 import type { AutomationBinding } from '@shared/workspace/pane-binding-types.ts'
 import { RUN_STATUS_LOOKS } from '@/model/automations/run-status.ts'
 import { type ScriptStatus, scriptStatusLabel } from '@/model/settings/status-colors.ts'
-import { type TinyPaneChipSpec, type TinyPaneFacts, type TinyPaneState } from '@/model/workspace/tiny-pane.ts'
+import {
+  type TinyPaneChipSpec,
+  type TinyPaneFacts,
+  type TinyPaneState,
+} from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
 const STATES: Record<string, TinyPaneState> = { succeeded: 'done', failed: 'failed', running: 'running' }

@@ -1,6 +1,6 @@
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getParentPath } from '@shared/paths.ts'
-import { formatRelativeTime } from '@/model/app/relative-time.ts'
+import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
 import {
   authorInitials,
   countOf,
@@ -8,7 +8,7 @@ import {
   type TinyPaneChipSpec,
   type TinyPaneFacts,
   topChangedFiles,
-} from '@/model/workspace/tiny-pane.ts'
+} from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
 const branchChip = (branch: string | null | undefined): TinyPaneChipSpec | undefined =>

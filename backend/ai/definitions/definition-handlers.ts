@@ -1,0 +1,47 @@
+import type { AgentDefinitions } from '../../agents/agent-definitions.ts'
+import type { Backend, Handlers } from '../../service.ts'
+import type { AgentRuns } from '../agent-runs.ts'
+import type { Monitors } from '../monitors/monitors.ts'
+
+/** Custom agents, their runs, and monitors. */
+export function createDefinitionHandlers(
+  backend: Backend,
+  definitions: AgentDefinitions,
+  runs: AgentRuns,
+  monitors: Monitors,
+): Handlers {
+  const changed = <T>(result: T): T => {
+    setImmediate(() => backend.emit('agent-definitions:changed', {}))
+    return result
+  }
+  return {
+    list_agent_definitions: () => definitions.list(),
+    save_agent_definition: ({ definition }) => changed(definitions.save(definition)),
+    delete_agent_definition({ id }) {
+      definitions.delete(id)
+      return changed(null)
+    },
+    set_agent_enabled({ id, enabled }) {
+      definitions.setEnabled(id, enabled)
+      return changed(null)
+    },
+    import_claude_agents({ paths, scope }) {
+      definitions.importClaude(paths, scope)
+      return changed(null)
+    },
+    async start_agent_run({ threadId, agentId, brief }) {
+      await runs.start(threadId, agentId, brief)
+      return null
+    },
+    async retry_agent_run({ threadId, runId }) {
+      await runs.retry(threadId, runId)
+      return null
+    },
+    list_agent_runs: ({ agentId, limit }) => runs.list(agentId, limit),
+    list_monitors: () => monitors.list(),
+    cancel_monitor({ id }) {
+      monitors.cancel(id)
+      return null
+    },
+  }
+}

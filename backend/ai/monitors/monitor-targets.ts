@@ -1,0 +1,100 @@
+import type { MonitorSource } from '@shared/ai/monitors.ts'
+import type { ActivityItem } from '@shared/contract/app.ts'
+import { isPathInside } from '@shared/paths.ts'
+import { envScopedKey, worktreeEnvId } from '@shared/project-envs.ts'
+import type { Invoke } from '../../automations/run-context.ts'
+import type { Backend } from '../../service.ts'
+import { listProjects, readPart } from '../../workspace/app-data.ts'
+import type { Threads } from '../threads.ts'
+import { findOtherThread } from '../tools/thread-tools.ts'
+
+const MAX_LISTED = 30
+interface Named {
+  id: string
+  name: string
+}
+
+function isPattern(text: string): boolean {
+  try {
+    return new RegExp(text, 'im') instanceof RegExp
+  } catch {
+    return false
+  }
+}
+/** By its id or its name; who names something else is told what there is. */
+function pick(what: string, wanted: string, known: readonly Named[]): string {
+  const isCalled = ({ name }: Named) => name.toLowerCase() === wanted.toLowerCase()
+  const found = known.find(({ id }) => id === wanted) ?? known.find(isCalled)
+  if (found) return found.id
+  const names = [...new Set(known.map(({ name }) => name))].slice(0, MAX_LISTED).join(', ')
+  throw new Error(`This project has no ${what} "${wanted}"${names && `, but: ${names}`}.`)
+}
+
+/** Finds what agents name in their monitors, which reach no further than their own project. */
+export class MonitorTargets {
+  private invoke: Invoke | undefined
+  private listTerminals: () => ActivityItem[] = () => []
+
+  constructor(
+    private readonly threads: Threads,
+    private readonly backend: Backend,
+  ) {}
+  follow(invoke: Invoke, listTerminals: () => ActivityItem[]): void {
+    this.invoke = invoke
+    this.listTerminals = listTerminals
+  }
+
+  async find(callerId: string, source: MonitorSource): Promise<MonitorSource> {
+    const projectId = this.threads.findProjectId(callerId) ?? null
+    switch (source.type) {
+      case 'time':
+        return source
+      case 'process':
+        return {
+          ...source,
+          kind: source.kind || 'exited',
+          paneKey: this.findTerminal(callerId, source.paneKey),
+        }
+      case 'output':
+        if (!source.pattern) throw new Error('Say with "pattern" what to look for.')
+        if (!isPattern(source.pattern)) throw new Error('"pattern" is no valid regular expression.')
+        return { ...source, paneKey: this.findTerminal(callerId, source.paneKey) }
+      case 'task': {
+        const taskId = source.taskId && (await this.findTask(projectId, source.taskId))
+        if (!projectId) throw new Error('This thread belongs to no project.')
+        return { ...source, taskId, projectId, kind: source.kind || 'statusChanged' }
+      }
+      case 'automation': {
+        const { documents } = this.backend.database
+        const own = readPart(documents, 'automations').filter(known => known.projectId === projectId)
+        const automationId = pick('automation', source.automationId ?? '', own)
+        return { ...source, automationId, kind: source.kind || 'finished' }
+      }
+      case 'pullRequest':
+        throw new Error("Orvo can't watch pull requests.")
+      default:
+        findOtherThread(this.threads, callerId, source.threadId)
+        return source
+    }
+  }
+
+  private findTerminal(callerId: string, wanted: string): string {
+    const { cwd, projectRootPath } = this.threads.get(callerId).record.view
+    const open = this.listTerminals()
+      .filter(item => isPathInside(item.cwd ?? '', cwd))
+      .map(({ key, label }) => ({ id: key, name: label }))
+    // A script may also be waited for before it runs.
+    const projectId = this.threads.findProjectId(callerId)
+    const project = listProjects(this.backend.database.documents).find(({ id }) => id === projectId)
+    const envId = !projectRootPath || cwd === projectRootPath ? null : worktreeEnvId(cwd)
+    const scripts = (project?.scriptGroups ?? []).flatMap(group =>
+      group.scripts.map(({ id, label }) => ({ id: envScopedKey(`script:${id}`, envId), name: label })),
+    )
+    return pick('script or terminal', wanted, [...open, ...scripts])
+  }
+  private async findTask(projectId: string | null, wanted: string): Promise<string> {
+    const tasks = projectId ? await this.invoke!('list_tasks', { projectId }) : []
+    const known = tasks.map(({ id, number }) => ({ id, name: `#${number}` }))
+    return pick('task', /^\d+$/.test(wanted) ? `#${wanted}` : wanted, known)
+  }
+}

@@ -1,0 +1,212 @@
+import { randomUUID } from 'node:crypto'
+import type { AiMonitor, MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
+import { validateCronExpression } from '@shared/automation-cron.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { Backend } from '../../service.ts'
+import { matchesCron } from './cron-times.ts'
+
+const KIND = 'monitor'
+const TICK_MS = 1000
+const MINUTE_MS = 60_000
+const DAY_MS = 24 * 60 * MINUTE_MS
+const MAX_DAYS = 30
+const MAX_ACTIVE = 20
+/** Finished monitors are shown for so long. */
+const KEEP_MS = DAY_MS
+/** An agent that wakes itself again and again is stopped. */
+const MAX_WAKES = 10
+const WAKES_MS = 5 * MINUTE_MS
+
+/** A stored monitor, with the time at which it is due where that is known. */
+type Stored = AiMonitor & { dueAtMs?: number; wakesAtMs?: number[] }
+export interface NewMonitor {
+  label: string
+  source: MonitorSource
+  condition?: string | null
+  repeat: AiMonitor['repeat']
+  expiresInMs?: number
+  wakeOnExpiry: boolean
+}
+
+function dueTime(source: MonitorSource, now: number): number | undefined {
+  if (source.type !== 'time') return undefined
+  if (source.cron) {
+    const wrong = validateCronExpression(source.cron)
+    if (wrong) throw new Error(wrong)
+    return undefined
+  }
+  const due = source.atMs ?? (source.delayMs === undefined ? undefined : now + source.delayMs)
+  if (due === undefined) throw new Error('Say when: with atMs, delayMs or cron.')
+  return due
+}
+
+function isShown({ expiresAtMs, lastFiredAtMs, status }: Stored, now: number): boolean {
+  return status === 'active' || now <= Math.max(expiresAtMs, lastFiredAtMs ?? 0) + KEEP_MS
+}
+
+/** Conditions that agents set to be woken by. */
+export class Monitors {
+  private loaded: Map<string, Stored> | undefined
+  /** Runs while any is active. */
+  private timer: NodeJS.Timeout | undefined
+  private lastMinute = 0
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly wake: (threadId: string, wake: MonitorWake) => void,
+    /** Whether the person lets agents be woken; until then nothing fires. */
+    private readonly isAllowed: () => boolean,
+  ) {
+    this.follow()
+  }
+  private follow(): void {
+    if (this.timer) return
+    this.lastMinute = Math.floor(Date.now() / MINUTE_MS)
+    this.timer = setInterval(() => this.tick(Date.now()), TICK_MS).unref()
+  }
+  private get all(): Map<string, Stored> {
+    return (this.loaded ??= new Map(
+      this.backend.database.documents.list<Stored>(KIND).map(monitor => [monitor.id, monitor]),
+    ))
+  }
+  close(): void {
+    clearInterval(this.timer)
+    this.timer = undefined
+  }
+
+  list(): AiMonitor[] {
+    const now = Date.now()
+    const shown = [...this.all.values()].filter(monitor => isShown(monitor, now))
+    return shown.map(({ dueAtMs: _, wakesAtMs: __, ...monitor }) => monitor)
+  }
+  create(ownerThreadId: string, { expiresInMs = DAY_MS, ...given }: NewMonitor): AiMonitor {
+    const active = this.active().filter(known => known.ownerThreadId === ownerThreadId)
+    if (active.length >= MAX_ACTIVE) throw new Error('This thread has too many monitors. Cancel some first.')
+    const now = Date.now()
+    const dueAtMs = dueTime(given.source, now)
+    const monitor: Stored = {
+      ...given,
+      id: randomUUID(),
+      status: 'active',
+      ownerThreadId,
+      createdAtMs: now,
+      fires: 0,
+      expiresAtMs: Math.max(now + Math.min(expiresInMs, MAX_DAYS * DAY_MS), (dueAtMs ?? 0) + MINUTE_MS),
+      ...(dueAtMs !== undefined && { dueAtMs }),
+    }
+    this.put(monitor)
+    return monitor
+  }
+  cancel(id: string, ownerThreadId?: string): void {
+    const monitor = this.all.get(id)
+    if (!monitor || (ownerThreadId && monitor.ownerThreadId !== ownerThreadId))
+      throw new Error('This monitor no longer exists.')
+    if (monitor.status === 'active') this.put({ ...monitor, status: 'cancelled' })
+  }
+  /** With a thread its monitors go. */
+  forget(threadId: string): void {
+    for (const monitor of this.all.values()) if (monitor.ownerThreadId === threadId) this.drop(monitor.id)
+  }
+
+  private active(): Stored[] {
+    return [...this.all.values()].filter(({ status }) => status === 'active')
+  }
+  private put(monitor: Stored): void {
+    this.all.set(monitor.id, monitor)
+    this.backend.database.documents.put(KIND, monitor.id, monitor)
+    this.follow()
+    this.tell()
+  }
+  private drop(id: string): void {
+    this.all.delete(id)
+    this.backend.database.documents.delete(KIND, id)
+    this.tell()
+  }
+  private tell(): void {
+    this.backend.emit('monitors:changed', { monitors: this.list() })
+  }
+
+  private tick(now: number): void {
+    for (const monitor of this.all.values()) if (!isShown(monitor, now)) this.drop(monitor.id)
+    const active = this.active()
+    if (!active.length) return this.close()
+    const minute = Math.floor(now / MINUTE_MS)
+    const isNewMinute = minute !== this.lastMinute
+    this.lastMinute = minute
+    const isAllowed = this.isAllowed()
+    for (const monitor of active) {
+      // One that was woken before may have cancelled it.
+      if (this.all.get(monitor.id) !== monitor) continue
+      const { source, dueAtMs, expiresAtMs } = monitor
+      if (isAllowed && dueAtMs !== undefined && now >= dueAtMs)
+        this.fire(monitor, { late: now - dueAtMs > MINUTE_MS }, now)
+      else if (
+        isAllowed &&
+        isNewMinute &&
+        source.type === 'time' &&
+        source.cron &&
+        matchesCron(source.cron, new Date(now))
+      )
+        this.fire(monitor, {}, now)
+      else if (now > expiresAtMs) {
+        this.put({ ...monitor, status: 'expired' })
+        if (monitor.wakeOnExpiry && isAllowed) this.tellOwner(monitor, 'expired', {})
+      }
+    }
+  }
+  private fire(monitor: Stored, payload: Record<string, unknown>, now: number): void {
+    const { repeat, source } = monitor
+    const fires = monitor.fires + 1
+    const wakesAtMs = [...(monitor.wakesAtMs ?? []).filter(at => at > now - WAKES_MS), now]
+    const isOver = repeat.type === 'once' || (repeat.maxFires !== undefined && fires >= repeat.maxFires)
+    const isTooMuch = !isOver && wakesAtMs.length > MAX_WAKES
+    const again = source.type === 'time' && source.delayMs !== undefined ? now + source.delayMs : undefined
+    const { dueAtMs: _, ...rest } = monitor
+    const next: Stored = {
+      ...rest,
+      fires,
+      wakesAtMs,
+      lastFiredAtMs: now,
+      status: isTooMuch ? 'paused' : isOver || (source.type === 'time' && source.atMs) ? 'fired' : 'active',
+      ...(again !== undefined && { dueAtMs: again }),
+    }
+    this.put(next)
+    if (isTooMuch) this.tellOwner(next, 'paused', { count: wakesAtMs.length })
+    else this.tellOwner(next, 'fired', payload)
+  }
+  private tellOwner(monitor: Stored, kind: MonitorWake['kind'], payload: Record<string, unknown>): void {
+    const { id: monitorId, label, source, condition, status, fires, expiresAtMs, repeat } = monitor
+    const { maxFires } = repeat
+    const wake = { kind, monitorId, label, source, condition, payload, status, fires, expiresAtMs }
+    try {
+      this.wake(monitor.ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
+    } catch (error) {
+      // A thread that can't be woken keeps no other asleep.
+      setImmediate(() => {
+        throw error
+      })
+    }
+  }
+
+  /** Wakes those who wait for this: what `tell` answers goes with the wake. */
+  notice(tell: (source: MonitorSource, monitor: AiMonitor) => Record<string, unknown> | null): void {
+    const active = this.active()
+    if (!active.length || !this.isAllowed()) return
+    for (const monitor of active) {
+      // A thread that was woken just now is news as well, and may have had its effect here.
+      if (this.all.get(monitor.id) !== monitor) continue
+      try {
+        const payload = tell(monitor.source, monitor)
+        if (payload) this.fire(monitor, payload, Date.now())
+      } catch (error) {
+        this.put({ ...monitor, status: 'failed' })
+        this.tellOwner(monitor, 'failed', { error: toErrorMessage(error) })
+      }
+    }
+  }
+  /** Cheap enough to be asked for everything that a terminal prints. */
+  isAwaited(fits: (source: MonitorSource) => boolean): boolean {
+    for (const { source, status } of this.all.values()) if (status === 'active' && fits(source)) return true
+    return false
+  }
+}

@@ -1,0 +1,34 @@
+import type { MonitorWake } from '@shared/ai/monitors.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import { expect, test, vi } from 'vitest'
+import type { Threads } from '../threads.ts'
+import { wakeThread } from './wake-thread.ts'
+
+test('with a spent budget an agent is not woken, and the last news of each monitor waits for the person', () => {
+  const view = { provider: 'scripted', queuedPrompts: [] as QueuedPrompt[] }
+  const send = vi.fn()
+  const thread = { send, record: { view, change: (work: (known: typeof view) => void) => work(view) } }
+  const threads = { find: () => thread } as unknown as Threads
+  const wake = (monitorId: string, label: string): MonitorWake => ({
+    kind: 'fired',
+    monitorId,
+    label,
+    source: { type: 'time' },
+    condition: 'the prices',
+  })
+  const refuse = () => {
+    throw new Error('spent')
+  }
+  wakeThread(threads, 't1', wake('a', 'first'), refuse)
+  wakeThread(threads, 't1', wake('b', 'other'), refuse)
+  wakeThread(threads, 't1', wake('a', 'second'), refuse)
+  expect(send).not.toHaveBeenCalled()
+  expect(view.queuedPrompts.map(({ text }) => text)).toEqual([
+    'Your monitor fired: other',
+    'Your monitor fired: second',
+  ])
+  expect(view.queuedPrompts[0]!.dispatchError).toBeTruthy()
+
+  wakeThread(threads, 't1', wake('a', 'third'), () => {})
+  expect(send.mock.calls[0]![0].prompt).toContain('third\n\nYou wanted to check: the prices')
+})

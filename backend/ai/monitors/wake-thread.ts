@@ -1,0 +1,51 @@
+import type { MonitorWake } from '@shared/ai/monitors.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
+import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
+import type { Threads } from '../threads.ts'
+
+const WHAT: Record<MonitorWake['kind'], string> = {
+  fired: 'Your monitor fired',
+  expired: 'Your monitor expired without an event',
+  failed: 'Your monitor failed',
+  paused: 'Your monitor woke you too often and was ended',
+}
+const OVER_BUDGET = 'The budget for this agent is spent.'
+
+/**
+ * Tells the agent of a thread what it asked to be woken for. What would cost more than the person allows waits in the
+ * thread until they send it themselves.
+ */
+export function wakeThread(
+  threads: Threads,
+  threadId: string,
+  wake: MonitorWake,
+  checkBudget: (agentId: string) => void,
+): void {
+  const thread = threads.find(threadId)
+  if (!thread) return
+  const details =
+    wake.payload && Object.keys(wake.payload).length ? `\n\n${JSON.stringify(wake.payload)}` : ''
+  const check = wake.condition ? `\n\nYou wanted to check: ${wake.condition}` : ''
+  const isLast = wake.kind === 'fired' && wake.maxFires !== undefined && wake.status !== 'active'
+  const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
+  const prompt = `${what}: ${wake.label}${check}${details}`
+  const author: TurnAuthor = { kind: 'monitor', label: wake.label, wakes: [wake] }
+  const request = { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }
+  try {
+    checkBudget(thread.record.view.provider)
+  } catch {
+    const held = { ...toQueuedPrompt(request, () => []), author, dispatchError: OVER_BUDGET }
+    // Of a monitor that goes on and on the last news is enough.
+    const isOlder = ({ author: by, dispatchError }: QueuedPrompt) =>
+      dispatchError === OVER_BUDGET && by?.kind === 'monitor' && by.wakes?.[0]?.monitorId === wake.monitorId
+    thread.record.change(view => {
+      view.queuedPrompts = enqueue(
+        view.queuedPrompts.filter(prompt => !isOlder(prompt)),
+        held,
+      )
+    })
+    return
+  }
+  thread.send(request, { author })
+}

@@ -1,0 +1,83 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { AiTurn, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { ToolFiles } from '../../agents/agent-files.ts'
+import type { Database } from '../../storage/database.ts'
+import type { ThreadRecord } from '../thread-record.ts'
+import { TurnFiles } from './turn-files.ts'
+
+/** What a turn changed usually is known at once; after more than this the turn ends without, and hears of it later. */
+const SUMMARY_MS = 400
+
+/** Work goes on without an undo when what it needs can't be kept. */
+async function keep<T>(work: () => T | Promise<T>): Promise<T | null> {
+  try {
+    return await work()
+  } catch (error) {
+    console.error('[ai] files of a turn could not be kept:', error)
+    return null
+  }
+}
+
+/** The turn under which the files are kept. */
+const ownTurnId = ({ id }: TurnFileChanges) => id.replace(/^fc-/, '')
+
+/** The files that the turns of a thread change, as its transcript shows them. */
+export class ThreadFiles {
+  private readonly files: TurnFiles
+
+  constructor(
+    private readonly record: ThreadRecord,
+    database: () => Database,
+  ) {
+    this.files = new TurnFiles(database, record.view.threadId, () => record.view.cwd)
+  }
+
+  begin(turnId: string): void {
+    void this.files.begin(turnId)
+  }
+  note(files: ToolFiles): void {
+    void keep(() => this.files.note(files))
+  }
+  /** The person allowed a call. */
+  allow(toolId: string): void {
+    void keep(() => this.files.allow(toolId))
+  }
+
+  /** What a turn changed, as far as that is known soon; `late` settles when all of it stands in the transcript. */
+  async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
+    const summary = keep(() => this.files.summarize(turnId))
+    const changes = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
+    if (changes !== undefined) return { changes }
+    return { changes: null, late: async () => this.show(turnId, await summary) }
+  }
+  /** What a turn changed that an earlier program didn't end. */
+  async summarizeInterrupted(turnId: string): Promise<void> {
+    this.show(turnId, await keep(() => this.files.summarize(turnId)))
+    delete this.record.details.openFilesTurn
+    this.record.answer()
+    this.record.save()
+  }
+  private show(turnId: string, fileChanges: TurnFileChanges | null): void {
+    const index = this.record.view.turns.findIndex(({ id }) => id === turnId)
+    const turn = this.record.view.turns[index]
+    if (turn && fileChanges) this.record.change(view => (view.turns[index] = { ...turn, fileChanges }))
+  }
+
+  private find(turnId: string): AiTurn | undefined {
+    return this.record.view.turns.find(({ id }) => id === turnId)
+  }
+  async readTexts(turnId: string, path: string): ReturnType<TurnFiles['readTexts']> {
+    const changes = this.find(turnId)?.fileChanges
+    return changes ? this.files.readTexts(ownTurnId(changes), path) : null
+  }
+  async revert(turnId: string): Promise<void> {
+    const turn = this.find(turnId)
+    if (!turn?.fileChanges || turn.fileChanges.reverted) return
+    const { restored, left } = await this.files.revert(ownTurnId(turn.fileChanges))
+    if (restored || !left.length) this.show(turnId, { ...turn.fileChanges, reverted: true })
+    if (!left.length) return
+    this.record.answer()
+    const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
+    throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)
+  }
+}

@@ -1,0 +1,380 @@
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { FileDiff } from '@shared/ai/session-records.ts'
+import { type Database, openDatabase } from '../../storage/database.ts'
+import { migrations } from '../../storage/migrations.ts'
+import { readFileState } from './file-state.ts'
+import { putBackFiles } from './put-back-files.ts'
+import { TurnFiles } from './turn-files.ts'
+
+const LINES = Array.from({ length: 40 }, (_, i) => `line ${i}`).join('\n')
+let folder: string
+let root: string
+let database: Database
+let files: TurnFiles
+const path = (name: string) => join(root, name)
+const write = (name: string, text: string | Uint8Array) => writeFileSync(path(name), text)
+const read = (name: string) => readFileSync(path(name), 'utf8')
+const note = (toolId: string, name: string, ended: boolean, diff?: Omit<FileDiff, 'path'>) =>
+  files.note({
+    toolId,
+    kind: 'edit',
+    paths: [path(name)],
+    diffs: diff ? [{ path: path(name), ...diff }] : [],
+    ended,
+  })
+/** The agent asks for permission. */
+const wait = (toolId: string) =>
+  files.note({ toolId, kind: null, paths: [], diffs: [], ended: false, waits: true })
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-files-'))
+  root = join(folder, 'project')
+  mkdirSync(root)
+  database = openDatabase(join(folder, 'data'), migrations, () => {})
+  files = new TurnFiles(
+    () => database,
+    'thread',
+    () => root,
+  )
+  void files.begin('turn')
+})
+afterEach(() => {
+  database.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('an edit of which the agent names only a part is undone for the whole file', async () => {
+  write('a', LINES)
+  note('1', 'a', false, { oldText: 'line 7\n', newText: 'LINE 7\n' })
+  write('a', LINES.replace('line 7\n', 'LINE 7\n'))
+  note('1', 'a', true)
+  expect(await files.summarize('turn')).toMatchObject({
+    fileList: [{ additions: 1, deletions: 1, oldText: LINES }],
+  })
+  await files.revert('turn')
+  expect(read('a')).toBe(LINES)
+})
+
+test('a long change can be read whole until the file is changed again', async () => {
+  write('a', LINES)
+  note('1', 'a', false)
+  const newText = `${LINES}\n`.repeat(100)
+  write('a', newText)
+  note('1', 'a', true)
+  const [change] = (await files.summarize('turn'))!.fileList
+  expect(change!.newText.length).toBeLessThan(newText.length)
+  expect(await files.readTexts('turn', path('a'))).toEqual({ oldText: LINES, newText })
+  write('a', 'by hand')
+  expect(await files.readTexts('turn', path('a'))).toBeNull()
+})
+
+test('an agent that writes before it tells is undone too', async () => {
+  write('a', LINES.replace('line 7\n', 'LINE 7\n'))
+  note('1', 'a', true, { oldText: 'line 7\n', newText: 'LINE 7\n' })
+  write('new', 'made')
+  note('2', 'new', true, { oldText: null, newText: 'made' })
+  expect((await files.summarize('turn'))!.fileList.map(({ kind }) => kind)).toEqual(['modified', 'created'])
+  await files.revert('turn')
+  expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
+})
+
+function commit(...names: string[]): void {
+  for (const name of names) write(name, 'committed')
+  const author = ['-c', 'user.name=A', '-c', 'user.email=a@b.c']
+  for (const args of [
+    ['init', '-q'],
+    ['add', '.'],
+    [...author, 'commit', '-qm', 'First'],
+  ])
+    execFileSync('git', args, { cwd: root })
+}
+
+test('what an agent wrote before it named the file is shown by what git has of it, and undone where no text is lost', async () => {
+  commit('clean', 'mine', 'gone')
+  write('mine', 'not committed')
+  await files.begin('turn')
+  for (const name of ['clean', 'mine', 'new']) write(name, 'by the agent')
+  rmSync(path('gone'))
+  for (const name of ['clean', 'mine', 'new', 'gone']) {
+    if (name !== 'clean') note(name, name, false)
+    note(name, name, true)
+  }
+  const { fileList } = (await files.summarize('turn'))!
+  expect(fileList.map(file => [basename(file.path), file.kind, file.oldText])).toEqual([
+    ['clean', 'modified', 'committed'],
+    ['new', 'created', null],
+    ['gone', 'deleted', 'committed'],
+  ])
+  // The person may have saved them after the turn began.
+  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['clean', 'new'] })
+  expect(['clean', 'mine', 'new', 'gone'].map(read)).toEqual([
+    'by the agent',
+    'by the agent',
+    'by the agent',
+    'committed',
+  ])
+})
+
+test('what the person changed while a permission waited is not the agent’s', async () => {
+  write('a', 'one\n')
+  note('1', 'a', false, { oldText: 'one\n', newText: 'two\n' })
+  wait('1')
+  write('a', 'one\nby hand\n')
+  files.allow('1')
+  write('a', 'two\nby hand\n')
+  note('1', 'a', true)
+  await files.revert('turn')
+  expect(read('a')).toBe('one\nby hand\n')
+})
+
+test('nor is it when the person refuses, stops, or allows a second edit', async () => {
+  const ask = (toolId: string, name: string, oldText: string, newText: string) => {
+    note(toolId, name, false, { oldText, newText })
+    wait(toolId)
+  }
+  for (const name of ['refused', 'stopped', 'edited']) write(name, 'one\n')
+  ask('1', 'refused', 'one\n', 'two\n')
+  // Some tell only then what it is about.
+  wait('2')
+  note('2', 'stopped', false, { oldText: 'one\n', newText: 'two\n' })
+  write('refused', 'two\n')
+  write('stopped', 'by hand\n')
+  note('1', 'refused', true)
+  expect(await files.summarize('turn')).toBeNull()
+
+  ask('3', 'edited', 'one\n', 'two\n')
+  files.allow('3')
+  write('edited', 'two\n')
+  note('3', 'edited', true)
+  ask('4', 'edited', 'two\n', 'three\n')
+  write('edited', 'two\nby hand\n')
+  files.allow('4')
+  write('edited', 'three\nby hand\n')
+  note('4', 'edited', true)
+  await expect(files.revert('turn')).rejects.toThrow('edited was changed since')
+})
+
+test.each([
+  ['', 'one\n'],
+  ['by hand\n', 'three\nby hand\n'],
+])('a call that asks again after it has written is undone from its beginning', async (byHand, left) => {
+  write('a', 'one\n')
+  note('1', 'a', false)
+  wait('1')
+  files.allow('1')
+  write('a', 'two\n')
+  wait('1')
+  write('a', `two\n${byHand}`)
+  files.allow('1')
+  write('a', `three\n${byHand}`)
+  note('1', 'a', true)
+  await files.revert('turn').catch(() => {})
+  expect(read('a')).toBe(left)
+})
+
+test('nor is it when the agent tells no more than the name of the file', async () => {
+  commit('a')
+  await files.begin('turn')
+  note('1', 'a', false)
+  wait('1')
+  write('a', 'by hand')
+  files.allow('1')
+  write('a', 'by the agent')
+  note('1', 'a', true)
+  await files.summarize('turn')
+  await files.revert('turn')
+  expect(read('a')).toBe('by hand')
+})
+
+test('nor what the person saved right before the agent named the file, or tried in vain to change it', async () => {
+  commit('a', 'b')
+  await files.begin('turn')
+  for (const name of ['a', 'b']) {
+    write(name, 'by hand')
+    note(name, name, false)
+  }
+  write('a', 'by the agent')
+  note('a', 'a', true)
+  files.note({ toolId: 'b', kind: 'edit', paths: [path('b')], diffs: [], ended: true, failed: true })
+  expect((await files.summarize('turn'))!.fileList.map(({ oldText }) => oldText)).toEqual(['by hand'])
+  await files.revert('turn')
+  expect(['a', 'b'].map(read)).toEqual(['by hand', 'by hand'])
+})
+
+test('nothing is undone when one file was changed since, or by somebody else in between', async () => {
+  for (const name of ['a', 'b']) {
+    write(name, 'old')
+    note(name, name, false)
+    write(name, 'new')
+    note(name, name, true)
+  }
+  write('b', 'newer')
+  await expect(files.revert('turn')).rejects.toThrow('Nothing was undone: b was changed since')
+  expect(read('a')).toBe('new')
+
+  void files.begin('second')
+  note('1', 'a', false)
+  write('a', 'agent')
+  note('1', 'a', true)
+  write('a', 'agent and person')
+  note('2', 'a', false)
+  write('a', 'agent and person and agent')
+  note('2', 'a', true)
+  await expect(files.revert('second')).rejects.toThrow('a was changed')
+})
+
+test('a deleted file and one that is no text come back as they were', async () => {
+  const bytes = Uint8Array.from([0, 1, 2, 255, 254])
+  write('image', bytes)
+  write('gone', 'text')
+  note('1', 'image', false)
+  note('2', 'gone', false)
+  write('image', Uint8Array.from([0, 9]))
+  rmSync(path('gone'))
+  note('1', 'image', true)
+  note('2', 'gone', true)
+  expect((await files.summarize('turn'))!.fileList.map(({ kind }) => kind)).toEqual(['modified', 'deleted'])
+  await files.revert('turn')
+  expect([[...readFileSync(path('image'))], read('gone')]).toEqual([[...bytes], 'text'])
+})
+
+test('a link that leads out of the folder is left alone', async () => {
+  writeFileSync(join(folder, 'outside'), 'old')
+  symlinkSync(folder, path('link'))
+  note('1', 'link/outside', false)
+  writeFileSync(join(folder, 'outside'), 'new')
+  note('1', 'link/outside', true)
+  expect(await files.summarize('turn')).toBeNull()
+})
+
+test('lines inserted by two edits are both undone, though the agent names the file once more before each end', async () => {
+  write('a', '# Demo\n')
+  const edit = (toolId: string, oldText: string, newText: string) => {
+    const diff = { path: path('a'), oldText, newText }
+    const news = { toolId, kind: 'edit', diffs: [diff], ended: false }
+    files.note({ ...news, paths: [path('a'), path('a')] })
+    write('a', newText)
+    files.note({ ...news, paths: [path('a')] })
+    files.note({ toolId, kind: null, paths: [], diffs: [], ended: true })
+  }
+  edit('1', '# Demo\n', '# Demo\nedited\n')
+  edit('2', '# Demo\nedited\n', '# Demo\nedited\nfinal\n')
+  expect(await files.summarize('turn')).toMatchObject({ fileList: [{ additions: 2, deletions: 0 }] })
+  await files.revert('turn')
+  expect(read('a')).toBe('# Demo\n')
+})
+
+test('a formatter that the agent runs is a part of its work, what the person changes is not', async () => {
+  const run = (toolId: string, ended: boolean) =>
+    files.note({ toolId, kind: 'execute', paths: [], diffs: [], ended })
+  write('a', 'old')
+  note('1', 'a', false)
+  write('a', 'import {b, a}\nnew')
+  note('1', 'a', true)
+  run('2', false)
+  write('a', 'import { a, b };\nnew;\n')
+  run('2', true)
+  await files.revert('turn')
+  expect(read('a')).toBe('old')
+
+  for (const [turn, isBefore] of [
+    ['before', true],
+    ['meanwhile', false],
+  ] as const) {
+    void files.begin(turn)
+    note('1', 'a', false)
+    write('a', 'new')
+    note('1', 'a', true)
+    if (isBefore) write('a', `by hand ${turn}`)
+    run('2', false)
+    if (!isBefore) write('a', `by hand ${turn}`)
+    run('2', true)
+    await expect(files.revert(turn)).rejects.toThrow('a was changed since')
+  }
+})
+
+test('a file that is no UTF-8 keeps its bytes, one that nobody can put back is named', async () => {
+  const latin = (text: string) => Buffer.from(text, 'latin1')
+  write('a', latin('caf\u00e9\nLINE\n'))
+  note('1', 'a', true, { oldText: 'line\n', newText: 'LINE\n' })
+  write('b', 'formatted at once')
+  note('2', 'b', true, { oldText: 'before', newText: 'after' })
+  const large = Buffer.alloc(11 * 1024 * 1024, 'x')
+  write('large', large)
+  note('3', 'large', false)
+  write('large', Buffer.concat([large, large]))
+  note('3', 'large', true)
+  expect(await files.summarize('turn')).toMatchObject({ filesChanged: 3 })
+  expect(await files.revert('turn')).toEqual({ restored: 1, left: ['b', 'large'] })
+  expect(readFileSync(path('a'))).toEqual(latin('caf\u00e9\nline\n'))
+})
+
+test('an undo brings back access rights and takes away the folders that were made', async () => {
+  write('script', 'old')
+  chmodSync(path('script'), 0o750)
+  note('1', 'script', false)
+  rmSync(path('script'))
+  note('1', 'script', true)
+  note('2', 'made/for/it', false)
+  mkdirSync(path('made/for'), { recursive: true })
+  write('made/for/it', 'x')
+  note('2', 'made/for/it', true)
+  await files.revert('turn')
+  expect(statSync(path('script')).mode & 0o777).toBe(0o750)
+  expect(readdirSync(root)).toEqual(['script'])
+})
+
+test('when one file can not be written, none is touched', async () => {
+  for (const name of ['a', 'b', 'c']) {
+    write(name, `old ${name}`)
+    note(name, name, false)
+    write(name, `new ${name}`)
+    note(name, name, true)
+  }
+  // Stands for a disk that gets full half way.
+  database.sql.prepare(`UPDATE ai_file SET before = x'00' WHERE path = ?`).run(path('c'))
+  await expect(files.revert('turn')).rejects.toThrow('unexpected end of file')
+  expect(['a', 'b', 'c'].map(read)).toEqual(['new a', 'new b', 'new c'])
+  expect(readdirSync(root)).toHaveLength(3)
+})
+
+test('what is saved while an undo is under way stays', async () => {
+  write('a', 'by the agent')
+  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
+  const read = async () => {
+    write('a', 'saved just now')
+    return Buffer.from('before')
+  }
+  await expect(putBackFiles([{ ...file, read }])).rejects.toThrow('a was changed since')
+  expect([readdirSync(root), readFileSync(path('a'), 'utf8')]).toEqual([['a'], 'saved just now'])
+})
+
+test('others get their turn while a turn with very much text is looked through', async () => {
+  for (let i = 0; i < 10; i++) {
+    write(`f${i}`, 'old\n'.repeat(400_000))
+    note(`${i}`, `f${i}`, false)
+    write(`f${i}`, 'new\n'.repeat(400_000))
+    note(`${i}`, `f${i}`, true)
+  }
+  let turns = 0
+  const timer = setInterval(() => turns++, 0)
+  const changes = await files.summarize('turn')
+  clearInterval(timer)
+  expect(turns).toBeGreaterThanOrEqual(9)
+  expect(changes).toMatchObject({ filesChanged: 10, totalAdditions: 4_000_000 })
+  expect(JSON.stringify(changes).length).toBeLessThan(2_000_000)
+})

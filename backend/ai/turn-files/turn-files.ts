@@ -1,0 +1,336 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { dirname, relative, resolve } from 'node:path'
+import { setImmediate as breathe, setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { gunzip, gzipSync } from 'node:zlib'
+import type { ChangedFile, FileDiff, TurnFileChanges } from '@shared/ai/session-records.ts'
+import { sumFileChanges } from '@shared/ai/turn-file-changes.ts'
+import { type ToolFiles, WRITE_PREFIX } from '../../agents/agent-files.ts'
+import { resolveInside } from '../../agents/resolve-inside.ts'
+import type { Database } from '../../storage/database.ts'
+import { beforeEdit } from './before-edit.ts'
+import { CommittedFiles } from './committed-files.ts'
+import { changedTexts, describeChange } from './describe-change.ts'
+import { type FileState, NO_FILE, readFileState, readStamp, wordsOf } from './file-state.ts'
+import { changedSince, type OldFile, putBackFiles } from './put-back-files.ts'
+
+const EDITS = ['edit', 'delete', 'move']
+/** Calls that leave files alone; any other may change some that it doesn't name, as a formatter does. */
+const QUIET = ['read', 'search', 'think', 'fetch', 'switch_mode']
+/** Texts of changed files travel with the thread's view: each file gets its part of so many characters. */
+const MAX_TEXTS = 1_000_000
+const MAX_TEXT = 16_000
+/** More lines than that aren't read in a conversation. */
+const MAX_WHOLE_TEXTS = 500_000
+
+/** An agent that names a file and writes it at once may be done before we look. */
+const JUST_NOW_MS = 1000
+/** A write that had begun when the agent was stopped is done by then. */
+const LAST_WRITE_MS = 200
+
+const unpack = promisify(gunzip)
+
+/** What is known of a file that the agent edits in a turn, beside its content before. */
+interface Snapshot {
+  /** What the file held before the first edit; absent when that can't be told. */
+  was?: string
+  /** There is no copy from before: the file was too large, or the agent told of its edit too late. */
+  lost?: boolean
+  /** The copy is git's, from before the turn: whatever the person saved since is only in the file. */
+  isOlder?: boolean
+  mode?: number
+  /** The uppermost folder that the agent had to make for the file. */
+  madeFolder?: string
+  /** Somebody else changed the file between two edits of the agent. */
+  mixed: boolean
+  toolIds: string[]
+}
+interface Tracked extends Snapshot {
+  /** What the file held after the agent's last edit. */
+  after: string | null
+  stamp: string
+  /** The words of the file after that edit. */
+  words?: string
+  /** What the file held when the agent named it, if that may have been its own work already. */
+  unclear?: string
+}
+interface Row extends Snapshot {
+  path: string
+  after: string | null
+}
+interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
+  /** The person hasn't allowed it yet. */
+  waits: boolean
+  /** They did before, and it asks again: it may have written already. */
+  wasAllowed: boolean
+}
+/** What a call says of one file. */
+interface FileNews {
+  toolId: string
+  diffs: FileDiff[]
+  ended: boolean
+  failed: boolean
+  /** The agent waited for the person's word until now, and so has written nothing. */
+  isAllowed: boolean
+}
+
+const digest = (bytes: Buffer | null): string =>
+  bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
+/** A write through us is no call that the transcript shows. */
+const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
+const isEdit = ({ kind, diffs }: Call): boolean => diffs.length > 0 || EDITS.includes(kind ?? '')
+
+const isJustChanged = ({ changedMs = Date.now() }: FileState) => Date.now() - changedMs < JUST_NOW_MS
+
+function missingFolder(path: string): string | undefined {
+  let missing: string | undefined
+  for (let folder = dirname(path); !existsSync(folder); folder = dirname(folder)) missing = folder
+  return missing
+}
+
+/** Keeps whole files from before an agent's edits, tells what a turn changed, and puts it back. */
+export class TurnFiles {
+  private turnId = ''
+  private tracked = new Map<string, Tracked>()
+  /** Later news of a tool call leave out what they said before. */
+  private readonly calls = new Map<string, Call>()
+  private committed: CommittedFiles | undefined
+  private lookups: Promise<void>[] = []
+
+  constructor(
+    private readonly database: () => Database,
+    private readonly threadId: string,
+    private readonly folder: () => string,
+  ) {}
+
+  /** Settles once git has told which files it has a copy of; the turn needn't wait for that. */
+  begin(turnId: string): Promise<void> {
+    this.turnId = turnId
+    this.tracked = new Map()
+    this.calls.clear()
+    this.lookups = []
+    this.committed = new CommittedFiles(this.folder())
+    return this.committed.look()
+  }
+
+  note({ toolId, kind, paths, diffs, ended, failed, waits: asks }: ToolFiles, isAllowed = false): void {
+    const known = this.calls.get(toolId)
+    const call = {
+      kind: kind ?? known?.kind ?? null,
+      paths: paths.length ? [...new Set(paths)] : (known?.paths ?? []),
+      diffs: diffs.length ? diffs : (known?.diffs ?? []),
+      waits: !isAllowed && !ended && (asks || known?.waits === true),
+      wasAllowed: isAllowed || known?.wasAllowed === true,
+    }
+    this.calls.set(toolId, ended ? { ...call, diffs: [] } : call)
+    if (!isEdit(call)) {
+      if (!QUIET.includes(call.kind ?? '') && (!known || ended || isAllowed)) this.noteCommand(ended)
+      return
+    }
+    for (const path of call.paths) {
+      // Some agents tell of a call with every word that they write.
+      const isNews = ended || asks || isAllowed || !known?.paths.includes(path)
+      const full = isNews && resolveInside(this.folder(), path)
+      const ofPath = call.diffs.filter(diff => diff.path === path)
+      // Whatever an agent says of a call that was refused: it wasn't made.
+      const isIdle = failed === true || (ended && known?.waits === true)
+      if (full && call.waits) this.forget(full, toolId, call.wasAllowed)
+      else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed })
+    }
+  }
+  /** The person allowed a call: what they changed while it waited is not the agent's. */
+  allow(toolId: string): void {
+    const call = this.calls.get(toolId)
+    if (call) this.note({ toolId, ...call, ended: false, waits: false }, true)
+  }
+  /** A call that waits for the person has written nothing yet, or nothing more, and may never do so. */
+  private forget(path: string, toolId: string, wasAllowed: boolean): void {
+    const file = this.tracked.get(path)
+    if (!file?.toolIds.includes(toolId)) return
+    const found = wasAllowed && readFileState(path)
+    if (found) Object.assign(file, { after: found.digest, stamp: found.stamp, words: wordsOf(found) })
+    if (file.toolIds.length > 1 || file.after !== null) {
+      file.toolIds = file.toolIds.filter(id => id !== toolId)
+      return this.save(path, file)
+    }
+    this.tracked.delete(path)
+    this.database()
+      .sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ? AND path = ?')
+      .run(this.threadId, this.turnId, path)
+  }
+
+  private noteFile(path: string, news: FileNews): void {
+    const { diffs, ended, failed, isAllowed, toolId } = news
+    const found = readFileState(path)
+    if (!found) return
+    const known = this.tracked.get(path)
+    const isNew = !known?.toolIds.includes(toolId)
+    // It was refused, or could do nothing.
+    if (isNew && ended && failed) return
+    // Without a word about the change only git may tell what the file was.
+    if (!known && ended && !diffs.length && !isJustChanged(found)) return
+    if (!known) this.track(path, found, news)
+    else if (isNew && (isAllowed || known.after !== null)) {
+      // Calls under way may have written already, the one that waited until now can't.
+      const made = [...this.openDiffs(path, known), ...(isAllowed ? [] : diffs)]
+      const before = found.isLarge ? undefined : beforeEdit(found.bytes, made)
+      const now = before === undefined ? found.digest : digest(before)
+      if (now !== (known.after ?? known.was)) known.mixed = true
+    }
+    const file = this.tracked.get(path)!
+    if (!file.toolIds.includes(toolId)) file.toolIds.push(toolId)
+    if (ended) {
+      Object.assign(file, { after: found.digest, stamp: found.stamp, words: wordsOf(found) })
+      // Had the agent written only after it named the file, it would hold something else now.
+      if (file.unclear === found.digest && !failed) this.lookups.push(this.lookUp(path, file, found.digest))
+      delete file.unclear
+    }
+    this.save(path, file)
+  }
+  private openDiffs(path: string, { toolIds }: Tracked): FileDiff[] {
+    const diffs = toolIds.flatMap(id => this.calls.get(id)?.diffs ?? [])
+    return diffs.filter(diff => resolve(this.folder(), diff.path) === path)
+  }
+  /** Keeps the file as it was before the edit that has now been told. */
+  private track(path: string, found: FileState, { diffs, ended, isAllowed, toolId }: FileNews): void {
+    const known = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
+    // What can't be seen in the file hasn't been done yet, unless the agent says that it has.
+    const before = known === undefined && !ended ? found.bytes : known
+    const lost = found.isLarge || before === undefined
+    const madeFolder = found.digest === NO_FILE ? missingFolder(path) : undefined
+    const file: Tracked = {
+      ...(!(lost && ended) && { was: lost ? found.digest : digest(before) }),
+      ...(lost && { lost }),
+      ...(found.mode !== undefined && { mode: found.mode }),
+      ...(madeFolder && { madeFolder }),
+      mixed: false,
+      toolIds: [toolId],
+      after: null,
+      stamp: found.stamp,
+      ...(!diffs.length && !isAllowed && isJustChanged(found) && { unclear: found.digest }),
+    }
+    this.tracked.set(path, file)
+    this.database()
+      .sql.prepare(
+        'INSERT OR REPLACE INTO ai_file (thread, turn, path, before, after, state) VALUES (?, ?, ?, ?, ?, ?)',
+      )
+      .run(this.threadId, this.turnId, path, before ? gzipSync(before, { level: 1 }) : null, null, '{}')
+  }
+  /** The agent may have written already: what git has of the file is then what it held before. */
+  private async lookUp(path: string, file: Tracked, seen: string): Promise<void> {
+    const { committed, tracked, turnId } = this
+    const before = await committed!.read(path).catch(() => undefined)
+    if (before === undefined || digest(before) === seen || tracked.get(path) !== file) return
+    this.database()
+      .sql.prepare('UPDATE ai_file SET before = ? WHERE thread = ? AND turn = ? AND path = ?')
+      .run(before && gzipSync(before, { level: 1 }), this.threadId, turnId, path)
+    delete file.lost
+    Object.assign(file, { was: digest(before), isOlder: true })
+    this.save(path, file, turnId)
+  }
+  /**
+   * A command changes files without a word, such as a formatter those that the agent has just edited. The person may
+   * write in them while it runs, so a change that isn't only one of form counts as theirs.
+   */
+  private noteCommand(ended: boolean): void {
+    for (const [path, file] of this.tracked) {
+      if (file.after === null || file.stamp === readStamp(path)) continue
+      const found = readFileState(path)
+      if (!found || found.digest === file.after) continue
+      if (ended && (found.digest === NO_FILE || wordsOf(found) === file.words))
+        Object.assign(file, { after: found.digest, stamp: found.stamp })
+      else file.mixed = true
+      this.save(path, file)
+    }
+  }
+
+  private save(
+    path: string,
+    { after, stamp: _, unclear: __, words: ___, ...state }: Tracked,
+    turnId = this.turnId,
+  ): void {
+    this.database()
+      .sql.prepare('UPDATE ai_file SET after = ?, state = ? WHERE thread = ? AND turn = ? AND path = ?')
+      .run(after, JSON.stringify(state), this.threadId, turnId, path)
+  }
+  private list(turnId: string): Row[] {
+    const rows = this.database()
+      .sql.prepare('SELECT path, after, state FROM ai_file WHERE thread = ? AND turn = ? ORDER BY rowid')
+      .all(this.threadId, turnId) as { path: string; after: string | null; state: string }[]
+    return rows.map(({ path, after, state }) => ({ path, after, ...(JSON.parse(state) as Snapshot) }))
+  }
+  private async load(turnId: string, path: string): Promise<Buffer | null> {
+    const before = this.database()
+      .sql.prepare('SELECT before FROM ai_file WHERE thread = ? AND turn = ? AND path = ?')
+      .pluck()
+      .get(this.threadId, turnId, path) as Buffer | null | undefined
+    return before ? await unpack(before) : null
+  }
+
+  /** What a turn that has ended changed; null when it changed nothing. Others get their turn between two files. */
+  async summarize(turnId: string): Promise<TurnFileChanges | null> {
+    await Promise.allSettled(this.lookups)
+    const fileList: ChangedFile[] = []
+    // An agent that was stopped may be writing the file that it named last.
+    if (this.list(turnId).some(({ after }) => after === null)) await sleep(LAST_WRITE_MS)
+    const rows = this.list(turnId)
+    const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))
+    for (const { path, after, ...state } of rows) {
+      await breathe()
+      const found = readFileState(path)
+      if (!found) continue
+      // The turn was cut before the agent said that it had finished.
+      if (after === null) this.save(path, { ...state, after: found.digest, stamp: found.stamp }, turnId)
+      if (found.digest === state.was) continue
+      const toolIds = state.toolIds.filter(isToolCall)
+      if (state.lost || found.isLarge) {
+        const text = '(not kept)'
+        const counts = { additions: 0, deletions: 0 }
+        fileList.push({
+          path,
+          kind: 'modified',
+          ...counts,
+          oldText: text,
+          newText: text,
+          toolCallIds: toolIds,
+        })
+        continue
+      }
+      fileList.push(describeChange(path, await this.load(turnId, path), found.bytes, toolIds, maxText))
+    }
+    return fileList.length ? sumFileChanges(turnId, fileList, Date.now()) : null
+  }
+
+  /** Both texts of a file whole, as long as it still holds what the turn left there. */
+  async readTexts(turnId: string, path: string): Promise<Pick<ChangedFile, 'oldText' | 'newText'> | null> {
+    const row = this.list(turnId).find(known => known.path === path)
+    const found = row && !row.lost ? readFileState(path) : undefined
+    if (!row || !found || found.isLarge || found.digest !== row.after) return null
+    const texts = changedTexts(await this.load(turnId, path), found.bytes)
+    return (texts.oldText?.length ?? 0) + texts.newText.length <= MAX_WHOLE_TEXTS ? texts : null
+  }
+
+  /**
+   * Puts back all files of a turn or, when one of them was changed since, none. Answers with the files of which there is
+   * no copy.
+   */
+  async revert(turnId: string): Promise<{ restored: number; left: string[] }> {
+    const changed: string[] = []
+    const left: string[] = []
+    const files: OldFile[] = []
+    for (const { path, after, was, lost, isOlder, mixed, mode, madeFolder } of this.list(turnId)) {
+      await breathe()
+      const found = readFileState(path)
+      if (found && found.digest === was) continue
+      const name = relative(this.folder(), path)
+      if (lost || (isOlder && existsSync(path))) left.push(name)
+      else if (!found || mixed || found.digest !== after || !resolveInside(this.folder(), path))
+        changed.push(name)
+      else files.push({ path, name, now: after, read: () => this.load(turnId, path), mode, madeFolder })
+    }
+    if (changed.length) throw changedSince(changed)
+    await putBackFiles(files)
+    return { restored: files.length, left }
+  }
+}

@@ -1,0 +1,64 @@
+import type { GitCommitDiff, GitCommitStats, GitDiffFile, GitRefDiff } from '@shared/contract/git.ts'
+import { readLog, withoutRefs } from '../commits.ts'
+import { LIST_FILES, parseDiffFiles, sumStats } from './diff-files.ts'
+import { findCommit, requireCommit } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+
+const listFiles = async (cwd: string, from: string, to: string): Promise<GitDiffFile[]> =>
+  parseDiffFiles(await runGit(cwd, ['diff', ...LIST_FILES, from, to, '--']))
+
+/** What a commit is compared with: its first parent, or for the first commit the tree without a file. */
+export async function findParent(cwd: string, commit: string): Promise<string> {
+  const parent = await findCommit(cwd, `${commit}^1`)
+  return parent ?? (await runGit(cwd, ['hash-object', '-t', 'tree', '--stdin'])).trim()
+}
+
+const WHOLE_ID = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/
+
+/** Reads what a commit changed against its first parent. */
+export async function withParent<T>(
+  cwd: string,
+  name: string,
+  read: (from: string, to: string) => Promise<T>,
+): Promise<T> {
+  // An id can be used as it is: to look it up first takes as long as the answer itself.
+  if (WHOLE_ID.test(name)) {
+    const answer = await read(`${name}^1`, name).catch(() => null)
+    if (answer) return answer
+  }
+  const id = await requireCommit(cwd, name)
+  return await read(await findParent(cwd, id), id)
+}
+
+interface OneCommit {
+  cwd: string
+  sha: string
+}
+export async function readCommitDiff({ cwd, sha }: OneCommit): Promise<GitCommitDiff> {
+  const readCommit = async () => {
+    const known = WHOLE_ID.test(sha) ? await readLog(cwd, [sha], 1).catch(() => []) : []
+    return known.length ? known : await readLog(cwd, [await requireCommit(cwd, sha)], 1)
+  }
+  const readFiles = withParent(cwd, sha, (from, to) => listFiles(cwd, from, to))
+  const [[commit], files] = await Promise.all([readCommit(), readFiles])
+  return { commit: withoutRefs(commit!), files }
+}
+
+export async function readCommitStats({ cwd, sha }: OneCommit): Promise<GitCommitStats> {
+  return sumStats(await withParent(cwd, sha, (from, to) => listFiles(cwd, from, to)))
+}
+
+export interface ReadRefDiff {
+  cwd: string
+  base: string
+  head: string
+  mergeBase: boolean
+}
+/** The files that differ between two refs; null when one of them doesn't exist. */
+export async function readRefDiff({ cwd, base, head, mergeBase }: ReadRefDiff): Promise<GitRefDiff | null> {
+  const [baseSha, headSha] = await Promise.all([findCommit(cwd, base), findCommit(cwd, head)])
+  if (!baseSha || !headSha) return null
+  const common = mergeBase && (await runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim()
+  const mergeBaseSha = common || null
+  return { files: await listFiles(cwd, mergeBaseSha ?? baseSha, headSha), baseSha, headSha, mergeBaseSha }
+}

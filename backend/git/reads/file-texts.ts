@@ -1,0 +1,167 @@
+import { lstat, readFile, readlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitFileTexts } from '@shared/contract/git.ts'
+import { DIFF_OPTIONS } from './diff-files.ts'
+import { withParent } from './diffs.ts'
+import { exactPath, requireCommit, requireRepository } from '../repository.ts'
+import { GitError, runGitBytes } from '../run-git.ts'
+import { decodeBytes } from './text-form.ts'
+import { isBinary } from '../worktrees/worktree-changes.ts'
+
+/** Nobody reads a longer text line by line, and the page would hold it several times. */
+const MAX_TEXT = 24 * 1024 * 1024
+const WHOLE_FILE = '--unified=100000000'
+
+const NO_TEXTS: GitFileTexts = { oldText: null, newText: null }
+
+export const decodeText = (bytes: Uint8Array): string | null => (isBinary(bytes) ? null : decodeBytes(bytes))
+
+/**
+ * Takes both texts out of a patch that shows the whole file. So they are what git itself compares: with the line ends
+ * and filters of the repository, links as their targets, submodules as their commits.
+ */
+export function parseWholePatch(patch: string): (GitFileTexts & { hasLines: boolean }) | null {
+  let hasOld = false
+  let hasNew = false
+  let hasLines = false
+  let inText = false
+  let oldText = ''
+  let newText = ''
+  let last = ''
+  for (let start = 0; start < patch.length;) {
+    let end = patch.indexOf('\n', start)
+    if (end < 0) end = patch.length
+    const sign = patch[start]
+    if (!inText) {
+      const line = patch.slice(start, Math.min(end, start + 200))
+      if (line.startsWith('Binary files ')) return null
+      if (line.startsWith('diff --git ')) hasOld = hasNew = true
+      if (line.startsWith('new file mode ')) hasOld = oldText !== ''
+      if (line.startsWith('deleted file mode ')) hasNew = false
+      inText = line.startsWith('@@ ')
+      hasLines ||= inText
+    } else if (sign === '\\') {
+      if (last !== '+') oldText = oldText.slice(0, -1)
+      if (last !== '-') newText = newText.slice(0, -1)
+    } else if (sign === 'd') {
+      // Another type is a deletion and an addition, one after the other.
+      inText = false
+      continue
+    } else {
+      const text = patch.slice(start + 1, end + 1)
+      if (sign !== '+') oldText += text
+      if (sign !== '-') newText += text
+      last = sign ?? ''
+    }
+    start = end + 1
+  }
+  return { oldText: hasOld ? oldText : null, newText: hasNew ? newText : null, hasLines }
+}
+
+async function readBlob(cwd: string, name: string): Promise<string | null> {
+  const bytes = await runGitBytes(cwd, ['cat-file', 'blob', name], { maxOutput: MAX_TEXT }).catch(() => null)
+  return bytes && decodeText(bytes)
+}
+
+async function readPatch(cwd: string, sides: readonly string[], paths: readonly string[]): Promise<Buffer> {
+  // An empty line keeps its sign.
+  const config = ['-c', 'diff.suppressBlankEmpty=false']
+  const args = [...config, 'diff', ...DIFF_OPTIONS, WHOLE_FILE, '--patch', ...sides, '--', ...paths]
+  return await runGitBytes(cwd, args, { maxOutput: 2 * MAX_TEXT })
+}
+
+interface CompareTexts {
+  /** What to compare: two commits, or the options of a diff with the index. */
+  sides: readonly string[]
+  path: string
+  previousPath?: string | null
+  /** Where the text stands when git tells no difference, as after a change of rights. */
+  blob: string
+}
+
+async function compareTexts(
+  cwd: string,
+  { sides, path, previousPath, blob }: CompareTexts,
+): Promise<GitFileTexts> {
+  const paths = [...new Set([previousPath || path, path])].map(exactPath)
+  let patch: string | null
+  try {
+    patch = decodeText(await readPatch(cwd, sides, paths))
+  } catch (error) {
+    if ((error as GitError).reason === 'tooMuchOutput') return NO_TEXTS
+    throw error
+  }
+  const texts = patch === null ? null : parseWholePatch(patch)
+  if (!texts) return NO_TEXTS
+  if (texts.hasLines) return { oldText: texts.oldText, newText: texts.newText }
+  const text = await readBlob(cwd, blob)
+  const isNew = patch!.includes('\nnew file mode ')
+  return { oldText: isNew ? null : text, newText: text }
+}
+
+export interface ReadCommitFile {
+  cwd: string
+  sha: string
+  path: string
+  previousPath: string | null
+}
+export async function readCommitFile({ cwd, sha, ...file }: ReadCommitFile): Promise<GitFileTexts> {
+  return await withParent(cwd, sha, (from, to) =>
+    compareTexts(cwd, { ...file, sides: [from, to], blob: `${to}:${file.path}` }),
+  )
+}
+
+export interface ReadRefFile {
+  cwd: string
+  baseSha: string
+  headSha: string
+  path: string
+  previousPath: string | null
+}
+export async function readRefFile({ cwd, baseSha, headSha, ...file }: ReadRefFile): Promise<GitFileTexts> {
+  const sides = await Promise.all([requireCommit(cwd, baseSha), requireCommit(cwd, headSha)])
+  return await compareTexts(cwd, { ...file, sides, blob: `${sides[1]}:${file.path}` })
+}
+
+/** A file as it lies on the disk; a link as its target. */
+async function readFromDisk(path: string): Promise<string | null> {
+  const stats = await lstat(path).catch(() => null)
+  if (stats?.isSymbolicLink()) return await readlink(path)
+  if (!stats?.isFile() || stats.size > MAX_TEXT) return null
+  return decodeText(await readFile(path))
+}
+
+export interface ReadWorktreeFile {
+  cwd: string
+  path: string
+  /** The index against the last commit, else the file against the index. */
+  staged: boolean
+}
+export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile): Promise<GitFileTexts> {
+  const { root } = await requireRepository(cwd)
+  const listed = await runGitBytes(root, ['ls-files', '--stage', '-z', '--', exactPath(path)])
+  const stages = [...listed.toString().matchAll(/(?:^|\0)\d+ [0-9a-f]+ (\d)\t/g)].map(match => match[1])
+  if (staged) {
+    const previousPath = stages.length ? await findStagedSource(root, path) : null
+    return await compareTexts(root, { sides: ['--cached'], path, previousPath, blob: `:0:${path}` })
+  }
+  if (stages.includes('0')) return await compareTexts(root, { sides: [], path, blob: `:0:${path}` })
+  // In a conflict the file is held against our own side of it.
+  const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`) : null
+  return { oldText: ours, newText: await readFromDisk(join(root, path)) }
+}
+
+/** What changed in a file, in one patch that shows all of its lines. */
+export async function readWholePatch(root: string, path: string, staged: boolean): Promise<Buffer> {
+  const previousPath = staged ? await findStagedSource(root, path) : null
+  const paths = [...new Set([previousPath ?? path, path])].map(exactPath)
+  return await readPatch(root, staged ? ['--cached'] : [], paths)
+}
+
+/** Where a staged file was moved from. */
+async function findStagedSource(root: string, path: string): Promise<string | null> {
+  const args = ['diff', '--cached', '--name-status', '--find-renames', '--diff-filter=RC', '-z']
+  const items = (await runGitBytes(root, args)).toString().split('\0')
+  for (let i = 0; i + 2 < items.length; i += 3) if (items[i + 2] === path) return items[i + 1]!
+  return null
+}

@@ -1,0 +1,81 @@
+import type { Dirent } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { runGit } from '../run-git.ts'
+
+export interface FoundFile {
+  path: string
+  basename: string
+  dirname: string
+}
+
+const FRESH_MS = 5000
+const MAX_FILES = 50_000
+const SKIPPED = new Set(['node_modules', '.git'])
+
+/** For folders without a repository; the nearest files come first. */
+async function walk(root: string): Promise<string[]> {
+  const files: string[] = []
+  const folders = ['']
+  for (const folder of folders) {
+    if (files.length >= MAX_FILES) break
+    const entries: Dirent[] = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
+    for (const entry of entries) {
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      if (entry.isFile()) files.push(path)
+      else if (entry.isDirectory() && !SKIPPED.has(entry.name)) folders.push(path)
+    }
+  }
+  return files
+}
+async function listFiles(cwd: string): Promise<string[]> {
+  try {
+    const listed = await runGit(cwd, ['ls-files', '-z', '--cached', '--others', '--exclude-standard'])
+    return [...new Set(listed.split('\0'))].filter(Boolean)
+  } catch {
+    return walk(cwd)
+  }
+}
+
+/** Asked at every key: the list of a folder is kept for as long as somebody types. */
+const lists = new Map<string, { readAtMs: number; files: Promise<string[]> }>()
+function filesOf(cwd: string): Promise<string[]> {
+  const known = lists.get(cwd)
+  if (known && Date.now() - known.readAtMs < FRESH_MS) return known.files
+  const files = listFiles(cwd)
+  lists.clear()
+  lists.set(cwd, { readAtMs: Date.now(), files })
+  return files
+}
+
+function rank(path: string, query: string): number {
+  const lower = path.toLowerCase()
+  const name = lower.slice(lower.lastIndexOf('/') + 1)
+  if (lower === query) return 0
+  if (name === query) return 1
+  if (name.startsWith(query)) return 2
+  if (name.includes(query)) return 3
+  return lower.includes(query) ? 4 : Infinity
+}
+
+/** Files whose path holds the text, the likeliest first. */
+export async function searchFiles({
+  cwd,
+  query,
+  limit,
+}: {
+  cwd: string
+  query: string
+  limit: number
+}): Promise<FoundFile[]> {
+  const wanted = query.trim().toLowerCase()
+  return (await filesOf(cwd))
+    .map(path => ({ path, place: rank(path, wanted) }))
+    .filter(({ place }) => place < Infinity)
+    .toSorted((a, b) => a.place - b.place || a.path.length - b.path.length || (a.path < b.path ? -1 : 1))
+    .slice(0, limit)
+    .map(({ path }) => {
+      const cut = path.lastIndexOf('/')
+      return { path, basename: path.slice(cut + 1), dirname: cut < 0 ? '' : path.slice(0, cut) }
+    })
+}

@@ -1,0 +1,59 @@
+import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { readWorktreeFile } from '../reads/file-texts.ts'
+import { requireRepository } from '../repository.ts'
+import { GitError, runGit } from '../run-git.ts'
+import { readWorktree } from '../worktrees/worktree-changes.ts'
+
+const MAX_FILE = 4000
+const MAX_ALL = 40_000
+const MAX_NEW_FILES = 20
+const PATCH = ['--no-color', '--no-ext-diff', '--no-textconv', '--find-renames']
+
+const cut = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length)}\n[the rest of this file is left out]` : text
+
+/** What the next commit would hold, short enough to be read by an agent. */
+export interface ChangeDigest {
+  text: string
+  /** First lines of the latest commits, which show how this repository words them. */
+  recentSubjects: string[]
+  snapshot: GitWorktreeSnapshot
+}
+
+/** The files that git doesn't know yet: only their own text says what they are. */
+async function readNewFiles(root: string, paths: readonly string[]): Promise<string[]> {
+  const shown = paths.slice(0, MAX_NEW_FILES)
+  return await Promise.all(
+    shown.map(async path => {
+      const file = await readWorktreeFile({ cwd: root, path, staged: false }).catch(() => null)
+      return `New file ${path}:\n${cut(file?.newText ?? '[not a text]', MAX_FILE)}`
+    }),
+  )
+}
+
+/** What is staged; all changes when nothing is, as a commit takes them. */
+export async function readChangeDigest({ cwd }: { cwd: string }): Promise<ChangeDigest | null> {
+  const { root } = await requireRepository(cwd)
+  const snapshot = await readWorktree({ cwd: root })
+  if (!snapshot || !(snapshot.staged.length || snapshot.unstaged.length)) return null
+  const side = snapshot.staged.length ? ['--cached'] : []
+  const [summary, patch, log] = await Promise.all([
+    runGit(root, ['diff', ...side, ...PATCH, '--stat=200', '--']),
+    runGit(root, ['diff', ...side, ...PATCH, '--unified=2', '--']).catch((error: unknown) => {
+      if (error instanceof GitError && error.reason === 'tooMuchOutput') return ''
+      throw error
+    }),
+    // A repository without a commit has no log.
+    runGit(root, ['log', '--no-show-signature', '--format=%s', '-n', '10']).catch(() => ''),
+  ])
+  const newPaths = side.length
+    ? []
+    : snapshot.unstaged.filter(({ unstagedKind }) => unstagedKind === 'untracked').map(({ path }) => path)
+  const files = patch
+    .split(/^(?=diff --git )/m)
+    .filter(Boolean)
+    .map(file => cut(file, MAX_FILE))
+  const texts = [summary.trimEnd(), ...files, ...(await readNewFiles(root, newPaths))]
+  const text = texts.filter(Boolean).join('\n\n')
+  return { text: cut(text, MAX_ALL), recentSubjects: log.split('\n').filter(Boolean), snapshot }
+}

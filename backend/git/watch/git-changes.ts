@@ -1,0 +1,91 @@
+import {
+  checkoutCommit,
+  checkoutReference,
+  createBranch,
+  deleteBranch,
+  deleteRemoteBranch,
+  publishBranch,
+  renameBranch,
+} from '../branches.ts'
+import {
+  amendCommit,
+  amendCommitMessage,
+  commitChanges,
+  discardAll,
+  discardPath,
+  stageAll,
+  stagePath,
+  undoCommit,
+  unstageAll,
+  unstagePath,
+} from '../changes.ts'
+import { readConflictFile, resolveConflictFile } from '../conflicts.ts'
+import {
+  fetchRepository,
+  pullRepository,
+  pullRepositoryRebase,
+  pushRepository,
+  pushWorktree,
+  syncRepository,
+} from '../remotes.ts'
+import { toggleHunk } from '../hunks.ts'
+import { initRepository } from '../init-repository.ts'
+import {
+  abortOperation,
+  cherryPickCommit,
+  continueOperation,
+  mergeBranch,
+  rebaseBranch,
+  resetBranch,
+  revertCommit,
+  skipOperation,
+} from '../run-operation.ts'
+import { applyStash, createStash, dropStash, popStash } from '../stashes.ts'
+import { createTag, deleteRemoteTag, deleteTag, pushTag } from '../tags.ts'
+
+/** All that changes a repository. */
+export const gitChanges = {
+  abortOperation,
+  amendCommit,
+  amendCommitMessage,
+  applyStash,
+  checkoutCommit,
+  checkoutReference,
+  cherryPickCommit,
+  commitChanges,
+  continueOperation,
+  createBranch,
+  createStash,
+  createTag,
+  deleteBranch,
+  deleteRemoteBranch,
+  deleteRemoteTag,
+  deleteTag,
+  discardAll,
+  discardPath,
+  dropStash,
+  fetchRepository,
+  initRepository,
+  mergeBranch,
+  popStash,
+  publishBranch,
+  pullRepository,
+  pullRepositoryRebase,
+  pushRepository,
+  pushTag,
+  pushWorktree,
+  readConflictFile,
+  rebaseBranch,
+  renameBranch,
+  resetBranch,
+  resolveConflictFile,
+  revertCommit,
+  skipOperation,
+  stageAll,
+  stagePath,
+  syncRepository,
+  toggleHunk,
+  undoCommit,
+  unstageAll,
+  unstagePath,
+}

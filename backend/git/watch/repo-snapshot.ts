@@ -1,0 +1,28 @@
+import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { readRecentCommits } from '../commits.ts'
+import { listBranches } from '../refs.ts'
+import { findRepository } from '../repository.ts'
+import { readGitStatus, summarize } from '../worktrees/worktree-changes.ts'
+
+export interface ReadRepoSnapshot {
+  cwd: string
+  limit: number
+  includeCommits?: boolean
+  includeBranches?: boolean
+}
+
+/** The repository around a folder as the lists of projects need it; null outside of one. */
+export async function readRepoSnapshot(request: ReadRepoSnapshot): Promise<GitRepoSnapshot | null> {
+  const { cwd, limit, includeCommits = true, includeBranches = true } = request
+  const reads = Promise.all([
+    readGitStatus({ root: cwd }, 'all'),
+    includeCommits ? readRecentCommits(cwd, limit) : [],
+    includeBranches ? listBranches({ cwd }) : undefined,
+  ])
+  reads.catch(() => {})
+  const repository = await findRepository(cwd)
+  if (!repository) return null
+  const [status, recentCommits, branches] = await reads
+  const summary = await summarize(repository, status)
+  return { summary, recentCommits, ...(branches && { branches }) }
+}

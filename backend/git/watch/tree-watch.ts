@@ -1,0 +1,186 @@
+import { type FSWatcher, watch } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join, sep } from 'node:path'
+import type { Repository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+
+export interface NoticePace {
+  /** From a change to its notice. */
+  settleMs: number
+  /** The most between two notices: steady writing, as by an agent, must leave the page time to read. */
+  betweenMs: number
+}
+export const NOTICE_PACE: NoticePace = { settleMs: 150, betweenMs: 1000 }
+const POLL_MS = 5000
+/** Beyond this the system may have dropped changes without a word. */
+const FLOOD = 4000
+
+/** The system tells of a whole tree at once; Linux only of single folders. */
+const WATCHES_TREES = process.platform === 'darwin' || process.platform === 'win32'
+
+/** State that says nothing of files or branches, or that changes together with what does. */
+const QUIET_GIT_FILES = /\.lock$|^(objects|logs|hooks|info|lfs|COMMIT_EDITMSG|FETCH_HEAD|gc\.|fsmonitor)/
+
+const listFolders = async (folder: string): Promise<string[]> => {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
+}
+
+/** Notices what changes in a checkout and in its repository, and reports it in few words. */
+export class TreeWatch {
+  private readonly watchers = new Map<string, FSWatcher>()
+  private readonly ignored = new Set<string>()
+  private readonly touched = new Set<string>()
+  private events = 0
+  private refsChanged = false
+  private timer: NodeJS.Timeout | undefined
+  private poll: NodeJS.Timeout | undefined
+  private lastNotice = 0
+  /** Grows while notices follow each other, so that a single save soon after another is told at once. */
+  private pauseMs = 0
+  private closed = false
+
+  constructor(
+    private readonly repository: Repository,
+    private readonly report: (refsChanged: boolean) => void,
+    /** Whether somebody reads the status right now. */
+    private readonly isBeingRead: () => boolean,
+    private readonly pace: NoticePace,
+  ) {}
+
+  async start(): Promise<void> {
+    const { root, gitDir, commonDir } = this.repository
+    for (const folder of new Set([gitDir, commonDir]))
+      this.watchFolder(folder, name => this.noteGitFile(name))
+    await this.watchRefs(join(commonDir, 'refs'))
+    if (WATCHES_TREES) {
+      this.watchFolder(root, name => this.noteFile(root, name), true)
+    } else {
+      await this.readIgnored()
+      await this.watchTree(root)
+    }
+    // Whoever asked for the watch may have read the status before it stood.
+    this.note(false)
+  }
+  close(): void {
+    this.closed = true
+    clearTimeout(this.timer)
+    clearInterval(this.poll)
+    for (const watcher of this.watchers.values()) watcher.close()
+    this.watchers.clear()
+  }
+
+  private watchFolder(folder: string, onChange: (name: string) => void, recursive = false): boolean {
+    if (this.closed || this.watchers.has(folder)) return false
+    try {
+      const watcher = watch(folder, { persistent: false, recursive }, (_, name) => onChange(name ?? ''))
+      watcher.on('error', () => this.forget(folder))
+      this.watchers.set(folder, watcher)
+      return true
+    } catch (error) {
+      if (['ENOSPC', 'EMFILE'].includes((error as NodeJS.ErrnoException).code!)) this.pollInstead()
+      return false
+    }
+  }
+  private forget(folder: string): void {
+    this.watchers.get(folder)?.close()
+    this.watchers.delete(folder)
+  }
+
+  private async readIgnored(): Promise<void> {
+    const options = ['--others', '--ignored', '--exclude-standard', '--directory', '-z']
+    const output = await runGit(this.repository.root, ['ls-files', ...options]).catch(() => '')
+    this.ignored.clear()
+    for (const path of output.split('\0'))
+      if (path.endsWith('/')) this.ignored.add(join(this.repository.root, path.slice(0, -1)))
+  }
+  private async watchTree(top: string): Promise<void> {
+    const open = [top]
+    while (open.length && !this.closed && !this.poll) {
+      const folder = open.pop()!
+      if (!this.watchFolder(folder, name => this.noteFile(folder, name)) && folder !== top) continue
+      for (const name of await listFolders(folder)) {
+        const path = join(folder, name)
+        if (name !== '.git' && name !== 'node_modules' && !this.ignored.has(path)) open.push(path)
+      }
+    }
+  }
+  private async watchRefs(folder: string): Promise<void> {
+    this.watchFolder(folder, name => {
+      if (name.endsWith('.lock')) return
+      // A new folder holds a branch such as `fix/one`.
+      void this.watchRefs(folder)
+      this.note(true)
+    })
+    for (const name of await listFolders(folder)) await this.watchRefs(join(folder, name))
+  }
+
+  private noteGitFile(name: string): void {
+    if (QUIET_GIT_FILES.test(name)) return
+    this.note(name !== 'index')
+  }
+  private noteFile(folder: string, name: string): void {
+    const parts = name.split(sep)
+    if (parts.includes('.git') || parts.includes('node_modules') || this.ignored.has(join(folder, name)))
+      return
+    this.touched.add(folder)
+    this.note(false)
+  }
+  private note(refsChanged: boolean): void {
+    this.events++
+    this.refsChanged ||= refsChanged
+    if (this.timer || this.closed) return
+    const wait = Math.max(this.pace.settleMs, this.lastNotice + this.pauseMs - Date.now())
+    this.timer = setTimeout(() => void this.tell(), wait)
+  }
+  private async tell(): Promise<void> {
+    if (this.isBeingRead()) {
+      this.timer = setTimeout(() => void this.tell(), this.pace.settleMs)
+      return
+    }
+    const flooded = this.events > FLOOD
+    const folders = flooded ? [this.repository.root] : [...this.touched]
+    const refsChanged = this.refsChanged || flooded
+    this.touched.clear()
+    this.events = 0
+    this.refsChanged = false
+    this.timer = undefined
+    const now = Date.now()
+    const { settleMs, betweenMs } = this.pace
+    const isSteady = now - this.lastNotice <= this.pauseMs + 2 * settleMs
+    this.pauseMs = isSteady ? Math.min(betweenMs, 2 * this.pauseMs) : 2 * settleMs
+    this.lastNotice = now
+    this.report(refsChanged)
+    if (!WATCHES_TREES) await this.findNewFolders(folders)
+  }
+  private async findNewFolders(folders: readonly string[]): Promise<void> {
+    const isNew = async (folder: string) =>
+      (await listFolders(folder)).some(name => !this.watchers.has(join(folder, name)))
+    const grown = (
+      await Promise.all(folders.map(async folder => ((await isNew(folder)) ? folder : '')))
+    ).filter(Boolean)
+    if (!grown.length) return
+    await this.readIgnored()
+    const before = this.watchers.size
+    for (const folder of grown) {
+      // Watched anew, as a folder that was deleted and made again is another one.
+      this.forget(folder)
+      await this.watchTree(folder)
+    }
+    // What came before anybody watched the new folders was told by nobody.
+    if (this.watchers.size > before) this.note(false)
+  }
+
+  /** The system watches no more folders. */
+  private pollInstead(): void {
+    if (this.poll) return
+    let last = ''
+    this.poll = setInterval(async () => {
+      const args = ['status', '--porcelain=v2', '-z', '--branch']
+      const now = await runGit(this.repository.root, args).catch(() => last)
+      if (last && now !== last) this.note(true)
+      last = now
+    }, POLL_MS)
+    this.poll.unref()
+  }
+}

@@ -1,0 +1,53 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { effectiveCopyPatterns } from './copy-patterns.ts'
+import { copyUntracked, listUntracked } from './copy-untracked.ts'
+import { runGit } from '../run-git.ts'
+
+let folder: string
+let cwd: string
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-copy-'))
+  cwd = join(folder, 'project')
+  for (const path of ['app/config', 'node_modules/x']) mkdirSync(join(cwd, path), { recursive: true })
+  const files = [
+    '.env',
+    '.env.example',
+    'app/.env',
+    'app/config/local.json',
+    'node_modules/x/.env',
+    'app/main.ts',
+  ]
+  for (const path of files) writeFileSync(join(cwd, path), path)
+  writeFileSync(join(cwd, '.gitignore'), '.env*\nnode_modules\nlocal.json\n')
+  symlinkSync('.env', join(cwd, '.env.link'))
+  await runGit(cwd, ['init', '-q'])
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test('a new worktree gets the untracked files that the patterns name, and keeps its own', async () => {
+  const settings = {
+    allProjects: ['# secrets', '.env*', '../x'],
+    projectOverrides: { p: ['!.env.example', 'app/config/'] },
+  }
+  const patterns = effectiveCopyPatterns(settings, 'p')
+  expect(patterns).toEqual(['.env*', '!.env.example', 'app/config/'])
+  const names = (await listUntracked({ cwd, patterns })).map(({ path, kind }) => `${kind} ${path}`)
+  expect(names.toSorted()).toEqual([
+    'file .env',
+    'file app/.env',
+    'file app/config/local.json',
+    'symlink .env.link',
+  ])
+  const target = join(folder, 'worktree')
+  mkdirSync(target)
+  writeFileSync(join(target, '.env'), 'own')
+  // Something tracked may be a link out of the worktree.
+  mkdirSync(join(folder, 'elsewhere'))
+  symlinkSync('../elsewhere', join(target, 'app'))
+  expect(await copyUntracked({ cwd, folder: target, patterns })).toBe(1)
+  expect(readFileSync(join(target, '.env'), 'utf8')).toBe('own')
+  expect(existsSync(join(folder, 'elsewhere/.env'))).toBe(false)
+})

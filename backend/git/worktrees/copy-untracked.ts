@@ -1,0 +1,76 @@
+import { constants } from 'node:fs'
+import { copyFile, lstat, mkdir, readlink, realpath, symlink } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { isPathInside } from '@shared/paths.ts'
+import { runGit } from '../run-git.ts'
+
+const MAX_FILES = 2000
+
+export interface CopiedFile {
+  /** Within the project. */
+  path: string
+  kind: 'file' | 'symlink'
+}
+
+/** A pattern without a slash fits at any depth; a folder's fits all that lies in it. */
+function toPathspecs(pattern: string): string[] {
+  const isNegated = pattern.startsWith('!')
+  const text = pattern.slice(isNegated ? 1 : 0).replace(/^\/|\/$/g, '')
+  const from = pattern.replace(/^!/, '').replace(/\/$/, '').includes('/') ? text : `**/${text}`
+  const magic = isNegated ? ':(exclude,glob)' : ':(glob)'
+  return [`${magic}${from}`, `${magic}${from}/**`]
+}
+
+/** The files that git doesn't track and a project's patterns name, such as `.env`. */
+export async function listUntracked({
+  cwd,
+  patterns,
+}: {
+  cwd: string
+  patterns: string[]
+}): Promise<CopiedFile[]> {
+  if (!patterns.some(pattern => !pattern.startsWith('!'))) return []
+  // What a package manager installs is never meant, unless it is named.
+  const skipped = patterns.some(pattern => pattern.includes('node_modules'))
+    ? []
+    : ['--exclude=node_modules/']
+  const specs = patterns.flatMap(toPathspecs)
+  const output = await runGit(cwd, ['ls-files', '-z', '--others', ...skipped, '--', ...specs])
+  const paths = output.split('\0').filter(Boolean).slice(0, MAX_FILES)
+  const found = await Promise.all(
+    paths.map(async (path): Promise<CopiedFile[]> => {
+      const file = await lstat(join(cwd, path)).catch(() => null)
+      if (file?.isSymbolicLink()) return [{ path, kind: 'symlink' }]
+      return file?.isFile() ? [{ path, kind: 'file' }] : []
+    }),
+  )
+  return found.flat()
+}
+
+/** Brings such files along into a new worktree; what is there already stays. */
+export async function copyUntracked({
+  cwd,
+  folder,
+  patterns,
+}: {
+  cwd: string
+  folder: string
+  patterns: string[]
+}): Promise<number> {
+  const root = await realpath(folder)
+  let copied = 0
+  for (const { path, kind } of await listUntracked({ cwd, patterns })) {
+    const target = join(folder, path)
+    try {
+      await mkdir(dirname(target), { recursive: true })
+      // A link in the repository may lead out of the worktree.
+      if (!isPathInside(await realpath(dirname(target)), root)) continue
+      if (kind === 'symlink') await symlink(await readlink(join(cwd, path)), target)
+      else await copyFile(join(cwd, path), target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+      copied++
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+  return copied
+}

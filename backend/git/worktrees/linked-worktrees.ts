@@ -1,0 +1,152 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { basename, join, resolve } from 'node:path'
+import { slugify } from '@shared/agent-ids.ts'
+import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
+import { worktreeEnvLabel } from '@shared/project-envs.ts'
+import type { Backend } from '../../service.ts'
+import { requireSpace } from '../../disk-space/free-space.ts'
+import { readSettings } from '../../settings/settings-service.ts'
+import { listProjects } from '../../workspace/app-data.ts'
+import { effectiveCopyPatterns } from './copy-patterns.ts'
+import { gitClient } from '../git-client.ts'
+import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
+
+const KIND = 'worktree'
+const MAX_NAME = 40
+
+/** What we know of a worktree beside git. */
+type Details = Pick<
+  GitLinkedWorktree,
+  'displayName' | 'awaitingName' | 'threadId' | 'targetBranch' | 'pullRequest' | 'pullRequestRepo'
+>
+const NO_DETAILS: Details = {
+  displayName: null,
+  awaitingName: false,
+  threadId: null,
+  targetBranch: null,
+  pullRequest: null,
+  pullRequestRepo: null,
+}
+
+export interface NewWorktree {
+  cwd: string
+  threadId: string | null
+  nameHint: string | null
+  targetBranch?: string | null
+  parentDir: string | null
+  /** The person accepted that the disk is nearly full. */
+  allowLowDisk?: boolean
+}
+
+/** The worktrees of projects, with the names and purposes that the person and we gave them. */
+export class LinkedWorktrees {
+  constructor(private readonly backend: Backend) {}
+
+  private describe({ path, folder, branch, head, dirty, prunable }: Worktree): GitLinkedWorktree {
+    const details = this.backend.database.documents.get<Details>(KIND, path) ?? NO_DETAILS
+    return {
+      ...NO_DETAILS,
+      ...details,
+      path,
+      folder,
+      branch,
+      headSha: head,
+      dirty,
+      appManaged: branch?.startsWith(OWN_BRANCHES) ?? false,
+      prunable,
+      pullRequestPush: null,
+      pullRequestBehind: false,
+    }
+  }
+
+  /** The thread for which a worktree was made. */
+  findThread(path: string): string | null {
+    return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
+  }
+
+  async list(cwd: string): Promise<GitLinkedWorktree[]> {
+    return (await gitClient.run('listWorktrees', { cwd })).map(worktree => this.describe(worktree))
+  }
+
+  async create(request: NewWorktree): Promise<GitLinkedWorktree> {
+    const { cwd, threadId, nameHint, targetBranch, parentDir } = request
+    const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
+    const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
+    const name = slugify(nameHint ?? '')
+      .slice(0, MAX_NAME)
+      .replace(/-$/, '')
+    const settings = readSettings(this.backend.database.documents)
+    await requireSpace(parent, settings, request.allowLowDisk)
+    const worktree = await gitClient.run('addWorktree', {
+      cwd,
+      parent: resolve(parent),
+      name: name || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
+      start: targetBranch ?? null,
+    })
+    const projectId = listProjects(this.backend.database.documents).find(({ path }) => path === cwd)?.id
+    const patterns = effectiveCopyPatterns(settings.gitWorktreeCopyPatterns, projectId)
+    // A worktree without its local settings is better than none.
+    if (patterns.length)
+      await gitClient
+        .run('copyUntracked', { cwd, folder: worktree.folder, patterns })
+        .catch(error => console.error('[git] copying local files into a worktree failed:', error))
+    // Of two with one name the later got a number.
+    const number = name ? basename(worktree.path).slice(name.length) : ''
+    const displayName = nameHint?.trim()
+    const details: Details = {
+      ...NO_DETAILS,
+      displayName: displayName ? displayName + number : null,
+      awaitingName: !name,
+      threadId,
+      // What is made here goes back there, unless the person says otherwise.
+      targetBranch: worktree.base,
+    }
+    this.backend.database.documents.put(KIND, worktree.path, details)
+    return this.describe(worktree)
+  }
+
+  async rename(
+    projectCwd: string,
+    worktreePath: string,
+    name: string,
+    onlyIfUnnamed: boolean,
+  ): Promise<GitLinkedWorktree | null> {
+    const worktree = (await this.list(projectCwd)).find(({ path }) => path === worktreePath)
+    if (!worktree || !name.trim() || (onlyIfUnnamed && !worktree.awaitingName)) return null
+    const { displayName: _, awaitingName: __, ...details } = { ...NO_DETAILS, ...worktree }
+    const { threadId, targetBranch, pullRequest, pullRequestRepo } = details
+    const named = { displayName: name.trim(), awaitingName: false }
+    const stored: Details = { ...named, threadId, targetBranch, pullRequest, pullRequestRepo }
+    this.backend.database.documents.put(KIND, worktreePath, stored)
+    return { ...worktree, ...named }
+  }
+
+  /** What to ask before a worktree is removed; null when it is one of ours and nothing would be lost. */
+  async confirmRemoval(cwd: string, path: string): Promise<WorktreeDeleteConfirmation | null> {
+    const { uncommitted, commits, localSettings } = await gitClient.run('findUnsavedWork', { cwd, path })
+    const worktree = (await this.list(cwd)).find(known => known.path === path)
+    const work = [
+      uncommitted && 'uncommitted changes',
+      commits && `${commits} ${commits === 1 ? 'commit' : 'commits'} that no other branch has`,
+      localSettings && `${localSettings}, which git ignores`,
+    ].filter(Boolean)
+    const isOurs = worktree?.prunable || worktree?.branch?.startsWith(OWN_BRANCHES)
+    if (!work.length && isOurs) return null
+    const loss = work.length
+      ? `“${worktree ? worktreeEnvLabel(worktree) : path}” holds ${work.join(' and ')}. Everything in it is deleted.`
+      : `The folder ${path} is deleted with everything in it, also what git ignores.`
+    return {
+      title: 'Delete worktree?',
+      description: `${loss} This cannot be undone.`,
+      confirmLabel: 'Delete Worktree',
+      cancelLabel: 'Cancel',
+      confirmColor: 'error',
+    }
+  }
+
+  async remove(projectCwd: string, worktreePath: string): Promise<GitLinkedWorktree[]> {
+    const left = await gitClient.run('removeWorktree', { cwd: projectCwd, path: worktreePath })
+    this.backend.database.documents.delete(KIND, worktreePath)
+    return left.map(worktree => this.describe(worktree))
+  }
+}

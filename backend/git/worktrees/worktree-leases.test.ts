@@ -1,0 +1,64 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TestRepository } from '../test-repository.ts'
+import { type WorktreeChange, WorktreeLeases } from './worktree-leases.ts'
+import { readWorktree } from './worktree-changes.ts'
+
+let repo: TestRepository
+let notices: WorktreeChange[]
+let leases: WorktreeLeases
+beforeEach(async () => {
+  repo = new TestRepository()
+  repo.write('.gitignore', 'built\n')
+  repo.write('built/old', '1')
+  repo.write('src/file', '1')
+  repo.commit('first')
+  notices = []
+  leases = new WorktreeLeases(change => notices.push(change), { settleMs: 30, betweenMs: 200 })
+  await leases.add({ cwd: repo.cwd, leaseId: 'a' })
+  // Told once it is watched, as what changed before that was seen by nobody.
+  await vi.waitUntil(() => notices.length, { timeout: 5000 })
+})
+afterEach(async () => {
+  await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
+  await repo.remove()
+})
+
+/** What is told of a change, when all of it was told. */
+async function noticesOf(change: () => unknown): Promise<WorktreeChange[]> {
+  await sleep(250)
+  notices = []
+  await change()
+  await sleep(300)
+  return notices
+}
+
+test('tells of files, branches and new folders, not of what is ignored or only read', async () => {
+  const files = { cwd: repo.cwd, refsChanged: false }
+  const refs = { cwd: repo.cwd, refsChanged: true }
+  expect(await noticesOf(() => repo.write('src/file', '2'))).toEqual([files])
+  expect(await noticesOf(() => repo.write('built/new', '2'))).toEqual([])
+  expect(await noticesOf(() => readWorktree(repo))).toEqual([])
+  expect(await noticesOf(() => repo.git('add', '--all'))).toEqual([files])
+  expect(await noticesOf(() => repo.git('commit', '-qm', 'second'))).toEqual([refs])
+  expect(await noticesOf(() => repo.git('branch', 'fix/one'))).toEqual([refs])
+  // Made at once, so that nobody could watch the folders in between.
+  expect(await noticesOf(() => repo.write('a/b/c/file', '1'))).toContainEqual(files)
+  expect(await noticesOf(() => repo.write('a/b/c/file', '2'))).toEqual([files])
+})
+
+test('steady writing is told of now and then, and to nobody without a lease', async () => {
+  const write = async () => {
+    for (let n = 0; n < 30; n++) {
+      repo.write('src/file', `${n}`)
+      await sleep(20)
+    }
+  }
+  const start = Date.now()
+  const { length } = await noticesOf(write)
+  expect(length).toBeGreaterThanOrEqual(2)
+  // The first ones come sooner after each other.
+  expect(length).toBeLessThanOrEqual(3 + (Date.now() - start) / 200)
+  await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
+  expect(await noticesOf(() => repo.write('src/file', 'x'))).toEqual([])
+})

@@ -1,0 +1,87 @@
+import { existsSync } from 'node:fs'
+import { findRepository, type Repository } from '../repository.ts'
+import { NOTICE_PACE, TreeWatch } from '../watch/tree-watch.ts'
+
+const LEASE_MS = 90_000
+
+export interface WorktreeChange {
+  cwd: string
+  refsChanged: boolean
+}
+export interface Lease {
+  cwd: string
+  leaseId: string
+}
+interface Watched {
+  repository: Repository
+  watch: TreeWatch
+  /** The folders asked for, each as it was written, with the time until which each lease lasts. */
+  leases: Map<string, Map<string, number>>
+}
+
+/** Watches checkouts as long as somebody has a lease on them. */
+export class WorktreeLeases {
+  private readonly byRoot = new Map<string, Watched>()
+  private readonly reads = new Map<string, number>()
+  private timer: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly report: (change: WorktreeChange) => void,
+    private readonly pace = NOTICE_PACE,
+  ) {}
+
+  async add({ cwd, leaseId }: Lease): Promise<null> {
+    // A lease is renewed every half minute: nothing needs to be started for that.
+    const held = [...this.byRoot.values()].find(({ leases }) => leases.has(cwd))?.repository
+    const repository = held && existsSync(held.gitDir) ? held : await findRepository(cwd)
+    if (!repository) return null
+    let watched = this.byRoot.get(repository.root)
+    if (!watched) {
+      const leases: Watched['leases'] = new Map()
+      const tell = (refsChanged: boolean) => {
+        for (const path of leases.keys()) this.report({ cwd: path, refsChanged })
+      }
+      const isBeingRead = () => [...leases.keys()].some(path => this.reads.has(path))
+      watched = { repository, watch: new TreeWatch(repository, tell, isBeingRead, this.pace), leases }
+      this.byRoot.set(repository.root, watched)
+      void watched.watch.start()
+    }
+    const holders = watched.leases.get(cwd) ?? new Map<string, number>()
+    watched.leases.set(cwd, holders.set(leaseId, Date.now() + LEASE_MS))
+    this.timer ??= setInterval(() => this.dropEnded(), LEASE_MS / 3)
+    return null
+  }
+  async remove({ cwd, leaseId }: Lease): Promise<null> {
+    for (const { leases } of this.byRoot.values()) leases.get(cwd)?.delete(leaseId)
+    this.dropEnded()
+    return null
+  }
+
+  /** A notice waits for the end of a read, which it would make worthless. */
+  async whileReading<T>(cwd: string, read: () => Promise<T>): Promise<T> {
+    this.reads.set(cwd, (this.reads.get(cwd) ?? 0) + 1)
+    try {
+      return await read()
+    } finally {
+      const left = this.reads.get(cwd)! - 1
+      if (left) this.reads.set(cwd, left)
+      else this.reads.delete(cwd)
+    }
+  }
+
+  private dropEnded(): void {
+    const now = Date.now()
+    for (const [root, { watch, leases }] of this.byRoot) {
+      for (const [cwd, holders] of leases) {
+        for (const [id, end] of holders) if (end < now) holders.delete(id)
+        if (!holders.size) leases.delete(cwd)
+      }
+      if (leases.size) continue
+      watch.close()
+      this.byRoot.delete(root)
+    }
+    if (this.byRoot.size) return
+    clearInterval(this.timer)
+    this.timer = undefined
+  }
+}

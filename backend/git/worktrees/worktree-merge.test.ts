@@ -1,0 +1,67 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestRepository } from '../test-repository.ts'
+import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
+import { addWorktree } from './worktrees.ts'
+
+let repo: TestRepository
+let cwd: string
+let tree: string
+beforeEach(async () => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  tree = (await addWorktree({ cwd, parent: join(repo.folder, 'trees'), name: 'fix', start: null })).path
+})
+afterEach(() => repo.remove())
+
+const inTree = (...args: string[]) => repo.git('-C', tree, ...args)
+const merge = (message: string, targetBranch = 'main') =>
+  mergeWorktree({ projectCwd: cwd, worktreePath: tree, targetBranch, message, autoStageAll: true })
+const preview = () => previewWorktreeMerge({ projectCwd: cwd, worktreePath: tree, targetBranch: 'main' })
+
+test('shows and merges commits as well as what is not committed, and needs a message only for that', async () => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'add new')
+  writeFileSync(join(tree, 'loose'), 'y\n')
+  const { files, commits } = await preview()
+  expect([files.map(({ path }) => path), commits.map(({ subject }) => subject)]).toEqual([
+    ['loose', 'new'],
+    ['add new'],
+  ])
+  expect(inTree('status', '--porcelain')).toBe('?? loose\n')
+
+  await expect(merge('')).rejects.toThrow('Write a message')
+  await merge('add loose')
+  expect([existsSync(join(cwd, 'loose')), repo.git('log', '-1', '--format=%s')]).toEqual([
+    true,
+    'add loose\n',
+  ])
+  expect(await preview()).toMatchObject({ files: [], commits: [] })
+})
+
+test('a conflict leaves both sides as they were', async () => {
+  writeFileSync(join(tree, 'file'), 'theirs\n')
+  repo.write('file', 'ours\n')
+  const head = repo.commit('ours')
+  const before = inTree('rev-parse', 'HEAD')
+  await expect(merge('change file')).rejects.toThrow('would conflict in file')
+  expect([repo.git('rev-parse', 'main').trim(), inTree('rev-parse', 'HEAD')]).toEqual([head, before])
+  expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
+})
+
+test('merges into a branch that nobody has checked out', async () => {
+  repo.git('branch', 'release')
+  repo.git('checkout', '-q', 'release')
+  repo.write('notes', 'n\n')
+  repo.commit('notes')
+  repo.git('checkout', '-q', 'main')
+  writeFileSync(join(tree, 'new'), 'x\n')
+  await merge('add new', 'release')
+  expect(repo.git('ls-tree', '--name-only', 'release')).toBe('file\nnew\nnotes\n')
+  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'velmora/fix' into release\n")
+  expect(existsSync(join(cwd, 'new'))).toBe(false)
+})

@@ -1,0 +1,135 @@
+import { copyFile, rm, stat, utimes } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { randomUUID } from 'node:crypto'
+import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
+import { commitChanges } from '../changes.ts'
+import { readLog } from '../commits.ts'
+import { readRefDiff } from '../reads/diffs.ts'
+import { readOperation } from '../operation.ts'
+import { findCommit, requireCommit, requireRepository } from '../repository.ts'
+import { GitError, runGit } from '../run-git.ts'
+import { readGitStatus } from './worktree-changes.ts'
+import { findWorktree, readWorktrees } from './worktrees.ts'
+
+const MAX_COMMITS = 100
+const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
+
+/**
+ * A commit of all that is in a checkout, also what isn't committed. No branch knows it, and neither the files nor what is
+ * staged are touched.
+ */
+export async function captureState(path: string): Promise<string> {
+  const { root, gitDir } = await requireRepository(path)
+  const head = await requireCommit(root, 'HEAD')
+  if (!(await readGitStatus({ root }, 'normal')).entries.length) return head
+  const index = join(tmpdir(), `orvo-index-${randomUUID()}`)
+  const env = { GIT_INDEX_FILE: index }
+  try {
+    const original = join(gitDir, 'index')
+    await copyFile(original, index)
+    // Git reads a file again that is as new as its list: a newer copy would hide an edit made right after a checkout.
+    const time = Math.floor((await stat(original)).mtimeMs / 1000)
+    await utimes(index, time, time)
+    await runGit(root, ['add', '--all', '--', ':/'], { env })
+    const tree = (await runGit(root, ['write-tree'], { env })).trim()
+    const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
+    return (await runGit(root, args)).trim()
+  } finally {
+    await rm(index, { force: true })
+  }
+}
+
+async function requireTarget(cwd: string, name: string): Promise<string> {
+  const branch = name.replace(/^refs\/heads\//, '')
+  if (!branch || branch.startsWith('-') || !(await findCommit(cwd, `refs/heads/${branch}`)))
+    throw new GitError(`There is no branch ${branch} to merge into.`)
+  return branch
+}
+
+export interface WorktreeMerge {
+  projectCwd: string
+  worktreePath: string
+  targetBranch: string
+}
+/** What the merge of a worktree would bring. */
+export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
+  const { projectCwd, worktreePath } = merge
+  await findWorktree(projectCwd, worktreePath)
+  const target = `refs/heads/${await requireTarget(projectCwd, merge.targetBranch)}`
+  const state = await captureState(worktreePath)
+  const diff = await readRefDiff({ cwd: projectCwd, base: target, head: state, mergeBase: true })
+  const head = await requireCommit(worktreePath, 'HEAD')
+  const commits = await readLog(
+    projectCwd,
+    [head, `^${await requireCommit(projectCwd, target)}`],
+    MAX_COMMITS,
+  )
+  return {
+    files: diff?.files ?? [],
+    baseSha: diff?.mergeBaseSha ?? diff?.baseSha ?? state,
+    headSha: state,
+    commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
+  }
+}
+
+/** The tree that both sides give together; conflicts are a failure, and nothing has changed. */
+async function mergeTrees(cwd: string, ours: string, theirs: string): Promise<string> {
+  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
+  const output = await runGit(cwd, args, { goodCodes: [1] })
+  const [tree = '', ...files] = output.split('\n').filter(Boolean)
+  if (!files.length) return tree
+  const named = files.slice(0, 5).join(', ')
+  throw new GitError(
+    `The merge would conflict in ${named}${files.length > 5 ? ' and others' : ''}. Merge the target branch into the worktree and settle the conflicts there first.`,
+  )
+}
+
+/** Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. */
+export async function mergeWorktree(
+  request: WorktreeMerge & { message: string; autoStageAll: boolean },
+): Promise<null> {
+  const { projectCwd, worktreePath, message, autoStageAll } = request
+  const worktree = await findWorktree(projectCwd, worktreePath)
+  const target = await requireTarget(projectCwd, request.targetBranch)
+  if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
+  const targetRef = `refs/heads/${target}`
+  const before = await requireCommit(projectCwd, targetRef)
+  await mergeTrees(projectCwd, before, await captureState(worktreePath))
+
+  const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
+  if (entries.length) {
+    if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
+    await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll })
+    // With something staged only that was committed.
+    if ((await readGitStatus({ root: worktreePath }, 'normal')).entries.length)
+      throw new GitError(
+        'Some changes of the worktree are still not committed. Commit or discard them first.',
+      )
+  }
+  const head = await requireCommit(worktreePath, 'HEAD')
+  const source = worktree.branch ?? head
+  const places = await readWorktrees(projectCwd)
+  const place = places.find(({ branch, prunable }) => branch === target && !prunable)
+  if (place) {
+    const { root, gitDir } = await requireRepository(place.path)
+    if (await readOperation(gitDir, []))
+      throw new GitError(`${target} has something in progress. Finish it first.`)
+    await runGit(root, ['merge', '--quiet', '--no-edit', source], OPTIONS).catch(async (error: unknown) => {
+      await runGit(root, ['merge', '--abort']).catch(() => {})
+      throw error
+    })
+    return null
+  }
+  // Nobody has the branch checked out, so that it moves without any files.
+  const isAhead =
+    (await runGit(projectCwd, ['merge-base', before, head], { goodCodes: [1] })).trim() === before
+  let merged = head
+  if (!isAhead) {
+    const tree = await mergeTrees(projectCwd, before, head)
+    const text = `Merge ${worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`} into ${target}`
+    merged = (await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, tree])).trim()
+  }
+  await runGit(projectCwd, ['update-ref', '-m', `merge ${source}`, targetRef, merged, before])
+  return null
+}

@@ -1,0 +1,163 @@
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { GitError, runGit } from '../run-git.ts'
+
+export interface Worktree {
+  path: string
+  branch: string | null
+  /** The commit that is checked out; zeros before the first. */
+  head: string
+  dirty: boolean
+  prunable: boolean
+  /** Where the project lies in it. */
+  folder: string
+}
+
+/** Branches of our own; they go with their worktree. */
+export const OWN_BRANCHES = 'velmora/'
+
+/** Reads `git worktree list --porcelain -z`. */
+export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
+  return output
+    .split('\0\0')
+    .filter(Boolean)
+    .map(entry => {
+      const lines = entry.split('\0')
+      const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
+      return {
+        path: find('worktree') ?? '',
+        branch: find('branch')?.replace('refs/heads/', '') ?? null,
+        head: find('HEAD') ?? '',
+        prunable: lines.some(line => line === 'prunable' || line.startsWith('prunable ')),
+      }
+    })
+}
+
+/** All checkouts of a repository, its own first. */
+export async function readWorktrees(cwd: string): Promise<ReturnType<typeof parseWorktrees>> {
+  const args = ['worktree', 'list', '--porcelain']
+  const output = await runGit(cwd, [...args, '-z']).catch(async (error: GitError) => {
+    if (error.reason !== 'tooOld') throw error
+    return (await runGit(cwd, args)).replaceAll('\n', '\0')
+  })
+  return parseWorktrees(output)
+}
+
+/** Null when a commit is checked out by itself. */
+export async function currentBranch(cwd: string): Promise<string | null> {
+  const branch = await runGit(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
+  return branch.trim() || null
+}
+
+export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
+  return (await runGit(cwd, ['status', '--porcelain', '-z'])) !== ''
+}
+
+/** The place of a project in its repository, which may be a folder below the top one. */
+async function readPrefix(cwd: string): Promise<string> {
+  return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
+}
+
+export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[]> {
+  const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
+  return await Promise.all(
+    linked.map(async worktree => {
+      const prunable = worktree.prunable || !existsSync(worktree.path)
+      // A worktree that can't be read may hold work.
+      const dirty = !prunable && (await isDirty({ cwd: worktree.path }).catch(() => true))
+      return { ...worktree, prunable, dirty, folder: join(worktree.path, prefix) }
+    }),
+  )
+}
+
+export interface AddWorktree {
+  cwd: string
+  /** The folder in which the worktree gets its own. */
+  parent: string
+  /** A plain name for folder and branch; a number is added when it is taken. */
+  name: string
+  /** Where its branch begins; the current commit when null. */
+  start: string | null
+}
+
+/** Makes a worktree with a branch of its own; `base` is the branch from which it comes. */
+export async function addWorktree({
+  cwd,
+  parent,
+  name,
+  start,
+}: AddWorktree): Promise<Worktree & { base: string | null }> {
+  if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
+  const from = start ?? 'HEAD'
+  const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
+    throw new GitError(
+      start
+        ? `There is no branch ${start}.`
+        : 'A worktree needs a commit to begin with. Make a first commit.',
+    )
+  })
+  const [prefix, base] = await Promise.all([readPrefix(cwd), start ?? currentBranch(cwd)])
+  const taken = new Set(
+    (await runGit(cwd, ['for-each-ref', '--format=%(refname:short)', `refs/heads/${OWN_BRANCHES}`])).split(
+      '\n',
+    ),
+  )
+  let free = name
+  for (let n = 2; taken.has(OWN_BRANCHES + free) || existsSync(join(parent, free)); n++) free = `${name}-${n}`
+  const path = join(parent, free)
+  const branch = OWN_BRANCHES + free
+  await mkdir(dirname(path), { recursive: true })
+  await runGit(cwd, ['worktree', 'add', '--no-track', '-b', branch, '--', path, from], { timeoutMs: 600_000 })
+  return {
+    path,
+    branch,
+    base,
+    head: commit.trim(),
+    dirty: false,
+    prunable: false,
+    folder: join(path, prefix),
+  }
+}
+
+export async function findWorktree(cwd: string, path: string): Promise<Worktree> {
+  const worktree = (await listWorktrees({ cwd })).find(known => known.path === path)
+  if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
+  return worktree
+}
+
+/** A file of settings that git ignores and nothing can make again, such as `.env`. */
+async function findLocalSettings(cwd: string): Promise<string | null> {
+  const options = ['-z', '--others', '--ignored', '--exclude-standard', '--directory']
+  const ignored = (await runGit(cwd, ['ls-files', ...options])).split('\0')
+  // A folder, which ends with a slash, is something built.
+  return ignored.find(file => /(^|\/)(\.env|[^/]*\.local)(\.[^/]*)?$/.test(file)) ?? null
+}
+
+export interface UnsavedWork {
+  uncommitted: boolean
+  commits: number
+  localSettings: string | null
+}
+
+/** What is in a worktree and nowhere else, and so would be lost with it. */
+export async function findUnsavedWork({ cwd, path }: { cwd: string; path: string }): Promise<UnsavedWork> {
+  const { branch, head, dirty, prunable } = await findWorktree(cwd, path)
+  const files = { uncommitted: dirty, localSettings: prunable ? null : await findLocalSettings(path) }
+  // Any other branch stays when its worktree goes.
+  const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
+  if (staysReachable || /^0*$/.test(head)) return { ...files, commits: 0 }
+  const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
+  const count = await runGit(cwd, ['rev-list', '--count', head, '--not', ...others])
+  return { ...files, commits: Number(count) }
+}
+
+/** Removes a worktree with all that is in it, and its branch when that is ours. */
+export async function removeWorktree({ cwd, path }: { cwd: string; path: string }): Promise<Worktree[]> {
+  const worktree = await findWorktree(cwd, path)
+  // In its place is something else, which stays. Other worktrees go as well then, if their disk is away.
+  if (worktree.prunable && existsSync(path)) await runGit(cwd, ['worktree', 'prune'])
+  else await runGit(cwd, ['worktree', 'remove', '--force', '--', path])
+  if (worktree.branch?.startsWith(OWN_BRANCHES)) await runGit(cwd, ['branch', '-D', '--', worktree.branch])
+  return await listWorktrees({ cwd })
+}

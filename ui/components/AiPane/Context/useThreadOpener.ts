@@ -1,0 +1,29 @@
+import { inject } from 'vue'
+import { openThreadInSurface } from '@/store/ai/open-thread.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { threadSurfaceHostKey } from './transcript-keys.ts'
+import { useTranscriptAuthors } from './useTranscriptAuthors.ts'
+import { focusOpenedRequest } from './focus-opened-request.ts'
+
+const SURFACE = 'data-ai-thread-surface'
+
+/** Opens a thread where the one is shown that names it; to answer it, right at its request. */
+export function useThreadOpener(): {
+  open: (threadId: string, event?: Event, answer?: boolean, surface?: string) => Promise<void>
+} {
+  const store = useVelmora()
+  const host = inject(threadSurfaceHostKey, null)
+  const authors = useTranscriptAuthors()
+  return {
+    async open(threadId, event, answer = false, surface) {
+      if (host) {
+        await host.openThread(threadId, { answer })
+        return
+      }
+      const around = event?.target instanceof Element ? event.target.closest(`[${SURFACE}]`) : null
+      const place = surface ?? authors?.surface ?? around?.getAttribute(SURFACE) ?? 'pane'
+      const shownIn = await openThreadInSurface(store, threadId, place)
+      if (answer) await focusOpenedRequest(store, threadId, shownIn)
+    },
+  }
+}

@@ -1,0 +1,175 @@
+import { parseAppLink } from '@shared/app-links.ts'
+import { decideFileLink } from '@/model/ai/transcript/file-link-decision.ts'
+import { linkifyRenderedMarkdown, type TaskRefContext } from '@/model/ai/transcript/inline-links.ts'
+import { findContainingRoot, isAbsolutePathText } from '@/model/ai/transcript/reply-paths.ts'
+import { markPaneOpenLinks } from '@/model/app/pane-open-links.ts'
+import { buildSafeMarkdown, rewriteSanitizedMarkdown } from '@/model/app/texts/safe-markdown.ts'
+import { WeightedLruCache } from '@/model/app/weighted-lru-cache.ts'
+import { parseFileReference } from '@/model/terminals/terminal-links.ts'
+import { cachedPathExists, checkPathsExist } from '@/store/app/path-exists-cache.ts'
+import { hasLongSpans } from './block-pieces.ts'
+
+export interface MarkdownSource {
+  text: string
+  /** Folders in which the files that the text names are looked for. */
+  roots: readonly string[]
+  taskRefs: TaskRefContext | null
+}
+/** A rendered text with all that its links depend on. */
+export interface RenderedMarkdown {
+  html: string
+  fileDeps: (readonly [path: string, root: string | null])[]
+  taskDeps: (readonly [number: number, found: number | null])[]
+}
+
+const MAX_VARIANTS = 4
+interface Entry {
+  /** The text before any link was made. */
+  template: HTMLElement
+  variants: Map<string, RenderedMarkdown>
+}
+const markdownHtmlCache = new WeightedLruCache<string, Entry>({
+  maxEntries: 500,
+  maxWeight: 2_000_000,
+  weigh: (_, text) => text.length,
+})
+
+/** Carries the target of a link to a file from the template to where it is looked for. */
+const FILE_TARGET = 'data-file-target'
+
+/** Agents link files as they link pages. */
+function keepFileTarget(anchor: HTMLAnchorElement): boolean {
+  const target = anchor.getAttribute('href') ?? ''
+  if (target.startsWith('#')) {
+    // Leads to a part of a document that isn't one here.
+    anchor.replaceWith(...anchor.childNodes)
+    return true
+  }
+  if (!target || parseAppLink(target)) return false
+  if (/^(?:[a-z][a-z\d+.-]+:|\/\/)/i.test(target)) return false
+  anchor.removeAttribute('href')
+  try {
+    anchor.setAttribute(FILE_TARGET, decodeURI(target))
+  } catch {
+    anchor.setAttribute(FILE_TARGET, target)
+  }
+  return true
+}
+const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
+function makeTemplate(text: string): HTMLElement | null {
+  const root = buildSafeMarkdown(text, 'escape')
+  if (root) rewriteSanitizedMarkdown(root, undefined, undefined, keepFileTarget)
+  // Its marks stand where the lines begin.
+  if (root && RIGHT_TO_LEFT.test(text))
+    for (const list of root.querySelectorAll<HTMLElement>('ul, ol')) list.dir = 'auto'
+  return root
+}
+
+function linkFileTargets(root: Element, roots: readonly string[]): string[] {
+  const checks: string[] = []
+  for (const anchor of root.querySelectorAll(`a[${FILE_TARGET}]`)) {
+    const reference = parseFileReference(anchor.getAttribute(FILE_TARGET)!)
+    anchor.removeAttribute(FILE_TARGET)
+    const decision = reference
+      ? decideFileLink(reference, roots, cachedPathExists)
+      : ({ kind: 'reject' } as const)
+    if (decision.kind !== 'reject' && decision.check) checks.push(decision.check)
+    if (decision.kind !== 'link') {
+      anchor.replaceWith(...anchor.childNodes)
+      continue
+    }
+    anchor.className = 'ai-inline-link'
+    anchor.setAttribute('href', '#')
+    anchor.setAttribute('data-file-link', '')
+    anchor.setAttribute('data-path', decision.path)
+    if (reference!.line !== null) anchor.setAttribute('data-line', String(reference!.line))
+    if (reference!.column !== null) anchor.setAttribute('data-column', String(reference!.column))
+  }
+  return checks
+}
+
+export function requestPathChecks(paths: readonly string[], roots: readonly string[]): void {
+  if (paths.length) for (const root of roots) void checkPathsExist(root, paths)
+}
+
+/** Makes the links of a tree, which is changed, and tells what they depend on. */
+function decorate(
+  root: HTMLElement,
+  { roots, taskRefs }: MarkdownSource,
+  animate?: (root: Element) => void,
+): RenderedMarkdown {
+  const taskDeps = new Map<number, number | null>()
+  const watched = taskRefs && {
+    ...taskRefs,
+    resolve(number: number) {
+      const task = taskRefs.resolve(number)
+      taskDeps.set(number, task?.number ?? null)
+      return task
+    },
+  }
+  const targets = linkFileTargets(root, roots)
+  const checks = new Set([...targets, ...linkifyRenderedMarkdown(root, roots, cachedPathExists, watched)])
+  requestPathChecks([...checks], roots)
+  for (const anchor of root.querySelectorAll('a[data-file-link]')) {
+    const path = parseFileReference(anchor.textContent)?.path
+    if (path && !isAbsolutePathText(path)) checks.add(path)
+  }
+  markPaneOpenLinks(root)
+  animate?.(root)
+  return {
+    html: root.innerHTML,
+    fileDeps: [...checks].map(path => [path, findContainingRoot(path, roots, cachedPathExists)] as const),
+    taskDeps: [...taskDeps],
+  }
+}
+
+/** Whether a text would get the same links again. */
+export function isStillValid(
+  { fileDeps, taskDeps }: Pick<RenderedMarkdown, 'fileDeps' | 'taskDeps'>,
+  { roots, taskRefs }: Pick<MarkdownSource, 'roots' | 'taskRefs'>,
+): boolean {
+  return (
+    fileDeps.every(([path, root]) => findContainingRoot(path, roots, cachedPathExists) === root) &&
+    taskDeps.every(([number, found]) => (taskRefs?.resolve(number)?.number ?? null) === found)
+  )
+}
+
+const NOTHING: RenderedMarkdown = { html: '', fileDeps: [], taskDeps: [] }
+
+/** A finished text. The same text is parsed once, and looked through for links once for the same folders. */
+export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdown {
+  const { roots, taskRefs, text } = source
+  let entry = markdownHtmlCache.get(text)
+  const key = JSON.stringify([roots, taskRefs?.projectId ?? null, taskRefs?.allowBare ?? false])
+  const known = entry?.variants.get(key)
+  if (known && isStillValid(known, source)) {
+    const missing = known.fileDeps.flatMap(([path, root]) => (root === null ? [path] : []))
+    requestPathChecks(missing, roots)
+    return known
+  }
+  if (!entry) {
+    const template = makeTemplate(text)
+    if (!template) return NOTHING
+    entry = { template, variants: new Map() }
+    markdownHtmlCache.set(text, entry)
+  }
+  const rendered = decorate(entry.template.cloneNode(true) as HTMLElement, source)
+  entry.variants.delete(key)
+  entry.variants.set(key, rendered)
+  if (entry.variants.size > MAX_VARIANTS) entry.variants.delete(entry.variants.keys().next().value!)
+  return rendered
+}
+
+/** Whether a piece of a text reads the same alone: not when it may name an address that stands elsewhere in the text. */
+export function canStandInPieces(text: string): boolean {
+  return !/^[\s>*+-]*\[[^\]\n]+\]:/m.test(text) && !hasLongSpans(text)
+}
+
+/** A piece of a text that is still being written; kept by whoever shows it. */
+export function renderStreamedMarkdown(
+  source: MarkdownSource,
+  animate?: (root: Element) => void,
+): RenderedMarkdown {
+  const root = makeTemplate(source.text)
+  return root ? decorate(root, source, animate) : NOTHING
+}

@@ -1,0 +1,186 @@
+import type { Token, Tokens } from 'marked'
+import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { drawInTurn } from '@/platform/drawing-turns.ts'
+import { markdownParser } from '@/model/app/texts/safe-markdown.ts'
+import { cutBlock } from './block-pieces.ts'
+import { createStreamWordAnimator, type StreamWordAnimator } from './stream-word-animator.ts'
+import {
+  isStillValid,
+  type MarkdownSource,
+  type RenderedMarkdown,
+  renderStreamedMarkdown,
+} from './transcript-markdown.ts'
+
+/** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
+const STEP_CHARACTERS = 2500
+const STEP_MS = 14
+/** What comes next can still change what these blocks are. */
+const OPEN_BLOCKS = 2
+
+interface PlannedBlock {
+  /** Its place in the text. */
+  start: number
+  /** Where the paragraph begins of which it is a part; else its own place. */
+  blockStart: number
+  raw: string
+  /**
+   * A part of a long paragraph, whose html has no paragraph around it: its first or a later one. Or entries with which a
+   * long list goes on.
+   */
+  piece?: 'first' | 'later' | 'entries'
+  /** Of the first of these entries. */
+  number?: number
+}
+export interface StreamedBlock extends PlannedBlock {
+  rendered: RenderedMarkdown
+  animator: StreamWordAnimator
+}
+
+/**
+ * The blocks of a text that is being written. Finished ones stay as they are: only the last ones are parsed and drawn
+ * anew, at most ten times a second. They stay when the text is complete, as drawing a long one anew is felt. Of what was
+ * written before anybody looked, the end is there at once, and the rest follows above it.
+ */
+export function useStreamedBlocks(
+  source: () => (MarkdownSource & { isComplete: boolean }) | null,
+  animates: () => boolean,
+): { blocks: Readonly<Ref<readonly StreamedBlock[]>>; refreshLinks: () => void } {
+  const blocks = shallowRef<readonly StreamedBlock[]>([])
+  /** Those before them, which are still to be drawn. */
+  let above: PlannedBlock[] = []
+  let [text, startedAt] = ['', 0]
+  /** Its turn is still to come. */
+  let isDue = false
+  let cuts = true
+
+  function draw(
+    now: MarkdownSource,
+    block: PlannedBlock,
+    animator: StreamWordAnimator,
+    isNew = true,
+  ): StreamedBlock {
+    const { number, piece, raw } = block
+    // What isn't new only has its words counted, so that those after them are known.
+    const animate = (root: Element) =>
+      animator.apply(isNew ? root : (root.cloneNode(true) as Element), raw, animates())
+    const rendered = renderStreamedMarkdown({ ...now, text: raw }, animate)
+    if (piece === 'entries')
+      rendered.html = rendered.html.replace(/^<ol(?: start="\d+")?/, `<ol start="${number}"`)
+    else if (piece)
+      rendered.html = rendered.html.replace(/^<p>|\s*<\/p>\s*$/g, '') + (raw.endsWith(' ') ? ' ' : '')
+    return { ...block, rendered, animator }
+  }
+  function piecesOf(token: Token, tokenStart: number, goesOn?: PlannedBlock): PlannedBlock[] {
+    if (token.type === 'space') return []
+    const pieces = cuts ? cutBlock(token) : [{ raw: token.raw, entriesBefore: 0 }]
+    const kind = goesOn?.piece ?? (token.type === 'list' ? 'entries' : 'later')
+    const firstNumber = goesOn ? goesOn.number : Number((token as Tokens.List).start)
+    const isWhole = pieces.length === 1 || kind === 'entries'
+    let start = tokenStart
+    return pieces.map(({ entriesBefore, raw }, index) => {
+      const piece = goesOn || index ? kind : isWhole ? undefined : 'first'
+      const blockStart = piece === 'later' ? (goesOn?.blockStart ?? tokenStart) : start
+      const number = piece === 'entries' ? firstNumber! + entriesBefore : undefined
+      start += raw.length
+      return { start: start - raw.length, blockStart, raw, piece, number }
+    })
+  }
+  function renderInTurn(): void {
+    isDue = true
+    void drawInTurn(renderIfDue)
+  }
+  const renderIfDue = () => isDue && render()
+  function render(): void {
+    isDue = false
+    const now = source()
+    if (!now) return
+    startedAt = performance.now()
+    if (text && now.text.startsWith(text)) drawNew(now)
+    else begin(now)
+    drawAbove(now)
+    if (text !== now.text || above.length) renderInTurn()
+  }
+  function begin(now: MarkdownSource): void {
+    text = now.text
+    let start = 0
+    above = markdownParser('escape')
+      .lexer(text)
+      .flatMap(token => {
+        start += token.raw.length
+        return piecesOf(token, start - token.raw.length)
+      })
+    blocks.value = []
+  }
+  function drawAbove(now: MarkdownSource): void {
+    const isFirst = !blocks.value.length
+    // The first words of an answer are as new as those that follow.
+    const isNew = isFirst && above.length === 1
+    const drawn: StreamedBlock[] = []
+    let left = STEP_CHARACTERS
+    // The first time it fills most panes, however long that takes.
+    const hasTime = () => left > 0 && (isFirst || performance.now() - startedAt < STEP_MS)
+    while (above.length && (drawn.length < OPEN_BLOCKS || hasTime())) {
+      const block = above.pop()!
+      left -= block.raw.length
+      drawn.unshift(draw(now, block, createStreamWordAnimator(), isNew))
+    }
+    if (drawn.length) blocks.value = [...drawn, ...blocks.value]
+  }
+  function drawNew(now: MarkdownSource & { isComplete: boolean }): void {
+    const reached = text.length
+    const kept = blocks.value.slice(0, -OPEN_BLOCKS)
+    const open = blocks.value.slice(-OPEN_BLOCKS)
+    text = now.text.slice(0, reached + STEP_CHARACTERS)
+    const last = kept.at(-1)
+    let start = last ? last.start + last.raw.length : (open[0]?.start ?? 0)
+    const next = [...kept]
+    // What is open may begin in the middle of a long paragraph or list.
+    let goesOn = open[0]?.piece === 'first' ? undefined : open[0]?.piece && open[0]
+    const tokens = markdownParser('escape').lexer(text.slice(start))
+    const isSettled = tokens.length > 1 || (now.isComplete && text === now.text)
+    if (goesOn?.piece === 'later' && isSettled && tokens[0]!.type !== 'paragraph') {
+      // A line under it made a heading of the whole paragraph.
+      cuts = false
+      return begin(now)
+    }
+    for (const token of tokens) {
+      if (start > reached && performance.now() - startedAt > STEP_MS) {
+        text = text.slice(0, start)
+        break
+      }
+      for (const block of piecesOf(token, start, goesOn)) {
+        const known = open.find(({ start }) => start === block.start)
+        const isKnown = known?.raw === block.raw && known.piece === block.piece
+        next.push(isKnown ? known : draw(now, block, known?.animator ?? createStreamWordAnimator()))
+      }
+      start += token.raw.length
+      goesOn = undefined
+    }
+    blocks.value = next
+  }
+  /** Draws those anew whose links would be others by now. */
+  function refreshLinks(): void {
+    const now = source()
+    if (!now || blocks.value.every(({ rendered }) => isStillValid(rendered, now))) return
+    blocks.value = blocks.value.map(block =>
+      isStillValid(block.rendered, now) ? block : draw(now, block, block.animator),
+    )
+  }
+  watch(
+    source,
+    now => {
+      if (now && now.text === text) return refreshLinks()
+      if (!now || now.isComplete) isDue = false
+      if (!now) {
+        text = ''
+        blocks.value = above = []
+        return
+      }
+      if (now.isComplete || !blocks.value.length) return render()
+      if (!isDue) renderInTurn()
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => (isDue = false))
+  return { blocks, refreshLinks }
+}

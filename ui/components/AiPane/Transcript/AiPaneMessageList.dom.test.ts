@@ -1,0 +1,97 @@
+import type { AiTurn } from '@shared/ai/session-records.ts'
+import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createMemoryHistory, createRouter } from 'vue-router'
+import { threadToChatMessages } from '@/model/ai/transcript/chat-messages.ts'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+// What the scripted agent made of "run", "edit notes.md hello there" and "say <b>bold</b> **words** in `notes.md`".
+import recorded from './recorded-turns.json'
+
+const turns = recorded as unknown as AiTurn[]
+const messagesOf = (shown: AiTurn[]) =>
+  threadToChatMessages({
+    turns: shown,
+    queuedPrompts: [],
+    status: 'ready',
+    mode: 'agent',
+    threadId: 't1',
+  })
+let list: VueWrapper
+// Most of this is reading the sources of the pane.
+beforeEach(async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/code/shop')
+  Object.assign(backend.answers, {
+    list_task_statuses: () => [],
+    list_tasks: () => [{ id: 'a', number: 1, projectId: 'id:/code/shop', title: 'Fix the cart' }],
+    list_task_summaries: () => ({ epoch: 1, revision: 1, tasks: [] }),
+    set_task_project_interest: () => null,
+  })
+  const store = await backend.openPage()
+  await store.init()
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  const { default: AiPaneMessageList } = await import('./AiPaneMessageList.vue')
+  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
+  list = mount(AiPaneMessageList, {
+    props: { messages: messagesOf(turns), status: 'ready', cwd: '/code/shop' },
+    global: { plugins: [router, { install: installToastQueue }] },
+    attachTo: document.body,
+  })
+  await flushPromises()
+}, 90_000)
+afterEach(() => list.unmount())
+
+test('a thread is read as prompts, steps and answers', async () => {
+  const text = list.text()
+  const order = [
+    'run',
+    'failed',
+    'The check found 2 problems.',
+    'hello there',
+    'I looked after notes.md',
+    'Undo',
+  ]
+  expect(order.map(part => text.indexOf(part)).every((at, i, all) => at > (all[i - 1] ?? -1))).toBe(true)
+
+  const ran = list.findAll('button[aria-expanded=false]').find(button => button.text().includes('Ran'))!
+  await ran.trigger('click')
+  expect(list.text()).toContain('2 problems')
+  expect(list.find('[data-context-tool-step]').exists()).toBe(true)
+})
+
+test('what an agent writes is text, never a part of the page', () => {
+  const answer = list.findAll('[data-turn-id]').at(-1)!
+  expect(answer.find('b').exists()).toBe(false)
+  expect(answer.text()).toContain('<b>bold</b> words')
+  expect(answer.find('strong').text()).toBe('words')
+})
+
+test('undoing asks for the turn whose files it puts back', async () => {
+  await list
+    .findAll('button')
+    .find(button => button.text() === 'Undo')!
+    .trigger('click')
+  expect(list.emitted('revertTurnFiles')).toEqual([[turns[3]!.id]])
+})
+
+test('who comes from the news of an answer sees the lines that it changed', async () => {
+  const { state } = await import('@/store/app/state.ts')
+  const { requestPaneReveal } = await import('@/store/workspace/panes/pane-reveal.ts')
+  list.element.parentElement!.setAttribute('data-ai-transcript', '')
+  await list.setProps({ messages: messagesOf(turns.slice(0, 4)), paneId: 'pane' })
+  let isShown = false
+  requestPaneReveal(state, 'pane', 'lastTurn', false, () => (isShown = true))
+  await expect.poll(() => isShown).toBe(true)
+  expect(list.find('[data-test=file-change-toggle]').attributes('aria-expanded')).toBe('true')
+})
+
+test('a task that is named can be opened, as far as there is one', async () => {
+  const said: AiTurn = {
+    id: 'said',
+    role: 'assistant',
+    streaming: false,
+    items: [{ kind: 'text', segment: { id: 's', text: 'See task#1 and task#77.', streaming: false } }],
+  }
+  await list.setProps({ messages: messagesOf([said]) })
+  await expect.poll(() => list.findAll('[data-task-ref]').map(link => link.text())).toEqual(['task#1'])
+})

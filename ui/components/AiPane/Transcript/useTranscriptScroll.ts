@@ -1,0 +1,68 @@
+import type { AiSessionStatus } from '@shared/ai/session-records.ts'
+import { nextTick, onScopeDispose, type Ref, watch } from 'vue'
+import { type ScrollPinning, useScrollPinning } from '@/components/Common/useScrollPinning.ts'
+import { lastNonPendingItem } from '@/model/ai/transcript/pending-prompts.ts'
+import type { UiMessage, UiMessagePart } from '@/model/ai/ui-message.ts'
+
+function partSignature(part: UiMessagePart): string {
+  const fields = part as { text?: unknown; output?: unknown; errorText?: unknown; state?: string }
+  const value = fields.text ?? fields.output ?? fields.errorText
+  const size = typeof value === 'string' ? value.length : value === undefined || value === null ? 0 : 1
+  return `${part.type}:${fields.state ?? ''}:${size}`
+}
+/** Changes whenever the end of a transcript does. */
+export function transcriptContentSignature(
+  messages: readonly UiMessage[],
+  status: AiSessionStatus,
+  hasError: boolean,
+): string {
+  const last = lastNonPendingItem(messages)
+  const { completionStats, fileChanges, stopped } = last?.metadata ?? {}
+  const flags = [completionStats, fileChanges, stopped, hasError].map(flag => (flag ? 1 : 0)).join('')
+  const parts = last?.parts ?? []
+  return [
+    status,
+    messages.length,
+    last?.id ?? '',
+    last?.role ?? '',
+    parts.length,
+    parts.map(partSignature).join('|'),
+    flags,
+  ].join(':')
+}
+
+export interface TranscriptScroll extends Omit<ScrollPinning, 'isFarFromBottom'> {
+  showJumpToLatest: Readonly<Ref<boolean>>
+  jumpToLatest: () => void
+}
+
+/** Follows a thread's newest output, and every prompt that the person sends. */
+export function useTranscriptScroll(options: {
+  sessionKey?: () => string | null | undefined
+  messages: () => readonly UiMessage[]
+  status: () => AiSessionStatus
+  lastUserTurnId: () => string | null
+  error?: () => string | null | undefined
+}): TranscriptScroll {
+  const { error, lastUserTurnId, messages, sessionKey, status } = options
+  const { isFarFromBottom, ...pinning } = useScrollPinning()
+  const { notifyContentChanged, scrollToBottom } = pinning
+  let generation = 0
+  watch(
+    () => sessionKey?.(),
+    () => generation++,
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => (generation = NaN))
+  function later(scroll: () => void): void {
+    const own = generation
+    void nextTick(() => own === generation && scroll())
+  }
+  watch(lastUserTurnId, id => id && later(() => scrollToBottom()))
+  watch(
+    () => transcriptContentSignature(messages(), status(), !!error?.()),
+    // With the next frame, which measures the page anyway; at once would measure it for every piece of text.
+    () => later(notifyContentChanged),
+  )
+  return { ...pinning, showJumpToLatest: isFarFromBottom, jumpToLatest: () => scrollToBottom(true) }
+}

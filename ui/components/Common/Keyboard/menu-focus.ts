@@ -1,0 +1,104 @@
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** What lies over the workspace for a while; a pane there is a place to work like any other. */
+const LAYERS =
+  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"]'
+
+const canHoldFocus = (element: Element) => element.checkVisibility() && !element.closest('[inert]')
+
+const BUTTONS = 'button:not([data-shortcut-scope="gitHistoryList"] button), a, [role="button"]'
+/** Whether the person worked there, in the explorer or in that pane, and didn't only press something that opens a dialog. */
+function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
+  if (place.closest('[role="tree"]')) return true
+  const pane = place.closest<HTMLElement>('[data-pane-id]')
+  if (pane?.dataset.paneId !== paneId || place === pane || place.closest('header')) return false
+  // An editor is asked by its pane, as it keeps the place of the caret.
+  return !place.isContentEditable && !place.matches(BUTTONS)
+}
+
+/** Where the person last was outside of menus and dialogs. */
+let findPlace = (): HTMLElement | null => null
+/** The last wish of a pane for the keyboard when they went into a menu or dialog. */
+let requestAtLeaving: object | null = null
+let isWatching = false
+
+function watchPlaces(): void {
+  if (isWatching) return
+  isWatching = true
+  const { state } = useVelmora()
+  let isInLayer = false
+  document.addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof HTMLElement)) return
+    const wasInLayer = isInLayer
+    isInLayer = target.closest(LAYERS) !== null
+    if (!isInLayer) findPlace = () => target
+    else if (!wasInLayer) requestAtLeaving = state.paneFocusRequest
+  })
+}
+
+/**
+ * Gives the keyboard back when what had it is going away, unless something else takes it: to where the person came from if
+ * they opened no pane since, else to the active pane.
+ */
+export function useReturnToPane(): () => void {
+  const { state, activePaneId, requestPaneFocus } = useVelmora()
+  watchPlaces()
+  // What is going away is still there.
+  return () =>
+    void setTimeout(() => {
+      const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
+      const paneId = (over && getPreferredPaneId(state, over)) || activePaneId.value
+      const holder = document.activeElement
+      if (holder && holder !== document.body && canHoldFocus(holder)) return
+      const place = findPlace()
+      const isUnmoved = state.paneFocusRequest === requestAtLeaving
+      if (place && canHoldFocus(place) && (!paneId || (isUnmoved && isPlaceToWork(place, paneId))))
+        place.focus()
+      else if (paneId) requestPaneFocus(paneId)
+      // A tab without panes has its own place for the keyboard.
+      else document.querySelector<HTMLElement>('[data-pane-focus-target]')?.focus({ preventScroll: true })
+    })
+}
+
+/** A project was added: once no dialog has the keyboard, it goes to the explorer, which shows that project. */
+export function continueInExplorer(): void {
+  // Panels that aren't shown keep their trees.
+  const place = '[data-explorer-panel]:not([inert]) [role="treeitem"][tabindex="0"]'
+  findPlace = () => document.querySelector<HTMLElement>(place)
+}
+
+/** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */
+export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
+  const returnToPane = useReturnToPane()
+  return {
+    onCloseAutoFocus(event) {
+      // A dialog that asked something goes on where the person was in it.
+      if (document.querySelector('[role="dialog"][data-state="open"]')) return
+      event.preventDefault()
+      returnToPane()
+    },
+  }
+}
+
+const CONTROLS = ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
+
+/** For dialogs with something to choose: the keyboard begins there, or at what asks for it, not at the cross. */
+export function useDialogFocus(): {
+  onOpenAutoFocus: (event: Event) => void
+  onCloseAutoFocus: (event: Event) => void
+} {
+  return {
+    ...useFocusAfterMenu(),
+    onOpenAutoFocus(event) {
+      const dialog = event.target as HTMLElement
+      const control =
+        dialog.querySelector<HTMLElement>('[autofocus]') ??
+        dialog.querySelector<HTMLElement>(`[data-slot="body"] ${CONTROLS}`)
+      if (!control) return
+      event.preventDefault()
+      control.focus()
+    },
+  }
+}

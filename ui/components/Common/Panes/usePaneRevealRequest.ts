@@ -1,0 +1,29 @@
+import { onMounted, watchEffect } from 'vue'
+import { getPaneRevealRequests, type PaneRevealRequest } from '@/store/workspace/panes/pane-reveal.ts'
+
+/** Answers what is asked of a pane's view, as soon as `reveal` says that it could: what still loads is tried again. */
+export function usePaneRevealRequest({
+  state,
+  paneId,
+  target,
+  reveal,
+}: {
+  state: object
+  paneId: () => string
+  target: string
+  reveal: (request: PaneRevealRequest) => boolean
+}): void {
+  const requests = getPaneRevealRequests(state)
+  onMounted(() =>
+    watchEffect(
+      () => {
+        const id = paneId()
+        const request = requests.get(id)
+        if (request?.target !== target || !reveal(request) || requests.get(id) !== request) return
+        requests.delete(id)
+        request.onRevealed?.()
+      },
+      { flush: 'post' },
+    ),
+  )
+}

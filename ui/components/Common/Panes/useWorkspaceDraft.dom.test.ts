@@ -1,0 +1,100 @@
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { mount } from '@vue/test-utils'
+import { defineComponent, h, nextTick } from 'vue'
+import { beforeEach, expect, test } from 'vitest'
+import { type PaneScope, providePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { paneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { createWorkspaceTab, state } from '@/store/app/state.ts'
+import { clearWorkspaceDraftsForResource } from '@/store/workspace/drafts/shared-drafts.ts'
+import { useWorkspaceDraft, type WorkspaceDraftHandle } from './useWorkspaceDraft.ts'
+
+const pane = createBoundLeaf()
+beforeEach(async () => {
+  state.tabs = []
+  await nextTick()
+  state.tabs = [
+    { ...createWorkspaceTab(), root: pane },
+    { ...createWorkspaceTab(), root: createBoundLeaf() },
+  ]
+})
+
+/** A view in the pane with the draft of one comment. */
+function open(paneId = pane.id): { draft: WorkspaceDraftHandle<string>; close: () => void } {
+  let draft: WorkspaceDraftHandle<string>
+  const View = defineComponent(() => {
+    draft = useWorkspaceDraft(
+      () => ['comment', 7],
+      () => '',
+    )
+    return () => null
+  })
+  const Pane = defineComponent(() => {
+    providePaneScope({ paneId } as PaneScope)
+    return () => h(View)
+  })
+  const view = mount(Pane)
+  return { draft: draft!, close: () => view.unmount() }
+}
+
+test('what was written is there again in a new view, also after the pane moved, and goes with its tab', async () => {
+  const first = open()
+  first.draft.value.value = 'Looks good'
+  first.close()
+  first.draft.value.value = 'too late'
+  const [from, to] = state.tabs as [(typeof state.tabs)[0], (typeof state.tabs)[0]]
+  from.root = null
+  to.root = pane
+  await nextTick()
+  state.tabs = [to]
+  await nextTick()
+  const second = open()
+  expect([second.draft.isRestored(), second.draft.value.value]).toEqual([true, 'Looks good'])
+
+  // A closed pane may come back as long as its tab is there.
+  to.root = null
+  await nextTick()
+  expect(second.draft.value.value).toBe('Looks good')
+  state.tabs = []
+  await nextTick()
+  expect([second.draft.isRestored(), second.draft.value.value]).toEqual([false, ''])
+})
+
+test('what ends late leaves alone what was written meanwhile', () => {
+  const { draft } = open()
+  draft.value.value = 'sent'
+  const clear = draft.captureClear()
+  const set = draft.captureSet()
+  const attach = draft.captureUpdate()
+  draft.value.value = 'sent, and more'
+  expect([clear(), set('other'), draft.value.value]).toEqual([false, false, 'sent, and more'])
+  expect([attach(text => `${text} [file]`), draft.value.value]).toEqual([true, 'sent, and more [file]'])
+  expect([draft.captureClear()(), draft.value.value]).toEqual([true, ''])
+  draft.value.value = 'new'
+  expect([attach(text => `${text} [file]`), draft.value.value]).toEqual([false, 'new'])
+  clearWorkspaceDraftsForResource(['comment'])
+  expect(draft.value.value).toBe('')
+})
+
+test('what lies over a pane goes on with what was left there, and keeps it in a tab of its own', async () => {
+  function cover() {
+    const leaf = createBoundLeaf()
+    const tab = { ...createWorkspaceTab(), id: paneOverlayTabId(leaf.id), root: leaf }
+    const returnTo = { tabId: state.tabs[0]!.id, paneId: pane.id }
+    state.paneOverlays = [{ tab, type: 'cover', hostPaneId: pane.id, returnTo, returnElement: null }]
+    return { leaf, ...open(leaf.id) }
+  }
+  const first = cover()
+  first.draft.value.value = 'Half a sen'
+  const sent = first.draft.captureClear()
+  first.close()
+  state.paneOverlays = []
+  await nextTick()
+
+  const second = cover()
+  expect(second.draft.value.value).toBe('Half a sen')
+  state.paneOverlays = []
+  state.tabs = [{ ...createWorkspaceTab(), root: second.leaf }]
+  await nextTick()
+  expect(second.draft.value.value).toBe('Half a sen')
+  expect([sent(), second.draft.isRestored()]).toEqual([true, false])
+})

@@ -1,0 +1,97 @@
+import { computed, onScopeDispose, shallowRef, type WritableComputedRef } from 'vue'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { onAppStateReset } from '@/store/app/state-reset.ts'
+import { state } from '@/store/app/state.ts'
+import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
+import type { DraftPath, WorkspaceDraftEntry } from '@/store/workspace/drafts/workspace-drafts.ts'
+
+/** What is captured acts later, and only if the person didn't write in between. Each answers whether it acted. */
+export interface WorkspaceDraftHandle<T> {
+  value: WritableComputedRef<T>
+  /** Written before this component was there. */
+  isRestored: () => boolean
+  clear: () => void
+  /** Whether anything was written since. */
+  captureUnchanged: () => () => boolean
+  /** For after sending: what was typed meanwhile stays. */
+  captureClear: () => () => boolean
+  captureSet: () => (value: T) => boolean
+  /** For work that ends late, such as an upload: changes the draft as it is then, unless it was cleared. */
+  captureUpdate: () => (change: (value: T) => T) => boolean
+}
+
+/** A value that a person is writing in a pane. Without a path, or outside of panes, it lasts as long as the component. */
+export function useWorkspaceDraft<T>(
+  path: () => DraftPath | null,
+  initial: () => T,
+): WorkspaceDraftHandle<T> {
+  const drafts = useSharedDrafts()
+  const scope = usePaneScope()
+  const local = shallowRef<WorkspaceDraftEntry>()
+  let isAlive = true
+  onScopeDispose(() => (isAlive = false))
+  onAppStateReset(state, () => (local.value = undefined))
+
+  /** Where the draft is kept now; the place stays the same for what was captured. */
+  function locate() {
+    const [paneId, parts] = [scope?.paneId, path()]
+    if (!paneId || !parts)
+      return {
+        read: () => local.value,
+        write: (draft?: WorkspaceDraftEntry) => void (local.value = draft),
+        paneId: '',
+        parts: [],
+      }
+    return {
+      read: () => drafts.get(paneId, parts),
+      write: (draft?: WorkspaceDraftEntry) => (draft ? drafts.set(draft) : drafts.delete(paneId, parts)),
+      paneId,
+      parts,
+    }
+  }
+  function store(place: ReturnType<typeof locate>, value: T): void {
+    const { paneId, parts } = place
+    place.write({ paneId, path: parts, value, lifetime: place.read()?.lifetime ?? {} })
+  }
+  function captureUnchanged<Values extends unknown[]>(
+    act: (place: ReturnType<typeof locate>, ...values: Values) => void,
+  ): (...values: Values) => boolean {
+    const place = locate()
+    const noted = place.read()
+    return (...values) => {
+      if (place.read() !== noted) return false
+      act(place, ...values)
+      return true
+    }
+  }
+
+  return {
+    value: computed({
+      get() {
+        const draft = locate().read()
+        return draft ? (draft.value as T) : initial()
+      },
+      set: value => isAlive && store(locate(), value),
+    }),
+    isRestored: () => locate().read() !== undefined,
+    clear: () => locate().write(),
+    captureUnchanged: () => captureUnchanged(() => {}),
+    captureClear: () => captureUnchanged(place => place.write()),
+    captureSet() {
+      const set = captureUnchanged((place, value: T) => store(place, value))
+      return value => isAlive && set(value)
+    },
+    captureUpdate() {
+      const place = locate()
+      const lifetime = place.read()?.lifetime
+      return change => {
+        const draft = place.read()
+        if (!draft || draft.lifetime !== lifetime) return false
+        const next = change(draft.value as T)
+        if (Object.is(next, draft.value)) return false
+        store(place, next)
+        return true
+      }
+    },
+  }
+}

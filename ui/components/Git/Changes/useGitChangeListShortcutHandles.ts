@@ -1,0 +1,78 @@
+import type { GitWorktreeChange } from '@shared/contract/git.ts'
+import { useGitChangeListHandles } from '@/commands/shortcuts/git-handles.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { type GitChangeSectionId, isConflictedChange } from '@/model/git/change-sections.ts'
+import { openPathInEditor } from '@/store/app/open-local.ts'
+
+interface GitChangeListTarget {
+  section: GitChangeSectionId
+  path: string
+  isFolder?: boolean
+}
+
+/** Lets the commands for changes act on the row that has the keyboard, else on the file that is shown. */
+export function useGitChangeListShortcutHandles(list: {
+  root: () => HTMLElement | null
+  changes: () => { staged: readonly GitWorktreeChange[]; unstaged: readonly GitWorktreeChange[] }
+  selected: () => GitChangeListTarget | null
+  isDisabled: () => boolean
+  isBulkDisabled: () => boolean
+  folder: () => string | null
+  /** Acts on the change that has the keyboard in the diff; false when there is none. */
+  toggleHunk: () => boolean
+  stagePath: (path: string) => void
+  unstagePath: (path: string) => void
+  revertPath: (path: string) => void
+  stageAll: () => void
+  unstageAll: () => void
+  revertAll: () => void
+}): void {
+  const paneId = usePaneScope()?.paneId
+  if (!paneId) return
+
+  function findTarget(): GitChangeListTarget | null {
+    const row = document.activeElement?.closest<HTMLElement>('[data-git-change-path]')
+    if (!row || !list.root()?.contains(row)) return list.selected()
+    const { gitChangeSection: section, gitChangePath: path } = row.dataset
+    return {
+      section: section as GitChangeSectionId,
+      path: path!,
+      isFolder: row.getAttribute('role') === 'button',
+    }
+  }
+  const onTarget = (act: (target: GitChangeListTarget) => boolean) => () => {
+    const target = findTarget()
+    return target !== null && !list.isDisabled() && act(target)
+  }
+  const onAll =
+    (side: 'staged' | 'unstaged', act: () => void, isBulk = true) =>
+    () => {
+      const hasAny = list.changes()[side].some(change => !isConflictedChange(change))
+      if (!hasAny || list.isDisabled() || (isBulk && list.isBulkDisabled())) return false
+      act()
+      return true
+    }
+  useGitChangeListHandles().register(paneId, {
+    toggleStaged: onTarget(({ section, path }) => {
+      if (section === 'conflicts') return false
+      if (list.toggleHunk()) return true
+      if (section === 'staged') list.unstagePath(path)
+      else list.stagePath(path)
+      return true
+    }),
+    discard: onTarget(({ section, path }) => {
+      if (section === 'unstaged') list.revertPath(path)
+      return section === 'unstaged'
+    }),
+    openInEditor() {
+      const target = findTarget()
+      const folder = list.folder()
+      if (!target || target.isFolder || !folder) return false
+      void openPathInEditor(`${folder}/${target.path}`)
+      return true
+    },
+    stageAll: onAll('unstaged', list.stageAll),
+    unstageAll: onAll('staged', list.unstageAll),
+    discardAll: onAll('unstaged', list.revertAll, false),
+  })
+}

@@ -1,0 +1,100 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
+import { readDiffContextTarget } from './diff-context-target.ts'
+import type { GitFileContext } from '../git-repository.ts'
+import type { DiffSections } from './useDiffSections.ts'
+import { useGitFileActions } from '../useGitFileActions.ts'
+import { useOpenFileItems } from '../useOpenFileItems.ts'
+import { type WorktreeAction, worktreeFileActionItems } from './worktree-file-items.ts'
+
+type Items = DropdownMenuItem[][]
+
+/** For diffs of a working tree: where a file stands, and whether it can be changed now. */
+export interface DiffWorktreeActions {
+  sectionOf: (fileKey: string) => GitChangeSectionId | null
+  disabled: boolean
+}
+
+/** What a right click in a diff offers, by what was clicked. */
+export function useDiffTargetItems(options: {
+  repository: () => GitFileContext | null
+  worktreeActions: () => DiffWorktreeActions | null
+  fileKeys: () => readonly string[]
+  sections: Pick<DiffSections, 'collapsedKeys' | 'setCollapsed'>
+  onWorktreeAction: (action: WorktreeAction) => void
+  extraItems: () => ((element: Element) => Items) | null
+}): (element: Element) => Items {
+  const { repository, sections, fileKeys } = options
+  const { fileLink, openHistory, openBlame, copyText } = useGitFileActions(repository)
+  const openItems = useOpenFileItems()
+  const kbdsOf = useShortcutKbds()
+  const item = (label: string, icon: string, onSelect: () => void, more: DropdownMenuItem = {}) => ({
+    label,
+    icon: `i-lucide-${icon}`,
+    onSelect,
+    ...more,
+  })
+  const blame = (path: string) =>
+    item('Blame', 'user-search', () => openBlame(path), { class: 'pane-open-target' })
+
+  function collapseItems(fileKey: string): DropdownMenuItem[] {
+    const collapsed = sections.collapsedKeys.value
+    const isCollapsed = collapsed.has(fileKey)
+    const keys = fileKeys()
+    const setAll = (next: boolean) => () => void sections.setCollapsed(keys, next)
+    return [
+      item(isCollapsed ? 'Expand' : 'Collapse', isCollapsed ? 'chevron-right' : 'chevron-down', () => {
+        sections.setCollapsed([fileKey], !isCollapsed)
+      }),
+      item('Expand all', 'chevrons-up-down', setAll(false), {
+        disabled: !keys.some(key => collapsed.has(key)),
+        kbds: kbdsOf('gitDiffExpandAllFiles'),
+      }),
+      item('Collapse all', 'chevrons-down-up', setAll(true), {
+        disabled: keys.every(key => collapsed.has(key)),
+        kbds: kbdsOf('gitDiffCollapseAllFiles'),
+      }),
+    ]
+  }
+
+  return element => {
+    const target = readDiffContextTarget(element)
+    const extra = options.extraItems()?.(element) ?? []
+    if (!target) return extra
+    const { path, fileKey } = target
+    const isKnown = repository() !== null
+    const groups: Items = []
+    if (target.kind === 'fileHeader') {
+      groups.push(collapseItems(fileKey), ...openItems(path, fileLink(path)), [
+        ...(isKnown
+          ? [
+              item('File history', 'history', () => openHistory(path), { class: 'pane-open-target' }),
+              blame(path),
+            ]
+          : []),
+        item('Copy path', 'copy', () => copyText(path)),
+      ])
+    } else {
+      const { line, side, text } = target
+      const isNew = side === 'new'
+      groups.push(...openItems(path, fileLink(path, isNew ? line : null)), [
+        ...(isKnown ? [blame(path)] : []),
+        item('Copy line', 'text-cursor', () => copyText(text)),
+        item(isNew ? 'Copy path:line' : 'Copy path', 'copy', () =>
+          copyText(isNew ? `${path}:${line}` : path),
+        ),
+      ])
+    }
+    const actions = options.worktreeActions()
+    const section = actions?.sectionOf(fileKey)
+    if (actions && section)
+      groups.push(
+        ...worktreeFileActionItems(
+          { path, isFolder: false, section, disabled: actions.disabled },
+          options.onWorktreeAction,
+        ),
+      )
+    return [...groups, ...extra].filter(group => group.length)
+  }
+}

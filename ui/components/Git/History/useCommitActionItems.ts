@@ -1,0 +1,98 @@
+import type { GitLogCommit } from '@shared/contract/git.ts'
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import {
+  buildCommitActionMenu,
+  gitCommitShortcutActions,
+  type CommitAction,
+  type CommitActionContext,
+  type CommitActionSurface,
+  type CommitMenuItem,
+  type CommitVerb,
+  isCommitActionAvailable,
+} from '@/model/git/commit-actions.ts'
+import { useGitActions } from '@/store/git/useGitActions.ts'
+import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { useGitFileActions } from '../useGitFileActions.ts'
+
+export type MenuCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject' | 'head'>
+
+/** What keys do to the row of a commit that has the keyboard. */
+export const ROW_VERBS = Object.keys(gitCommitShortcutActions) as CommitVerb[]
+
+export interface CommitMenu {
+  itemsOf: (commit: MenuCommit, details?: { canBlameParent?: boolean }) => DropdownMenuItem[][]
+  /** For a key; answers whether there was anything to do. */
+  runVerb: (commit: MenuCommit, verb: CommitVerb) => boolean
+}
+
+/** The menu of a commit. What only the place knows where it is shown goes to `onHostAction`. */
+export function useCommitActionItems(options: {
+  projectId: () => string | null
+  surface: CommitActionSurface
+  /** The commands whose keys the menu teaches, where they work. */
+  shownKeys?: readonly CommitVerb[]
+  onHostAction?: (action: CommitAction, commit: MenuCommit) => unknown
+  onCherryPicked?: () => unknown
+}): CommitMenu {
+  const store = useVelmora()
+  const git = useGitActions()
+  const commits = useGitCommitActions()
+  const kbdsOf = useShortcutKbds()
+  const { copyText } = useGitFileActions(() => null)
+
+  async function run(action: CommitAction, commit: MenuCommit): Promise<void> {
+    const projectId = options.projectId()
+    if (action.type === 'copyHash') return copyText(commit.sha)
+    if (!projectId) return
+    switch (action.type) {
+      case 'cherryPick':
+        if (await git.cherryPickCommit(projectId, commit.sha)) await options.onCherryPicked?.()
+        break
+      case 'createBranch':
+        await store.openGitBranchPicker(projectId, { startPoint: commit })
+        break
+      case 'createTag':
+        store.openGitTagDialog(projectId, commit)
+        break
+      case 'checkout':
+        await commits.checkoutCommit(projectId, commit)
+        break
+      case 'revert':
+        await commits.revertCommit(projectId, commit)
+        break
+      case 'reset':
+        await commits.resetToCommit(projectId, commit, action.mode)
+        break
+      default:
+        await options.onHostAction?.(action, commit)
+    }
+  }
+  function contextOf(commit: MenuCommit): CommitActionContext {
+    const projectId = options.projectId()
+    const summary = projectId ? store.getGitRepoSnapshot(projectId)?.summary : null
+    const { surface } = options
+    return { commit, surface, isLocal: projectId !== null, resetBranch: summary?.branch ?? null }
+  }
+  const keysOf = (type: CommitAction['type']) => {
+    const verb = options.shownKeys?.find(shown => shown === type)
+    return verb ? kbdsOf(gitCommitShortcutActions[verb]) : []
+  }
+  return {
+    itemsOf(commit, details) {
+      const show = ({ action, opensPane, children, ...shown }: CommitMenuItem): DropdownMenuItem => ({
+        ...shown,
+        ...(opensPane && { class: 'pane-open-target' }),
+        ...(children && { children: children.map(show) }),
+        ...(action && { onSelect: () => void run(action, commit) }),
+      })
+      return buildCommitActionMenu({ ...contextOf(commit), ...details }, keysOf).map(group => group.map(show))
+    },
+    runVerb(commit, verb) {
+      if (!isCommitActionAvailable(contextOf(commit), verb)) return false
+      void run(verb === 'reset' ? { type: verb, mode: 'hard' } : { type: verb }, commit)
+      return true
+    },
+  }
+}

@@ -1,0 +1,33 @@
+import { type KeyedPendingGate, useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
+import { useWorkspaceDraft, type WorkspaceDraftHandle } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+
+export interface WorktreeMergePlace {
+  projectId: string
+  worktreePath: string
+  defaultTargetBranch: string | null
+}
+
+/** What a person chose for the merge of a worktree. It outlasts the form, as does the merge itself. */
+export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
+  message: WorkspaceDraftHandle<string>
+  target: WorkspaceDraftHandle<string | null>
+  keep: WorkspaceDraftHandle<boolean>
+  generation: KeyedPendingGate
+  merge: KeyedPendingGate
+} {
+  const field = (name: string) => () => {
+    const { projectId, worktreePath, defaultTargetBranch } = place()
+    return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
+  }
+  const running = (name: string) => () => {
+    const { projectId, worktreePath } = place()
+    return ['git-worktree-merge', projectId, worktreePath, 'running', name]
+  }
+  return {
+    message: useWorkspaceDraft(field('message'), () => ''),
+    target: useWorkspaceDraft<string | null>(field('target'), () => null),
+    keep: useWorkspaceDraft(field('keep'), () => false),
+    generation: useKeyedPendingGate(running('generate')),
+    merge: useKeyedPendingGate(running('merge')),
+  }
+}

@@ -1,0 +1,149 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { Task } from '@shared/contract/task-records.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import {
+  createProjectShellBinding,
+  createShellBindingInstance,
+} from '@shared/workspace/pane-binding-factories.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
+import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
+import type { EnvNaming } from './useEnvNaming.ts'
+import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+
+export interface EnvRowActions {
+  /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
+  select: (project: Project, env: WorktreeEnv) => void
+  openTerminal: (project: Project, env: WorktreeEnv) => void
+  /** Shows what was done in a worktree, to bring it into a branch. */
+  openWorktree: (project: Project, env: WorktreeEnv) => void
+  rename: (env: WorktreeEnv) => void
+  remove: (env: WorktreeEnv) => void
+  /** With the task for which the worktree was made. */
+  menuOf: (project: Project, env: WorktreeEnv, task?: Task | null) => DropdownMenuItem[][]
+}
+
+/** What can be done with an environment, wherever it is shown. */
+export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvRowActions {
+  const store = useVelmora()
+  const toasts = useToastQueue()
+  const kbds = useShortcutKbds()
+  const attempt = (work: Promise<unknown>) =>
+    void work.catch((error: unknown) => (store.state.error = toErrorMessage(error)))
+  const tell = (title: string) => (error: unknown) =>
+    void toasts.add({
+      title,
+      description: toErrorMessage(error),
+      icon: 'i-lucide-triangle-alert',
+      color: 'error',
+    })
+
+  const shellIn = (project: Project, env: WorktreeEnv) =>
+    retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
+
+  function openTerminal(project: Project, env: WorktreeEnv): void {
+    const shell = createShellBindingInstance(createProjectShellBinding(project))
+    const binding = retargetBindingToEnv(shell, env, [project.path])
+    attempt(store.openPane({ binding, placement: { mode: 'newTab' } }))
+  }
+  async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
+    if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path))) return
+    toasts.add({
+      title: 'Worktree deleted',
+      description: `${label} was at ${worktree.path}.`,
+      icon: 'i-lucide-check',
+      color: 'success',
+    })
+  }
+  const remove = (env: WorktreeEnv) => attempt(removeWorktree(env))
+  function rename({ projectId, worktree }: WorktreeEnv): void {
+    if (worktree) name({ projectId, worktree })
+  }
+  function openWorktree(project: Project, { label: called, worktree }: WorktreeEnv): void {
+    if (!worktree) return
+    const { label } = worktreeBinding(project, worktree, called)
+    attempt(store.openGitWorktreePaneInDedicatedTab(project.id, project.path, worktree.path, label))
+  }
+
+  return {
+    openTerminal,
+    openWorktree,
+    rename,
+    remove,
+    select(project, env) {
+      const tab = findWorkspaceTab(store.state, tabId())
+      const isShown = store.getTabEnvProjects(tabId()).some(({ id }) => id === project.id)
+      if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
+      if (isShown) return
+      const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
+      attempt(store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }))
+    },
+    menuOf(project, env, task) {
+      const { rootPath: path, worktree } = env
+      const open: DropdownMenuItem[] = [
+        {
+          label: 'Open terminal',
+          icon: 'i-lucide-square-terminal',
+          kbds: kbds('openExplorerRowTerminal'),
+          onSelect: () => openTerminal(project, env),
+        },
+        ...(isLocalDesktopHost()
+          ? [
+              {
+                label: 'Open in editor',
+                icon: 'i-lucide-code',
+                onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
+              },
+              {
+                label: 'Open folder',
+                icon: 'i-lucide-folder-open',
+                onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
+              },
+            ]
+          : []),
+      ]
+      if (!worktree) return [open]
+      return [
+        worktree.prunable ? [] : open,
+        [
+          {
+            label: 'Review & merge',
+            icon: 'i-lucide-git-merge',
+            class: 'pane-open-target',
+            onSelect: () => openWorktree(project, env),
+          },
+          ...(task
+            ? [
+                {
+                  label: 'Open task',
+                  icon: 'i-lucide-square-kanban',
+                  class: 'pane-open-target',
+                  onSelect: () => attempt(store.openTaskPane(project.id, task.id)),
+                },
+              ]
+            : []),
+        ],
+        [
+          {
+            label: 'Rename…',
+            icon: 'i-lucide-pencil',
+            kbds: kbds('renameExplorerRow'),
+            onSelect: () => rename(env),
+          },
+          {
+            label: 'Delete environment…',
+            icon: 'i-lucide-trash-2',
+            color: 'error' as const,
+            kbds: kbds('deleteExplorerRow'),
+            onSelect: () => remove(env),
+          },
+        ],
+      ].filter(group => group.length)
+    },
+  }
+}

@@ -1,0 +1,80 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { toErrorMessage } from '@shared/errors.ts'
+import { envIcon } from '@shared/project-envs.ts'
+import { describeEnv } from '@/model/explorer/env-tree.ts'
+import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
+
+export interface ScriptRuns {
+  runOrStop: (scriptId: string) => void
+  menuOf: (scriptId: string, projectId: string | null) => DropdownMenuItem[]
+  /** The menu names the environments, which are only read when somebody may ask for them. */
+  prepareMenu: (projectId: string | null) => void
+}
+
+/** Starts and stops a script from its row in the explorer. */
+export function useScriptRuns(): ScriptRuns {
+  const store = useVelmora()
+  const { git } = store.state
+  const isRunning = (scriptId: string) => store.getScriptDisplayStatus(scriptId) === 'running'
+
+  type Pane = PaneAddress | Promise<PaneAddress | null>
+  /** Where the script is shown, or else a tab of its own. */
+  const paneOf = (scriptId: string): Pane =>
+    store.getFirstOpenScriptPane(scriptId) ?? store.openScriptInDedicatedTab(scriptId)
+  const paneInEnv = (scriptId: string, env: WorktreeEnv): Pane =>
+    store.openPane({
+      binding: retargetBindingToEnv({ kind: 'script', scriptId }, env, []),
+      placement: { mode: 'dedicated' },
+      reuse: { anyOpenPane: true },
+    })
+  async function act(pane: Pane, work: (paneId: string) => Promise<void>): Promise<void> {
+    try {
+      const found = await pane
+      if (found) await work(found.paneId)
+    } catch (error) {
+      store.state.error = toErrorMessage(error)
+    }
+  }
+  function envItems(scriptId: string, projectId: string | null): DropdownMenuItem[] {
+    const envs = projectId ? store.getProjectEnvs(projectId).filter(env => !env.worktree?.prunable) : []
+    if (envs.length < 2) return []
+    return [
+      {
+        label: 'Run in',
+        icon: 'i-lucide-split',
+        children: envs.map(env => ({
+          label: describeEnv(env).label,
+          icon: `i-${envIcon(env).replace(':', '-')}`,
+          onSelect: () => void act(paneInEnv(scriptId, env), store.runScript),
+        })),
+      },
+    ]
+  }
+
+  return {
+    runOrStop: scriptId =>
+      void act(paneOf(scriptId), isRunning(scriptId) ? store.stopScript : store.runScript),
+    menuOf(scriptId, projectId) {
+      const item = (label: string, icon: string, work: (paneId: string) => Promise<void>) => ({
+        label,
+        icon,
+        onSelect: () => void act(paneOf(scriptId), work),
+      })
+      return [
+        ...(isRunning(scriptId)
+          ? [
+              item('Restart', 'i-lucide-rotate-cw', store.restartScript),
+              item('Stop', 'i-lucide-square', store.stopScript),
+            ]
+          : [item('Run', 'i-lucide-play', store.runScript)]),
+        ...envItems(scriptId, projectId),
+      ]
+    },
+    prepareMenu(projectId) {
+      if (projectId && !(projectId in git.checkouts)) void store.refreshProjectEnvs(projectId)
+    },
+  }
+}

@@ -1,0 +1,58 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { toErrorMessage } from '@shared/errors.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
+import type { ExplorerItem } from '@/model/explorer/scripts-tree.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { useProjectMenu } from '../useProjectMenu.ts'
+import { useScriptRuns } from './useScriptRuns.ts'
+import { useScriptTreeActions } from './useScriptTreeActions.ts'
+
+export interface ScriptsRowActions {
+  /** Of a row that holds no others. */
+  activate: (node: ExplorerItem) => void
+  run: (action: ScriptTreeAction) => void
+  menuOf: (node: ExplorerItem) => DropdownMenuItem[][]
+}
+
+/** What the rows of the scripts panel do. */
+export function useScriptsRowActions(): ScriptsRowActions {
+  const store = useVelmora()
+  const projectMenu = useProjectMenu()
+  const runs = useScriptRuns()
+  const toMenuItems = useMenuItems()
+  const runAction = useScriptTreeActions()
+
+  async function attempt(work: () => unknown): Promise<void> {
+    try {
+      await work()
+    } catch (error) {
+      store.state.error = toErrorMessage(error)
+    }
+  }
+  function activateLeaf(node: ExplorerItem): unknown {
+    switch (node.kind) {
+      case 'script':
+        return runAction({ type: 'openScript', scriptId: node.id })
+      case 'terminal':
+        return runAction({ type: 'openShell', binding: node.binding })
+      case 'dashboard':
+        return runAction({ type: 'openDashboard', dashboardId: node.id })
+      case 'list-toggle':
+        return store.toggleExplorerList(node.listId)
+      case 'add-script':
+        return store.createProjectScript(node.projectId)
+      default:
+        return undefined
+    }
+  }
+  return {
+    activate: node => void attempt(() => activateLeaf(node)),
+    run: action => void attempt(() => runAction(action)),
+    menuOf(node) {
+      if (node.kind === 'project') return projectMenu(node.project)
+      const own = toMenuItems(scriptTreeMenu(node), runAction)
+      return node.kind === 'script' ? [runs.menuOf(node.id, node.projectId), ...own] : own
+    },
+  }
+}

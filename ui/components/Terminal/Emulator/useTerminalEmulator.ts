@@ -1,0 +1,208 @@
+import type { TerminalLink, TerminalSize } from '@shared/contract/terminals.ts'
+import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { Terminal } from '@xterm/xterm'
+import { watchDebounced } from '@vueuse/core'
+import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
+import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
+import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
+import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
+import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { installTerminalLinks, readRecentTerminalLines } from './terminal-buffer.ts'
+import { copySelectionOfTerminal, pasteClipboardIntoTerminal } from './terminal-clipboard-keys.ts'
+import { useTerminalLinkScan } from '../useTerminalLinkScan.ts'
+import { type TerminalSearch, useTerminalSearch } from '../useTerminalSearch.ts'
+import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
+
+const RECENT_ROWS = 200
+
+export interface TerminalEmulatorOptions {
+  paneId: string
+  container: Readonly<Ref<HTMLElement | null>>
+  onError: (error: unknown) => void
+  onLive?: () => void
+  onLinksChanged: (links: TerminalLink[]) => void
+  openLink: (link: TerminalLink, event?: MouseEvent) => void
+  /** Changes what is typed before it is sent. */
+  transformInput?: (text: string) => string
+  /** Hears every byte of the output once, in its order, before it is drawn. */
+  onBytes?: TerminalAttachSinks['onBytes']
+  /** What of the output is drawn; all without it. */
+  filterBytes?: (bytes: Uint8Array) => Uint8Array
+}
+export interface TerminalEmulator extends TerminalSearch {
+  terminal: ShallowRef<Terminal | null>
+  terminalSize: ShallowRef<TerminalSize | null>
+  connectionPhase: Ref<TerminalAttachPhase>
+  hoveredFileLink: Ref<TerminalLink | null>
+  hoveredUrlLink: Ref<TerminalLink | null>
+  /** Sends text as it is; null when nobody there would hear it. */
+  writeTerminalData: (text: string) => string | null
+  /** Sends what was typed. */
+  sendTerminalInput: (text: string) => void
+  /** Empties the screen and fills it anew with what the backend keeps. */
+  clearTerminal: () => void
+  /** Whether the pane could take the keyboard. */
+  focusTerminal: () => boolean
+  autoFocusTerminal: () => boolean
+  copySelection: () => Promise<void>
+  pasteFromClipboard: () => Promise<void>
+  applicationCursorKeys: () => boolean
+  readRecentOutput: () => string
+  findAllLinks: () => Promise<TerminalLink[]>
+}
+
+/** The live terminal of one pane: a widget, its connection with the backend, and what belongs to both. */
+export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalEmulator {
+  const { paneId, container, onError, openLink } = options
+  const store = useVelmora()
+  const { state } = store
+  const connectionPhase = ref<TerminalAttachPhase>('detached')
+  const hoveredFileLink = ref<TerminalLink | null>(null)
+  const hoveredUrlLink = ref<TerminalLink | null>(null)
+
+  const binding = computed(() => store.getPaneBinding(paneId))
+  const runtimeKey = computed(() => getBindingRuntimeKey(binding.value, paneId))
+  const snapshot = computed(() => state.terminalPanes[paneId] ?? null)
+  const visible = usePaneDataVisibility(() => store.visiblePaneIds.value.has(paneId))
+  const cwd = () => snapshot.value?.liveCwd || snapshot.value?.cwd || ''
+
+  const host = useTerminalWidgetHost({
+    container,
+    scrollback: () => state.settings.terminalScrollbackLines,
+    fitGate: () => visible.value,
+    onData: sendTerminalInput,
+    onKeyEvent: handleKey,
+    onWriteParsed: () => links.scan(),
+    onMounted(widget) {
+      installTerminalLinks(widget, { cwd, open: openLink, hover })
+      autoFocusTerminal()
+    },
+    onDisposed() {
+      view.reset()
+      resetFindings()
+    },
+    onFit: size => view.syncTerminalView(size),
+  })
+  const { terminal } = host
+  const links = useTerminalLinkScan({
+    terminal,
+    cwd,
+    visible: () => visible.value,
+    detected: () => snapshot.value?.detectedLinks ?? [],
+    onLinks: options.onLinksChanged,
+  })
+  const search = useTerminalSearch({
+    terminal,
+    runtimeKey: () => runtimeKey.value,
+    visible: () => visible.value,
+    onError,
+  })
+  const view = bindTerminalView({
+    paneId,
+    binding: () => (isTerminalBinding(binding.value) ? binding.value : null),
+    heldLines: () => state.settings.terminalScrollbackLines + (terminal.value?.rows ?? 0),
+    writeBytes: (bytes, done) => host.writeBytes(options.filterBytes?.(bytes) ?? bytes, done),
+    recreateRenderer: host.recreate,
+    onPhase(phase) {
+      connectionPhase.value = phase
+      if (phase !== 'live') return
+      options.onLive?.()
+      void search.refreshSearch()
+    },
+    onState: next => store.handleTerminalState({ state: next }),
+    claimScriptOwner: store.claimScriptOwner,
+    onBytes: options.onBytes,
+    onError,
+  })
+
+  function hover(link: TerminalLink | null): void {
+    hoveredFileLink.value = link?.kind === 'file' ? link : null
+    hoveredUrlLink.value = link?.kind === 'url' ? link : null
+  }
+  function resetFindings(): void {
+    hover(null)
+    links.reset()
+    search.restartSearch()
+  }
+
+  const focusTerminal = () => visible.value && store.activePaneId.value === paneId && host.focus()
+  function autoFocusTerminal(): boolean {
+    return focusTerminal()
+  }
+
+  /** A script that has ended hears nothing, which is no failure. */
+  const isHeard = () => binding.value?.kind === 'shell' || snapshot.value?.status === 'running'
+  const writeTerminalData = (text: string) => (isHeard() ? view.writeTerminalData(text) : null)
+  function sendTerminalInput(text: string): void {
+    writeTerminalData(options.transformInput?.(text) ?? text)
+  }
+  /** True when the key was ours and the program in the terminal must not get it. */
+  function handleKey(event: KeyboardEvent): boolean {
+    // Tab belongs to the program, and only without one to the way through the page's controls.
+    if (event.key === 'Tab' && !event.ctrlKey && !event.altKey && !event.metaKey) {
+      if (!isHeard()) return true
+      event.preventDefault()
+    }
+    if (event.type !== 'keydown' || !handleShortcutEvent(event, { inTerminal: true })) return false
+    event.stopPropagation()
+    return true
+  }
+
+  watch(
+    visible,
+    async isVisible => {
+      view.setHidden(!isVisible)
+      await nextTick()
+      if (visible.value) host.fit()
+    },
+    { immediate: true, flush: 'post' },
+  )
+  watch(runtimeKey, async () => {
+    view.reset()
+    host.reset()
+    resetFindings()
+    await nextTick()
+    host.fit()
+  })
+  watch(() => snapshot.value?.sessionId, search.restartSearch)
+  watchDebounced(
+    () => snapshot.value?.endOffset,
+    () => void search.refreshSearch(),
+    { debounce: 250, maxWait: 500 },
+  )
+  watch(
+    () => state.paneFocusRequest,
+    request => request?.paneId === paneId && autoFocusTerminal(),
+    { flush: 'post' },
+  )
+  onScopeDispose(view.dispose)
+
+  return {
+    ...search,
+    terminal,
+    terminalSize: host.size,
+    connectionPhase,
+    hoveredFileLink,
+    hoveredUrlLink,
+    writeTerminalData,
+    sendTerminalInput,
+    clearTerminal() {
+      host.reset()
+      resetFindings()
+      view.resync()
+    },
+    focusTerminal,
+    autoFocusTerminal,
+    async copySelection() {
+      if (terminal.value) await copySelectionOfTerminal(terminal.value, onError)
+    },
+    async pasteFromClipboard() {
+      if (terminal.value) await pasteClipboardIntoTerminal(terminal.value, onError)
+    },
+    applicationCursorKeys: () => terminal.value?.modes.applicationCursorKeysMode ?? false,
+    readRecentOutput: () => (terminal.value ? readRecentTerminalLines(terminal.value, RECENT_ROWS) : ''),
+    findAllLinks: links.findAll,
+  }
+}

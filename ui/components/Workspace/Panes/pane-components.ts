@@ -1,0 +1,48 @@
+import type { PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
+import { type Component, defineAsyncComponent } from 'vue'
+import EmptyPane from './EmptyPane.vue'
+import LoadingPane from './LoadingPane.vue'
+import UnavailablePane from './UnavailablePane.vue'
+
+type Loader = () => Promise<{ default: Component }>
+const loadScriptPane: Loader = () => import('./ScriptPane.vue')
+
+/**
+ * What each kind of pane is drawn by, loaded when one is first shown; a feature adds its line. Kinds with the same loader
+ * keep one instance when a pane goes from one to the other.
+ */
+export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
+  script: loadScriptPane,
+  shell: loadScriptPane,
+  customScript: loadScriptPane,
+  ai: () => import('@/components/AiPane/AiPane.vue'),
+  gitCommit: () => import('@/components/Git/Commit/GitCommitPane.vue'),
+  gitCommitDiff: () => import('@/components/Git/DiffPanes/GitCommitDiffPane.vue'),
+  gitCommitGraph: () => import('@/components/Git/History/GitCommitGraphPane.vue'),
+  gitRefDiff: () => import('@/components/Git/DiffPanes/GitRefDiffPane.vue'),
+  gitFileHistory: () => import('@/components/Git/History/GitFileHistoryPane.vue'),
+  gitWorktree: () => import('@/components/Git/Worktree/GitWorktreePane.vue'),
+  gitBlame: () => import('@/components/Git/History/GitBlamePane.vue'),
+  automation: () => import('@/components/Automations/AutomationPane.vue'),
+  task: () => import('@/components/Tasks/Pane/TaskPane.vue'),
+  unresolvedBinding: () => import('./UnresolvedBindingPane.vue'),
+  taskBoard: () => import('@/components/Tasks/Board/TaskBoardPane.vue'),
+}
+
+const loaded = new Map<Loader, Component>()
+
+/** Each fetches the code of a kind, whose panes then appear at once. What was shown before keeps its instance. */
+export const fetchPaneCode = [...new Set(Object.values(paneComponents))].map(load => async () => {
+  const { default: component } = await load()
+  if (!loaded.has(load)) loaded.set(load, component)
+})
+
+export function paneComponent(binding: PaneBinding | null): Component {
+  if (!binding) return EmptyPane
+  const load = paneComponents[binding.kind]
+  if (!load) return UnavailablePane
+  const component =
+    loaded.get(load) ?? defineAsyncComponent({ loader: load, loadingComponent: LoadingPane, delay: 0 })
+  loaded.set(load, component)
+  return component
+}

@@ -1,0 +1,32 @@
+import type { LayoutLeaf, LayoutStack } from '@shared/workspace/layout-types.ts'
+import { inject, type InjectionKey, provide } from 'vue'
+import type { PaneHost } from '@/model/workspace/panes/pane-host.ts'
+
+/** The pane that a component is in. Its fields follow the pane, also to another tab. */
+export interface PaneScope {
+  readonly tabId: string
+  readonly paneId: string
+  readonly pane: LayoutLeaf
+  readonly stack: LayoutStack | null
+  /** On screen. */
+  readonly shown: boolean
+  /** Takes the keyboard. */
+  readonly active: boolean
+  readonly fullscreen: boolean
+  readonly host: PaneHost
+}
+const KEY: InjectionKey<PaneScope> = Symbol('velmora-pane-scope')
+
+export function providePaneScope(scope: PaneScope): void {
+  provide(KEY, scope)
+}
+/** Null outside of panes. */
+export function usePaneScope(): PaneScope | null {
+  return inject(KEY, null)
+}
+/** For what only ever stands in a pane. */
+export function requirePaneScope(): PaneScope {
+  const scope = usePaneScope()
+  if (!scope) throw new Error('This belongs into a pane.')
+  return scope
+}

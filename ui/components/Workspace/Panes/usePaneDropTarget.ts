@@ -1,0 +1,122 @@
+import type { DropZone } from '@shared/workspace/layout-types.ts'
+import { type Ref, ref, watch } from 'vue'
+import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
+import {
+  carriesPaneContext,
+  endPaneContextDrag,
+  isPaneContextDragActive,
+  paneContextFromDrag,
+} from '@/store/workspace/routing/pane-context-drag.ts'
+import {
+  dropZoneAt,
+  containsDragSource,
+  markDropEffect,
+  pickDropEffect,
+  workspaceDrag,
+} from '@/store/workspace/panes/pane-drag.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+/** The pane that takes what is dropped on an element. */
+export interface PaneDropPlace {
+  tabId: string
+  paneId: string
+  stackId: string | null
+  isEmpty: boolean
+}
+export interface PaneDropTarget {
+  /** Where what is dragged over the element would go. */
+  zone: Ref<DropZone | null>
+  dragenter: (event: DragEvent) => void
+  dragover: (event: DragEvent) => void
+  dragleave: (event: DragEvent) => void
+  drop: (event: DragEvent) => void
+}
+
+/** Lets panes and things from elsewhere be dropped on an element; null while it takes nothing. */
+export function usePaneDropTarget(
+  element: Readonly<Ref<HTMLElement | null>>,
+  place: () => PaneDropPlace | null,
+): PaneDropTarget {
+  const store = useVelmora()
+  const zone = ref<DropZone | null>(null)
+  watch(
+    () => workspaceDrag.value !== null || isPaneContextDragActive(),
+    isDragging => !isDragging && (zone.value = null),
+  )
+
+  /** Text from elsewhere, for a pane with a prompt that takes it wherever it is dropped. */
+  function acceptedContext(event: DragEvent) {
+    const paneId = place()?.paneId
+    const sink = paneId && carriesPaneContext(event) ? useContextSinks().get(paneId) : null
+    const context = sink && paneContextFromDrag(event)
+    const isFromHere = context?.origin.paneId === paneId
+    return context && !isFromHere && (sink.canAccept?.(context) ?? true) ? { context, sink } : null
+  }
+  function accepted() {
+    const drag = workspaceDrag.value
+    const target = place()
+    if (!drag || !target || !element.value) return null
+    // A board's own card is put in another column there, not shown in the board's place.
+    if (drag.kind === 'binding') return containsDragSource(element.value) ? null : { drag, target }
+    if (drag.kind !== 'pane' || drag.paneId === target.stackId) return null
+    // Dropped on itself, a pane only leaves its stack.
+    return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null
+  }
+  function mark(event: DragEvent): void {
+    if (acceptedContext(event)) {
+      event.preventDefault()
+      event.stopPropagation()
+      event.dataTransfer!.dropEffect = pickDropEffect(event, 'copy')
+      zone.value = 'center'
+      return
+    }
+    const found = accepted()
+    if (!found) {
+      zone.value = null
+      return
+    }
+    const { drag, target } = found
+    event.preventDefault()
+    // What lies within the element may take it for itself.
+    event.stopPropagation()
+    markDropEffect(event, drag.kind)
+    // An empty pane takes its content also in a stack, where panes only go beside it.
+    const isFilled = target.isEmpty && (drag.kind === 'binding' || !target.stackId)
+    const kind = isFilled ? 'empty' : target.stackId ? 'stack' : 'pane'
+    zone.value = dropZoneAt(event, element.value!.getBoundingClientRect(), kind)
+  }
+  return {
+    zone,
+    // The move that leads onto another element is told only by this.
+    dragenter: mark,
+    dragover: mark,
+    dragleave(event) {
+      if (!element.value?.contains(event.relatedTarget as Node | null)) zone.value = null
+    },
+    drop(event) {
+      const text = acceptedContext(event)
+      if (text) {
+        event.preventDefault()
+        event.stopPropagation()
+        endPaneContextDrag()
+        zone.value = null
+        store.focusPane(text.sink.tabId, text.sink.paneId)
+        void text.sink.accept(text.context)
+        return
+      }
+      const found = accepted()
+      const at = zone.value
+      zone.value = null
+      if (!found || !at) return
+      event.preventDefault()
+      event.stopPropagation()
+      const { drag, target } = found
+      const { tabId, paneId, stackId } = target
+      if (drag.kind === 'binding') return store.dropScriptOnTab(tabId, paneId, at, drag.binding)
+      // Beside a stack, whose own panes can leave it that way.
+      const targetPaneId = stackId ?? paneId
+      if (drag.tabId === tabId) store.movePaneOnTab(tabId, drag.paneId, targetPaneId, at)
+      else store.movePaneToTab(drag.tabId, drag.paneId, tabId, { targetPaneId, zone: at })
+    },
+  }
+}

@@ -1,0 +1,51 @@
+import { findEnv, isLocalEnvId } from '@shared/project-envs.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import { computed, type ComputedRef } from 'vue'
+import { getPaneEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+export interface PaneEnv {
+  envs: ComputedRef<readonly WorktreeEnv[]>
+  effectiveEnvId: ComputedRef<string>
+  /** Null for one that isn't known, such as before the worktrees are read. */
+  activeEnv: ComputedRef<WorktreeEnv | null>
+  /** It stays there whatever its tab shows. */
+  isPinned: ComputedRef<boolean>
+  /** There is something to choose. */
+  isOffered: ComputedRef<boolean>
+  switchTo: (envId: string) => void
+  followProject: () => void
+}
+
+/** Where a pane works, and how it gets elsewhere. A thread's pane works where the thread does. */
+export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv {
+  const store = useVelmora()
+  const tab = computed(() => findTab(store.state, tabId()))
+  const project = computed(() => store.getProjectForBinding(pane().binding))
+  const envs = computed(() => (project.value ? store.getProjectEnvs(project.value.id) : []))
+  const effectiveEnvId = computed(() =>
+    tab.value && project.value ? getPaneEnvId(pane(), tab.value, project.value.id, envs.value) : 'local',
+  )
+  const pin = (id: string | null) => store.pinPaneEnv(tabId(), pane().id, id)
+  return {
+    envs,
+    effectiveEnvId,
+    activeEnv: computed(() => findEnv(envs.value, effectiveEnvId.value) ?? null),
+    isPinned: computed(() => !!pane().pinnedEnvId),
+    isOffered: computed(
+      () =>
+        !!project.value &&
+        // These stay where they are: a thread where it works, a review at its worktree.
+        !['ai', 'gitWorktree'].includes(pane().binding?.kind ?? '') &&
+        !tab.value?.readOnly &&
+        (envs.value.length > 1 || !isLocalEnvId(effectiveEnvId.value)),
+    ),
+    switchTo(id) {
+      const projectActiveEnvId = project.value && store.getActiveEnvId(tabId(), project.value.id)
+      pin(id === projectActiveEnvId ? null : id)
+    },
+    followProject: () => pin(null),
+  }
+}

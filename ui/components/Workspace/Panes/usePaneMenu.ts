@@ -1,0 +1,58 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { LayoutStack } from '@shared/workspace/layout-types.ts'
+import { computed, type ComputedRef } from 'vue'
+import { executePaneAction } from '@/commands/shortcuts/pane-actions.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import { buildPaneMenu, buildStackTabMenu } from '@/model/workspace/panes/pane-menu.ts'
+import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
+import type { PaneScope } from './pane-scope.ts'
+
+const tabsOf = ({ getTabLabel, state }: Velmora) =>
+  state.tabs.map(({ id, name }) => ({ id, label: getTabLabel(id) ?? name }))
+
+/** What can be done with a pane; what it offers itself comes first. */
+export function usePaneMenu(
+  scope: PaneScope,
+  own: () => DropdownMenuItem[],
+  { withRename = (): boolean => false } = {},
+): ComputedRef<DropdownMenuItem[][]> {
+  const store = useVelmora()
+  const toMenuItems = useMenuItems()
+  return computed(() => {
+    const { tabId, paneId, pane, fullscreen, host } = scope
+    const groups = buildPaneMenu({
+      host,
+      fullscreen,
+      isEmpty: !pane.binding,
+      // A terminal offers it itself.
+      canRename: withRename() && pane.binding?.kind !== 'shell',
+      tabs: tabsOf(store),
+      currentTabId: tabId,
+    })
+    const items = toMenuItems(groups, action => executePaneAction(store, host, tabId, paneId, action))
+    return own().length ? [own(), ...items] : items
+  })
+}
+
+/** What can be done with each tab of a stack. */
+export function usePaneStackMenu(
+  scope: () => { tabId: string; stack: LayoutStack; fullscreen: boolean },
+): (index: number) => DropdownMenuItem[][] {
+  const store = useVelmora()
+  const toMenuItems = useMenuItems()
+  return index => {
+    const { tabId, stack, fullscreen } = scope()
+    const groups = buildStackTabMenu({
+      index,
+      count: stack.panes.length,
+      isShown: index === stack.activeIndex,
+      fullscreen,
+      tabs: tabsOf(store),
+      currentTabId: tabId,
+    })
+    const paneId = stack.panes[index]!.id
+    return toMenuItems(groups, action =>
+      executePaneAction(store, { kind: 'workspace' }, tabId, paneId, action),
+    )
+  }
+}

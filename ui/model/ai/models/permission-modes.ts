@@ -1,0 +1,49 @@
+import { baseAgentId } from '@shared/agent-ids.ts'
+import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import { isOmpAgentId } from '../../agents/agents.ts'
+import { selectOptionsOf } from './models.ts'
+
+/** Leaves the choice to the agent. */
+export const AGENT_DEFAULT_PERMISSION_MODE = 'agent-default'
+/** Ways of working that agents list beside their permission levels. */
+const NO_PERMISSION_LEVELS = ['agent', 'plan', 'read-only']
+
+type ConfigOptions = readonly AgentConfigOption[] | null | undefined
+
+/** Whether tools run without asking. */
+export function isAutoAcceptPermissionMode(
+  option: Pick<AgentSelectOption, 'value' | 'autoAcceptPermissionMode'> | null | undefined,
+): boolean {
+  return option ? (option.autoAcceptPermissionMode ?? isFullAccessModeValue(option.value)) : false
+}
+export function isHiddenPermissionMode(option: AgentSelectOption): boolean {
+  return option.hiddenPermissionMode ?? NO_PERMISSION_LEVELS.includes(option.value)
+}
+export function visiblePermissionModes(options: readonly AgentSelectOption[]): AgentSelectOption[] {
+  return options.filter(option => !isHiddenPermissionMode(option))
+}
+export function permissionModeOptions(configOptions: ConfigOptions): AgentSelectOption[] {
+  return visiblePermissionModes(selectOptionsOf(configOptions, 'mode'))
+}
+export function isPermissionModeOffered(configOptions: ConfigOptions, mode: string | null): boolean {
+  return mode === null || permissionModeOptions(configOptions).some(({ value }) => value === mode)
+}
+export function resolvePermissionMode(
+  agentId: string,
+  mode: string | null,
+  configOptions: ConfigOptions,
+): string | null {
+  return !isOmpAgentId(agentId) && isPermissionModeOffered(configOptions, mode) ? mode : null
+}
+
+/** The mode that was chosen for an agent; its other sign-ins follow it unless they have their own. */
+export function permissionModeFor(
+  saved: Readonly<Record<string, string>> | null | undefined,
+  agentId: string,
+  configOptions: ConfigOptions,
+): string | null {
+  const own = [agentId, baseAgentId(agentId)].find(id => saved && Object.hasOwn(saved, id))
+  const mode = own === undefined ? null : saved![own]!
+  return !configOptions?.length || isPermissionModeOffered(configOptions, mode) ? mode : null
+}

@@ -1,0 +1,50 @@
+import type { AiSession } from '@shared/ai/session-records.ts'
+import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { isOmpAgentId } from '../../agents/agents.ts'
+import { AGENT_DEFAULT_PERMISSION_MODE } from './permission-modes.ts'
+
+/** What the transcript draws from an agent's text depends on how it writes paths and links. */
+const FORMATTING_CONVENTIONS_PROMPT = `Formatting conventions for this workspace:
+- Wrap every file or directory path in inline backticks, like \`src/main.ts\`: paths that exist in the project render as clickable links that open the user's editor.
+- To cite a location in a file, append the line, and optionally the column, to the path with colons, like \`src/main.ts:12\` or \`src/main.ts:12:5\`.
+- Prefer project-relative paths, like \`docs/guide.md\`, over absolute ones unless the file lies outside the workspace, like \`/etc/hosts\`.
+- Write external links as full https URLs, like https://example.com/docs, so that they become clickable, and don't obfuscate them.
+- Never write escaped paths with a backslash before a forward slash; write a plain forward slash, like \`src/api/routes.ts\`.
+- Backticks are mandatory for a path that contains "__" or "*", like \`src/__tests__/a.ts\`: unquoted, Markdown reads those as emphasis and silently rewrites the path.`
+
+export function formattingSystemPrompt(custom: string): string {
+  const own = custom.trim()
+  return own ? `${FORMATTING_CONVENTIONS_PROMPT}\n\n${own}` : FORMATTING_CONVENTIONS_PROMPT
+}
+
+function systemPromptOf(session: AiSession, custom: string): string | null {
+  if (isOmpAgentId(session.provider) || session.purpose === 'appAiPrompt') return null
+  return session.systemPromptOverride || formattingSystemPrompt(custom)
+}
+
+/** Describes a session to the backend, which makes or finds its thread. */
+export function buildAiSessionSpec(
+  session: AiSession,
+  { aiMaxTurns, aiSystemPrompt }: Pick<AppSettings, 'aiMaxTurns' | 'aiSystemPrompt'>,
+): AiSessionSpec {
+  const isOmp = isOmpAgentId(session.provider)
+  const { cwd, projectRootPath, label, target, threadId, mode, model, effort, speed, purpose } = session
+  return {
+    agentId: session.provider,
+    cwd,
+    projectRootPath,
+    label,
+    target,
+    threadId,
+    mode,
+    maxTurns: isOmp ? null : (aiMaxTurns ?? null),
+    systemPrompt: systemPromptOf(session, aiSystemPrompt),
+    model,
+    effort,
+    speed: speed ?? null,
+    permissionMode: isOmp ? null : (session.permissionMode ?? AGENT_DEFAULT_PERMISSION_MODE),
+    extendedContext: session.extendedContext,
+    ...(purpose !== 'default' && { purpose }),
+  }
+}

@@ -1,0 +1,78 @@
+import {
+  normalizeThreadContexts,
+  normalizeThreadTabs,
+  paneThreadTabs,
+  threadContextOf,
+} from '@shared/ai/thread-tabs.ts'
+import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { PageAiSession } from '../page-session.ts'
+import { type AiBindingFields, patchAiBinding } from './thread-panes.ts'
+
+type FindSession = (threadId: string) => PageAiSession | undefined
+
+/** Keeps where the threads work that both bindings have. */
+export function withThreadContexts(former: AiBinding | null, next: AiBinding): AiBinding {
+  const { threadContexts: _, ...rest } = next
+  if (!former) return rest
+  const kept = paneThreadTabs(former).map(id => [id, threadContextOf(former, id)] as const)
+  const contexts = normalizeThreadContexts(Object.fromEntries(kept), rest)
+  return contexts ? { ...rest, threadContexts: contexts } : rest
+}
+function withTabs(binding: AiBinding, tabs: readonly string[] | null): AiBinding {
+  const { threadTabs: _, ...rest } = binding
+  const threadTabs = tabs && normalizeThreadTabs(tabs, rest.threadId)
+  return threadTabs ? { ...rest, threadTabs } : rest
+}
+/** A thread of its own within the pane; `tabs` says which ones the pane has from now on. */
+export function showThread(
+  former: AiBinding,
+  threadId: string,
+  tabs: readonly string[] | null,
+  fields: AiBindingFields = {},
+): AiBinding {
+  const { threadTabs: _, threadContexts: __, ...own } = former
+  return withThreadContexts(former, withTabs(patchAiBinding({ ...own, threadId }, fields), tabs))
+}
+/** The pane goes over to another of its threads, with how that one is set. */
+export function switchPaneThread(
+  binding: AiBinding,
+  threadId: string,
+  findSession: FindSession,
+  tabs: readonly string[] | null = paneThreadTabs(binding),
+): AiBinding {
+  if (threadId === binding.threadId) return withThreadContexts(binding, withTabs(binding, tabs))
+  const session = findSession(threadId)
+  const where = threadContextOf(binding, threadId)
+  if (!session) return showThread(binding, threadId, tabs, where)
+  const { provider, cwd, projectRootPath, target, model } = session
+  const { effort, mode, permissionMode, extendedContext } = session
+  const settings = { model, effort, mode, permissionMode, extendedContext }
+  return showThread(binding, threadId, tabs, { provider, cwd, projectRootPath, target, ...settings })
+}
+
+/** Null when nothing would stay or nothing would go. */
+export function threadsAfterClose(
+  threads: readonly string[],
+  shown: string | null,
+  closed: readonly string[],
+): { threadId: string; threads: string[] } | null {
+  const left = threads.filter(id => !closed.includes(id))
+  if (!left.length || left.length === threads.length) return null
+  const at = shown === null ? -1 : threads.indexOf(shown)
+  const after = threads.slice(Math.max(0, at)).find(id => left.includes(id))
+  const before = threads.slice(0, Math.max(0, at)).findLast(id => left.includes(id))
+  return { threadId: after ?? before ?? left[0]!, threads: left }
+}
+/** The tabs of a pane that goes on with another thread; null when it starts with that one alone. */
+export function threadTabsForReuse(
+  former: PaneBinding | null,
+  threadId: string,
+  { contextChanged, freshMint }: { contextChanged: boolean; freshMint: boolean },
+): string[] | null {
+  if (contextChanged || former?.kind !== 'ai' || !former.threadId) return null
+  const threads = paneThreadTabs(former)
+  const next = freshMint
+    ? threads.map(id => (id === former.threadId ? threadId : id))
+    : [...new Set([...threads, threadId])]
+  return next.length < 2 ? null : next
+}

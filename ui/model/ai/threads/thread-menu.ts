@@ -1,0 +1,81 @@
+import type { MenuEntry, MenuGroups } from '../../app/menu-entry.ts'
+
+/** What is known of a thread when its menu opens. */
+export interface AiThreadMenuState {
+  threadId: string
+  title: string
+  /** Null for a thread in which nothing was said yet. */
+  pinned: boolean | null
+  /** A tab of a pane, a row of the explorer, or one of the assistant's threads. */
+  surface: 'tab' | 'explorer' | 'rail'
+  canClose?: boolean
+  hasOthers?: boolean
+  hasRight?: boolean
+  /** Absent where neither way can be marked. */
+  unread?: boolean
+}
+export type AiThreadMenuAction =
+  | { type: 'open' | 'close' | 'closeOthers' | 'closeToRight' | 'rename' | 'archive'; threadId: string }
+  | { type: 'setRead'; threadId: string; read: boolean }
+  | { type: 'setPinned'; threadId: string; pinned: boolean }
+
+export function buildAiThreadMenuItems(state: AiThreadMenuState): MenuGroups<AiThreadMenuAction> {
+  const { canClose = false, hasOthers, hasRight, pinned, surface, threadId, unread } = state
+  const isTab = surface === 'tab'
+  const isRow = surface === 'explorer'
+  const first: MenuEntry<AiThreadMenuAction>[] = isTab
+    ? [
+        {
+          label: 'Close',
+          icon: 'i-lucide-x',
+          command: 'closeAiThreadTab',
+          disabled: !canClose,
+          action: { type: 'close', threadId },
+        },
+      ]
+    : [
+        {
+          label: surface === 'rail' ? 'Open in a workspace pane' : 'Open',
+          icon: 'i-lucide-square-arrow-out-up-right',
+          opensPane: true,
+          action: { type: 'open', threadId },
+        },
+      ]
+  if (isTab && hasOthers) first.push({ label: 'Close other tabs', action: { type: 'closeOthers', threadId } })
+  if (isTab && hasRight)
+    first.push({ label: 'Close tabs to the right', action: { type: 'closeToRight', threadId } })
+  if (unread !== undefined)
+    first.push({
+      label: unread ? 'Mark as read' : 'Mark as unread',
+      icon: unread ? 'i-lucide-mail-open' : 'i-lucide-mail',
+      command: unread && isTab ? 'markAiThreadRead' : undefined,
+      action: { type: 'setRead', threadId, read: unread },
+    })
+  if (pinned === null) return [first]
+  return [
+    first,
+    [
+      {
+        label: pinned ? 'Unpin thread' : 'Pin thread',
+        icon: pinned ? 'i-lucide-pin-off' : 'i-lucide-pin',
+        command: isRow ? 'toggleExplorerRowPinned' : undefined,
+        action: { type: 'setPinned', threadId, pinned: !pinned },
+      },
+      {
+        label: 'Rename…',
+        icon: 'i-lucide-pencil',
+        command: isRow ? 'renameExplorerRow' : 'renameAiThread',
+        action: { type: 'rename', threadId },
+      },
+    ],
+    [
+      {
+        label: 'Archive thread',
+        icon: 'i-lucide-archive',
+        color: 'error',
+        command: isRow ? 'deleteExplorerRow' : undefined,
+        action: { type: 'archive', threadId },
+      },
+    ],
+  ]
+}

@@ -1,0 +1,146 @@
+import { appToolLabels } from './app-tool-labels.ts'
+import { appSentence, appToolSummary, pastTenseFirstWord } from './app-tool-summary.ts'
+import { artifactToolSummaryOf, type FamilySummary, isBrowserToolName } from './tool-families.ts'
+import {
+  type CallToClassify,
+  inferToolKind,
+  mcpServerOfToolName,
+  type ToolCallKind,
+  toolKindPresentation,
+  toolServerAndName,
+  toolTargetFromInput,
+} from './tool-kinds.ts'
+import { type ToolAction, toolOutputActions, type ToolRef } from './tool-refs.ts'
+import { toolDisplayName } from '../ui-message.ts'
+
+/** A tool call in one line: an icon, a verb, what it is about. */
+export interface ToolCallPresentation {
+  kind: ToolCallKind
+  icon: string
+  verb: string
+  liveVerb: string
+  /** Set for the application's own tool servers. */
+  family?: FamilySummary['family']
+  label: string
+  target: string | null
+  line: number | null
+  server: string | null
+  /** Of the application's own tools: what was done, its beginning before links to what it names, and what next. */
+  sentence?: string
+  sentenceLead?: string
+  refs?: ToolRef[]
+  actions?: ToolAction[]
+}
+
+/** Tools that act on another thread. */
+export const threadActionToolNames: readonly string[] = [
+  'respond_thread_plan',
+  'respond_thread_permission',
+  'answer_thread_question',
+  'edit_thread_queue',
+  'update_thread_settings',
+  'stop_thread',
+  'stop_thread_background_task',
+  'compact_thread',
+  'update_thread',
+]
+export const threadToolNames: readonly string[] = [
+  'get_thread',
+  'create_thread',
+  'open_thread',
+  'load_thread',
+  ...threadActionToolNames,
+]
+const threadKindToolNames = new Set([
+  'list_threads',
+  'message_thread',
+  'ask_orvo',
+  'draft_agent',
+  'list_agents',
+  'call_agent',
+  ...threadToolNames,
+])
+
+const APP_SERVER = /^velmora(?:-app-tools|_app_tools)$/i
+const THREAD_SERVER = /^velmora-thread-[\da-f]{6}$/i
+const AGENT_SERVER = /^orvo-agent-[\da-f]{6}$/i
+
+export interface AppTool {
+  name: string
+  kind: 'thread' | 'app'
+}
+/** Null for the tools of others, also when they have the name of one of ours. */
+export function recognizeAppTool(name: string, input: unknown): AppTool | null {
+  const { server, tool } = toolServerAndName(name, input)
+  if (server && !APP_SERVER.test(server) && !THREAD_SERVER.test(server)) return null
+  if (threadKindToolNames.has(tool)) return { name: tool, kind: 'thread' }
+  return Object.hasOwn(appToolLabels, tool) ? { name: tool, kind: 'app' } : null
+}
+export function isBrowserToolCall(name: string, input: unknown): boolean {
+  const { server, tool } = toolServerAndName(name, input)
+  const isOurs = !server || [APP_SERVER, THREAD_SERVER, AGENT_SERVER].some(own => own.test(server))
+  return isOurs && isBrowserToolName(tool)
+}
+
+function displayLabel(call: CallToClassify, tool: AppTool | null): string {
+  // Some agents show a tool by its technical name.
+  const isNamed = call.displayName && !call.displayName.endsWith(tool?.name ?? ' ')
+  if (isNamed || !tool) return toolDisplayName(call.name, call.displayName)
+  if (tool.kind === 'app') return appToolLabels[tool.name]!
+  return tool.name.replace(
+    /(?:^|_)(\w)/g,
+    (start, letter: string) => (start.startsWith('_') ? ' ' : '') + letter.toUpperCase(),
+  )
+}
+
+function appFields(
+  { name }: AppTool,
+  label: string,
+  { input, output }: CallToClassify,
+  family: FamilySummary | null,
+): Pick<ToolCallPresentation, 'sentence' | 'sentenceLead' | 'refs' | 'actions'> {
+  const actions = toolOutputActions(name, output)
+  if (family?.family === 'artifact')
+    return { sentence: [family.verb, family.target].filter(Boolean).join(' · '), actions }
+  const { lead, refs } = appToolSummary(name, label, input, output)
+  const sentence = appSentence(name, label, input, output)
+  return refs.length ? { sentence, sentenceLead: lead, refs, actions } : { sentence, actions }
+}
+
+export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
+  const { input, locations, name, output } = call
+  const server = mcpServerOfToolName(name)
+  const tool = recognizeAppTool(name, input)
+  const kind: ToolCallKind = isBrowserToolCall(name, input)
+    ? 'browser'
+    : (tool?.kind ?? inferToolKind(call, server))
+  const label = displayLabel(call, tool)
+  const family =
+    !tool || tool.name.startsWith('artifact_')
+      ? artifactToolSummaryOf(name, input, output, call.displayName)
+      : null
+  const location = locations?.[0]
+  return {
+    kind,
+    ...toolKindPresentation[kind],
+    ...(family && { family: family.family, verb: family.verb, liveVerb: family.liveVerb }),
+    ...(family?.family === 'artifact' && { icon: 'i-lucide-library' }),
+    label: family?.verb ?? label,
+    target: location?.path ?? (family ? family.target : toolTargetFromInput(call)),
+    line: location?.line ?? null,
+    server: kind === 'mcp' && !family ? server : null,
+    ...(kind === 'app' && tool && appFields(tool, label, call, family)),
+  }
+}
+
+/** A call that failed or was broken off did nothing: "Create Task" in place of "Created Task". */
+export function presentUndone(call: ToolCallPresentation): ToolCallPresentation {
+  const done = pastTenseFirstWord(call.label)
+  const undone = (text = '') => (text.startsWith(done) ? call.label + text.slice(done.length) : call.label)
+  return {
+    ...call,
+    icon: 'i-lucide-wrench',
+    sentence: undone(call.sentence),
+    ...(call.refs && { sentenceLead: undone(call.sentenceLead) }),
+  }
+}

@@ -1,0 +1,101 @@
+import type { AiToolCall } from '@shared/ai/session-records.ts'
+import { isRecord, parseMaybeJson, textOf } from '../tool-values.ts'
+
+export type ToolCallKind =
+  | 'read'
+  | 'edit'
+  | 'delete'
+  | 'move'
+  | 'search'
+  | 'execute'
+  | 'think'
+  | 'fetch'
+  | 'mcp'
+  | 'app'
+  | 'thread'
+  | 'browser'
+  | 'other'
+/** What is read of a call to say what it does. */
+export type CallToClassify = Pick<AiToolCall, 'name' | 'input' | 'output'> &
+  Partial<Pick<AiToolCall, 'displayName' | 'displayInput' | 'kind' | 'locations'>>
+
+export interface KindPresentation {
+  icon: string
+  /** What was done, and what is being done. */
+  verb: string
+  liveVerb: string
+}
+const kind = (icon: string, verb: string, liveVerb: string): KindPresentation => ({
+  icon: `i-lucide-${icon}`,
+  verb,
+  liveVerb,
+})
+export const toolKindPresentation: Readonly<Record<ToolCallKind, KindPresentation>> = {
+  read: kind('file-text', 'Read', 'Reading'),
+  edit: kind('pencil', 'Edited', 'Editing'),
+  delete: kind('trash-2', 'Deleted', 'Deleting'),
+  move: kind('folder-input', 'Moved', 'Moving'),
+  search: kind('search', 'Searched', 'Searching'),
+  execute: kind('square-terminal', 'Ran', 'Running'),
+  think: kind('brain', 'Thought', 'Thinking'),
+  fetch: kind('globe', 'Fetched', 'Fetching'),
+  mcp: kind('plug', 'Called', 'Calling'),
+  app: kind('check', 'Did', 'Doing'),
+  thread: kind('send', 'Sent', 'Sending'),
+  browser: kind('globe', 'Browsed', 'Browsing'),
+  other: kind('wrench', 'Used', 'Using'),
+}
+
+/** The kinds that agents tell themselves. */
+const CORE_KINDS = ['read', 'edit', 'delete', 'move', 'search', 'execute', 'think', 'fetch']
+const NAMES: Partial<Record<ToolCallKind, string[]>> = {
+  read: ['read', 'read file', 'notebookread'],
+  edit: ['edit', 'edit file', 'multiedit', 'write', 'write file', 'notebookedit', 'file_change'],
+  search: ['grep', 'glob', 'find', 'find files', 'ls', 'search', 'websearch'],
+  execute: ['bash', 'terminal', 'command', 'exec'],
+  fetch: ['webfetch', 'fetch'],
+}
+const toolNameKinds = new Map(
+  Object.entries(NAMES).flatMap(([name, tools]) => tools.map(tool => [tool, name as ToolCallKind])),
+)
+
+/** "mcp__server__tool" and "mcp.server.tool" in their parts, without the mark. */
+function mcpNameParts(name: string): string[] {
+  if (name.startsWith('mcp__')) return name.slice(5).split('__')
+  return name.startsWith('mcp.') ? name.slice(4).split('.') : []
+}
+export function mcpServerOfToolName(name: string): string | null {
+  return mcpNameParts(name)[0] || null
+}
+/** The input of a call may name both, and then knows better than the name. */
+export function toolServerAndName(name: string, input: unknown): { server: string | null; tool: string } {
+  const parts = mcpNameParts(name)
+  const value = parseMaybeJson(input)
+  const { server, tool } = isRecord(value) ? value : {}
+  return {
+    server: textOf(server) || (parts.length > 1 && parts[0]) || null,
+    tool: textOf(tool) || parts.at(-1) || name,
+  }
+}
+
+export function inferToolKind({ kind: told, name }: CallToClassify, server: string | null): ToolCallKind {
+  if (told && CORE_KINDS.includes(told)) return told as ToolCallKind
+  return server ? 'mcp' : (toolNameKinds.get(name.trim().toLowerCase()) ?? 'other')
+}
+
+const TARGETS = ['command', 'cmd', 'file_path', 'notebook_path', 'path', 'pattern', 'query', 'url']
+/** What a call is about: a command, a path, a pattern or an address. */
+export function toolTargetFromInput({ displayInput, input }: CallToClassify): string | null {
+  const shown = parseMaybeJson(displayInput)
+  if (typeof shown === 'string') return shown
+  for (const value of [shown, parseMaybeJson(input)]) {
+    if (!isRecord(value)) continue
+    const fields = isRecord(value.arguments) ? { ...value.arguments, ...value } : value
+    const target = TARGETS.map(key => fields[key])
+      // Some agents give a command as the list of its words.
+      .map(found => (Array.isArray(found) ? found.join(' ') : found))
+      .find((found): found is string => typeof found === 'string' && found.trim() !== '')
+    if (target) return target.trim()
+  }
+  return null
+}

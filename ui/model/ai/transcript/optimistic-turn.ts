@@ -1,0 +1,67 @@
+import type { AiSession, AiSessionStatus, AiTurn } from '@shared/ai/session-records.ts'
+import { isAiSessionView, type OptimisticSubmittedTurn, type PageAiSession } from '../page-session.ts'
+import { turnAttachments, turnDisplayText } from '../ui-message.ts'
+
+export function submittedTurnArrived(sent: OptimisticSubmittedTurn, turns: readonly AiTurn[]): boolean {
+  return turns.some((turn, index) => {
+    if (turn.id === sent.assistantTurnId || turn.id === sent.userTurnId) return true
+    if (turn.role !== 'user' || index < sent.turnCountBeforeSubmit) return false
+    return turn.submittedAtMs === undefined
+      ? turnDisplayText(turn) === sent.displayText
+      : turn.submittedAtMs === sent.submittedAtMs
+  })
+}
+
+type Overlaid = Pick<AiSession, 'status'> & { optimisticSubmittedTurn?: OptimisticSubmittedTurn | null }
+
+/** What the backend last told, without the "submitted" that the page shows over it. */
+export const backendStatusOf = (session: Overlaid): AiSessionStatus =>
+  session.optimisticSubmittedTurn?.backendStatus ?? session.status
+export function presentedSession<S extends Overlaid>(session: S): S {
+  const status = backendStatusOf(session)
+  return status === session.status ? session : { ...session, status }
+}
+
+/** The prompt that a session of the page's own has just sent: it goes on being shown once a view takes over. */
+function sentByPage(session: PageAiSession): OptimisticSubmittedTurn | null {
+  if (isAiSessionView(session) || (session.status !== 'submitted' && session.status !== 'streaming'))
+    return null
+  const [user, assistant] = session.turns.slice(-2)
+  if (user?.role !== 'user' || assistant?.role !== 'assistant' || assistant.items.length) return null
+  return {
+    userTurnId: user.id,
+    assistantTurnId: assistant.id,
+    displayText: turnDisplayText(user),
+    displaySegments: user.displaySegments,
+    attachments: turnAttachments(user),
+    mode: user.mode ?? session.mode,
+    submittedAtMs: user.submittedAtMs ?? session.turnStartedAtMs ?? Date.now(),
+    turnCountBeforeSubmit: session.turns.length - 2,
+  }
+}
+export const optimisticSubmittedTurn = (session: PageAiSession): OptimisticSubmittedTurn | null =>
+  session.optimisticSubmittedTurn ?? sentByPage(session)
+
+export function isOptimisticTurnPending(sent: OptimisticSubmittedTurn | null, view: AiSession): boolean {
+  if (!sent || view.status === 'error' || view.error || submittedTurnArrived(sent, view.turns)) return false
+  if (view.queuedPrompts.some(({ text }) => text === sent.displayText)) return false
+  return !view.turns
+    .slice(sent.turnCountBeforeSubmit)
+    .some(({ role, items }) => role === 'assistant' && items.length > 0)
+}
+
+/** Lets a new view go on showing the prompt that it doesn't hold yet. */
+export function carryOptimisticTurn<V extends AiSession>(
+  held: PageAiSession | undefined,
+  incoming: V,
+): V & Pick<PageAiSession, 'optimisticSubmittedTurn'> {
+  const sent = held ? optimisticSubmittedTurn(held) : null
+  if (!sent || !isOptimisticTurnPending(sent, incoming)) return { ...incoming, optimisticSubmittedTurn: null }
+  return {
+    ...incoming,
+    optimisticSubmittedTurn:
+      sent.backendStatus === incoming.status ? sent : { ...sent, backendStatus: incoming.status },
+    turnStartedAtMs: incoming.turnStartedAtMs ?? held?.turnStartedAtMs ?? sent.submittedAtMs,
+    status: incoming.status === 'ready' ? 'submitted' : incoming.status,
+  }
+}

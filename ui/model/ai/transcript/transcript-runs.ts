@@ -1,0 +1,183 @@
+import type { AiSessionStatus, TurnCompletionStats } from '@shared/ai/session-records.ts'
+import { messageAuthorKey, type TranscriptView } from './authors.ts'
+import type { PartEntry } from './message-render-items.ts'
+import type { UiMessage } from '../ui-message.ts'
+import { sameList } from '../../app/lists.ts'
+
+/** One row of the transcript: a message, or several that hold nothing but steps. */
+export type TranscriptEntry =
+  | { kind: 'message'; id: string; message: UiMessage }
+  | { kind: 'activity'; id: string; messages: UiMessage[]; parts: PartEntry[] }
+/** One author's uninterrupted stretch, under one heading. */
+export interface TranscriptRun {
+  id: string
+  messages: UiMessage[]
+  entries: TranscriptEntry[]
+  showHeader: boolean
+}
+
+const STEPS = new Set(['reasoning', 'dynamic-tool', 'data-plan-snapshot'])
+const isActivityOnly = ({ parts, role }: UiMessage) =>
+  role === 'assistant' && parts.length > 0 && parts.every(({ type }) => STEPS.has(type))
+
+export function groupRunEntries(messages: readonly UiMessage[]): TranscriptEntry[] {
+  const entries: TranscriptEntry[] = []
+  let pending: UiMessage[] = []
+  const close = () => {
+    const [first] = pending
+    if (first)
+      entries.push({
+        kind: 'activity',
+        id: first.id,
+        messages: pending,
+        parts: pending.flatMap(({ id, parts }) => parts.map(part => ({ part, turnId: id }))),
+      })
+    pending = []
+  }
+  for (const message of messages) {
+    if (isActivityOnly(message)) {
+      pending.push(message)
+      // The changed files stand under the steps that changed them.
+      if (message.metadata.fileChanges) close()
+      continue
+    }
+    close()
+    entries.push({ kind: 'message', id: message.id, message })
+  }
+  close()
+  return entries
+}
+
+export function groupTranscriptRuns(messages: readonly UiMessage[], view: TranscriptView): TranscriptRun[] {
+  const groups: UiMessage[][] = []
+  let last: { key: string; model: string | undefined } | null = null
+  for (const message of messages) {
+    const { metadata, role } = message
+    const model = metadata.completionStats?.model
+    const key = role === 'assistant' ? messageAuthorKey(message, view) : null
+    if (last && key === last.key && model === last.model && !metadata.startsAgentRun) {
+      groups.at(-1)!.push(message)
+      continue
+    }
+    groups.push([message])
+    last = key === null ? null : { key, model }
+  }
+  return groups.map(group => {
+    const { id, parts, role } = group[0]!
+    const says = !parts.length || parts.some(({ type }) => type !== 'data-session-message')
+    return { id, messages: group, entries: groupRunEntries(group), showHeader: role === 'assistant' && says }
+  })
+}
+
+/** Those of before that still stand as they are: what shows them needs no new drawing. */
+export function keepKnownRuns(
+  before: readonly TranscriptRun[],
+  runs: readonly TranscriptRun[],
+): TranscriptRun[] {
+  const known = new Map(before.map(run => [run.id, run]))
+  return runs.map(run => {
+    const other = known.get(run.id)
+    return other && sameList(other.messages, run.messages) ? other : run
+  })
+}
+
+export interface TranscriptRunStatus {
+  state: 'live' | 'failed' | 'stopped' | 'done' | 'idle'
+  liveLabel: string | null
+  durationMs: number | null
+  stats: TurnCompletionStats | null
+  /** Empty when it is the thread's model. */
+  modelLabel: string
+  copyText: string
+}
+
+const PARTS_OF_TIME = ['toolCallsDurationMs', 'thinkingDurationMs', 'messageGenerationDurationMs'] as const
+function mergeStats(all: readonly TurnCompletionStats[]): TurnCompletionStats | null {
+  const last = all.at(-1)
+  if (!last || all.length === 1) return last ?? null
+  const sum = (key: 'durationMs' | 'inputTokens' | 'outputTokens' | 'costUsd') =>
+    all.reduce((total, stats) => total + stats[key], 0)
+  const merged: TurnCompletionStats = {
+    ...last,
+    durationMs: sum('durationMs'),
+    inputTokens: sum('inputTokens'),
+    outputTokens: sum('outputTokens'),
+    costUsd: sum('costUsd'),
+  }
+  for (const key of PARTS_OF_TIME) {
+    const known = all.flatMap(stats => stats[key] ?? [])
+    merged[key] = known.length ? known.reduce((total, ms) => total + ms, 0) : undefined
+  }
+  return merged
+}
+
+export const isLiveStatus = (status: AiSessionStatus): boolean =>
+  status === 'submitted' || status === 'streaming' || status === 'cancelling'
+
+function liveLabel(status: AiSessionStatus, message: UiMessage | undefined): string {
+  if (status === 'cancelling') return 'Stopping'
+  const part = message?.parts.at(-1)
+  if (part?.type === 'dynamic-tool' && part.state.startsWith('input-')) return 'Working'
+  return part?.type === 'text' && part.state === 'streaming' ? 'Writing' : 'Thinking'
+}
+
+export const modelOfStats = (stats: TurnCompletionStats | undefined): string =>
+  stats?.modelName || stats?.model || ''
+/** The model of the thread's last answer. */
+export function threadModelOf(messages: readonly UiMessage[]): string {
+  const last = messages.findLast(({ metadata, role }) => role === 'assistant' && metadata.completionStats)
+  return modelOfStats(last?.metadata.completionStats)
+}
+
+export function transcriptRunStatus(
+  { messages }: Pick<TranscriptRun, 'messages'>,
+  context: { isLatest: boolean; status: AiSessionStatus; error?: string | null; threadModel: string },
+): TranscriptRunStatus {
+  const { error, isLatest, status, threadModel } = context
+  const answers = messages.filter(({ role }) => role === 'assistant')
+  const last = answers.at(-1)
+  const stats = mergeStats(answers.flatMap(({ metadata }) => metadata.completionStats ?? []))
+  const isLive = isLatest && isLiveStatus(status)
+  const model = modelOfStats(
+    answers.findLast(({ metadata }) => metadata.completionStats)?.metadata.completionStats,
+  )
+  return {
+    state: isLive
+      ? 'live'
+      : (isLatest && error) || last?.metadata.failed
+        ? 'failed'
+        : last?.metadata.stopped
+          ? 'stopped'
+          : stats
+            ? 'done'
+            : 'idle',
+    liveLabel: isLive ? liveLabel(status, last) : null,
+    durationMs: stats?.durationMs ?? null,
+    stats,
+    modelLabel: model === threadModel ? '' : model,
+    copyText: answers.flatMap(({ metadata }) => metadata.copyText || []).join('\n\n'),
+  }
+}
+
+/**
+ * Under which message the work of a person's turn is summed up: the last one of the last run that answered it. Maps
+ * from that message to the turn.
+ */
+export function turnFooterAnchors(
+  runs: readonly TranscriptRun[],
+  isOwnAgent: (message: UiMessage) => boolean,
+): Map<string, string> {
+  const qualifies = ({ messages: [first], showHeader }: TranscriptRun) =>
+    showHeader &&
+    first!.role === 'assistant' &&
+    !first!.metadata.turnId?.startsWith('agent-report:') &&
+    isOwnAgent(first!)
+  const latest = new Map<string, string>()
+  let turn: string | null = null
+  for (const run of runs) {
+    const first = run.messages[0]!
+    if (first.role === 'user') turn = first.id
+    else if (turn !== null && qualifies(run)) latest.set(turn, run.messages.at(-1)!.id)
+  }
+  return new Map([...latest].map(([turnId, messageId]) => [messageId, turnId]))
+}

@@ -1,0 +1,119 @@
+import DOMPurify from 'dompurify'
+import { Marked, type MarkedExtension, type TokenizerAndRendererExtension } from 'marked'
+import { parseAppLink } from '@shared/app-links.ts'
+import { emojiForShortCode, SHORT_CODE } from '../emoji/emoji-short-codes.ts'
+
+/** Where relative addresses lead when the caller doesn't know better. */
+export const DEFAULT_BASE_ADDRESS = 'https://github.com/'
+export type LinkResolver = (address: string) => string
+
+const emojiExtension: TokenizerAndRendererExtension = {
+  name: 'emojiShortCode',
+  level: 'inline',
+  start: source => source.search(SHORT_CODE),
+  tokenizer(source) {
+    const [raw, name] = new RegExp(`^${SHORT_CODE.source}`).exec(source) ?? []
+    const emoji = name && emojiForShortCode(name)
+    return emoji ? { type: 'emojiShortCode', raw: raw!, emoji } : undefined
+  },
+  renderer: token => token.emoji as string,
+}
+const options: MarkedExtension = { gfm: true, breaks: true, async: false }
+
+/** Two ways to take HTML in a text: for what it means, or for characters like any other. */
+export type MarkdownMode = 'allow' | 'escape'
+const parsers: Record<MarkdownMode, Marked> = {
+  allow: new Marked(options, { extensions: [emojiExtension] }),
+  escape: new Marked(options, {
+    extensions: [emojiExtension],
+    // Without tokens of its own, a tag is text.
+    tokenizer: { html: () => undefined, tag: () => undefined },
+  }),
+}
+export const markdownParser = (mode: MarkdownMode): Marked => parsers[mode]
+
+const ELEMENTS =
+  'a abbr b blockquote body br caption cite code col colgroup dd del details div dl dt em figcaption figure h1 h2 h3 h4 h5 h6 hr i img input ins kbd li mark ol p pre q s samp small span strong sub summary sup table tbody td tfoot th thead tr u ul var wbr'
+const ATTRIBUTES = 'align alt checked disabled href open src start title type'
+const SANITIZER = {
+  ALLOWED_TAGS: ELEMENTS.split(' '),
+  ALLOWED_ATTR: ATTRIBUTES.split(' '),
+  ALLOW_ARIA_ATTR: false,
+  ALLOW_DATA_ATTR: false,
+  ALLOW_UNKNOWN_PROTOCOLS: false,
+  ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|orvo:|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
+  RETURN_DOM: true,
+} as const
+
+export function escapeHtml(text: string): string {
+  const names: Record<string, string> = { '&': 'amp', '<': 'lt', '>': 'gt', '"': 'quot', "'": '#39' }
+  return text.replace(/[&<>"']/g, sign => `&${names[sign]};`)
+}
+
+/** Keeps an address that may be opened, written out in full; takes away any other. */
+function checkAddress(
+  element: Element,
+  attribute: 'href' | 'src',
+  base: string,
+  resolveLink: LinkResolver | undefined,
+): boolean {
+  const value = element.getAttribute(attribute)
+  if (!value) return false
+  if (attribute === 'href' && parseAppLink(value)) {
+    element.setAttribute(attribute, value.trim())
+    return true
+  }
+  const address = URL.parse(resolveLink?.(value) ?? value, base)
+  if (address && /^(?:https?|mailto):$/.test(address.protocol)) {
+    element.setAttribute(attribute, address.href)
+    return true
+  }
+  element.removeAttribute(attribute)
+  return false
+}
+
+/** Makes links and pictures lead where they say, and nothing else. `keepLink` takes over the links it knows. */
+export function rewriteSanitizedMarkdown(
+  root: Element,
+  base: string = DEFAULT_BASE_ADDRESS,
+  resolveLink?: LinkResolver,
+  keepLink?: (anchor: HTMLAnchorElement) => boolean,
+): void {
+  for (const image of root.querySelectorAll('img'))
+    if (!checkAddress(image, 'src', base, resolveLink)) image.remove()
+  for (const input of root.querySelectorAll('input')) {
+    if (input.type === 'checkbox') input.setAttribute('disabled', '')
+    else input.remove()
+  }
+  for (const anchor of root.querySelectorAll('a')) {
+    if (keepLink?.(anchor)) continue
+    if (!checkAddress(anchor, 'href', base, resolveLink)) {
+      anchor.replaceWith(...anchor.childNodes)
+      continue
+    }
+    anchor.setAttribute('data-external-link', '')
+    anchor.setAttribute('target', '_blank')
+    anchor.setAttribute('rel', 'noopener noreferrer nofollow')
+  }
+}
+
+/** The sanitised tree of a text; null for an empty one, or where there is no document to make it with. */
+export function buildSafeMarkdown(text: string, mode: MarkdownMode): HTMLElement | null {
+  if (!text.trim() || typeof document === 'undefined' || !DOMPurify.isSupported) return null
+  const html = parsers[mode].parse(text) as string
+  return DOMPurify.sanitize(html, SANITIZER) as HTMLElement | null
+}
+
+export function renderSafeMarkdown(
+  text: string | null | undefined,
+  base: string = DEFAULT_BASE_ADDRESS,
+  resolveLink?: LinkResolver,
+  mode: MarkdownMode = 'allow',
+): string {
+  if (!text?.trim()) return ''
+  if (typeof document === 'undefined' || !DOMPurify.isSupported) return escapeHtml(text)
+  const root = buildSafeMarkdown(text, mode)
+  if (!root) return ''
+  rewriteSanitizedMarkdown(root, base, resolveLink)
+  return root.innerHTML
+}

@@ -1,0 +1,43 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding, PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { PaneAddress } from '../state.ts'
+
+type Shows = (binding: PaneBinding) => boolean
+
+export function findPaneShowing(tabs: readonly WorkspaceTab[], shows: Shows): PaneAddress | null {
+  for (const { id: tabId, root } of tabs)
+    for (const { id: paneId, binding } of listLayoutPanes(root))
+      if (binding && shows(binding)) return { tabId, paneId }
+  return null
+}
+/** A tab that is there for nothing but this; the active one first. */
+export function findDedicatedPane(
+  tabs: readonly WorkspaceTab[],
+  activeTab: WorkspaceTab | null,
+  shows: Shows,
+): PaneAddress | null {
+  const alone = (activeTab ? [activeTab, ...tabs] : tabs).filter(
+    ({ kind, root }) => kind === 'workspace' && root?.kind === 'terminal',
+  )
+  return findPaneShowing(alone, shows)
+}
+
+/** The changes of a pull request stand in the same pane as the rest of it. */
+export function showsPullRequest(shown: PaneBinding, wanted: PullRequestBinding): boolean {
+  if (shown.kind !== 'pullRequest' && shown.kind !== 'pullRequestDiff') return false
+  return getBindingRuntimeKey({ ...shown, kind: 'pullRequest' }, '') === getBindingRuntimeKey(wanted, '')
+}
+/** Any pane of the workspace with that pull request of the project; the given tab is looked through first. */
+export function findPullRequestPane(
+  tabs: readonly WorkspaceTab[],
+  firstTabId: string | null,
+  wanted: PullRequestBinding,
+): PaneAddress | null {
+  const inOrder = tabs.toSorted((a, b) => Number(b.id === firstTabId) - Number(a.id === firstTabId))
+  return findPaneShowing(
+    inOrder.filter(({ kind }) => kind === 'workspace'),
+    shown => showsPullRequest(shown, wanted) && 'projectId' in shown && shown.projectId === wanted.projectId,
+  )
+}

@@ -1,0 +1,39 @@
+import type { ProjectScript } from '@shared/contract/workspace.ts'
+import { worktreePathOfEnvId } from '@shared/project-envs.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import type { AppState } from '../../app/app-state.ts'
+import { startedThreadTitle } from '../../ai/threads/thread-entries.ts'
+import { getBindingEnvId } from './pane-environments.ts'
+
+type FindScript = (id: string) => ProjectScript | null
+type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppState) => string | null }
+
+/** Where a live record knows a better name than the one that the pane was opened with: one line a kind. */
+const liveTitles: LiveTitles = {
+  automation: ({ automationId }, { data }) =>
+    data.automations.find(({ id }) => id === automationId)?.name ?? null,
+  // Several agents of one project would all have its name.
+  ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
+}
+
+export function paneBindingTitle(
+  state: AppState,
+  binding: PaneBinding | null,
+  findScript: FindScript,
+): string {
+  const liveTitle = binding && (liveTitles as Record<string, LiveTitles['ai']>)[binding.kind]
+  return liveTitle?.(binding as BindingOf<'ai'>, state) || getBindingTitle(binding, findScript)
+}
+/** What a pane is called wherever it is named: as the person called it, or else by what it shows. */
+export function paneTitle(state: AppState, pane: LayoutLeaf | undefined, findScript: FindScript): string {
+  return pane?.titleOverride?.trim() || paneBindingTitle(state, pane?.binding ?? null, findScript)
+}
+
+/** What tells two things of one name apart: the package of a script, its folder, the worktree in which it runs. */
+export function listBindingDetails(binding: PaneBinding | null, findScript: FindScript): string[] {
+  const script = binding?.kind === 'script' ? findScript(binding.scriptId) : null
+  const folders = [script?.cwd, worktreePathOfEnvId(getBindingEnvId(binding))]
+  return [script?.sourceName ?? '', ...folders.map(path => path?.split(/[/\\]/).findLast(Boolean) ?? '')]
+}

@@ -1,0 +1,65 @@
+import type { Project, ProjectScript, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
+import { markRaw, toRaw } from 'vue'
+import type { AppState } from '../../app/app-state.ts'
+import { paneTitle } from '../panes/pane-titles.ts'
+import type { WorkspaceAreaState } from '../state.ts'
+
+/**
+ * A layout tree is a value: an edit makes a new tree that shares what it didn't touch. So the page's state holds it as it
+ * is, and a snapshot of it costs nothing.
+ */
+export function layoutValue(root: LayoutNode | null): LayoutNode | null {
+  return root && markRaw(toRaw(root))
+}
+
+/** The pane of a tab that takes the keyboard: the focused one, or what hides it in its stack. */
+export function getPreferredPaneId(
+  { focusedPaneByTab }: Pick<WorkspaceAreaState, 'focusedPaneByTab'>,
+  tab: Pick<WorkspaceTab, 'id' | 'root'>,
+): string | null {
+  return resolveVisiblePaneId(tab.root, focusedPaneByTab[tab.id])
+}
+
+export function findScriptIn(projects: readonly Project[], id: string): ProjectScript | null {
+  for (const { scriptGroups } of projects)
+    for (const { scripts } of scriptGroups) {
+      const script = scripts.find(known => known.id === id)
+      if (script) return script
+    }
+  return null
+}
+
+export function workspaceTabTitle(
+  state: AppState,
+  tab: WorkspaceTab,
+  titleOf: (pane: LayoutLeaf) => string = pane =>
+    paneTitle(state, pane, id => findScriptIn(state.data.projects, id)),
+): string {
+  if (tab.kind === 'dashboard') return tab.name
+  if (tab.templateEdit) {
+    const template = state.data.templates.find(({ id }) => id === tab.templateEdit!.templateId)
+    return template ? `Editing: ${template.name}` : tab.name
+  }
+  const panes = listLayoutPanes(tab.root)
+  if (panes.length > 1) return `${panes.length} panes`
+  return panes[0] ? titleOf(panes[0]) : tab.name
+}
+
+/** The last empty tab stays: there is always one to work in. */
+export function canCloseTab(
+  tab: Pick<WorkspaceTab, 'id' | 'kind' | 'root'>,
+  visible: readonly WorkspaceTab[],
+): boolean {
+  return tab.kind === 'dashboard' || tab.root !== null || visible.some(({ id }) => id !== tab.id)
+}
+export function otherTabIds(visible: readonly WorkspaceTab[], tabId: string): string[] {
+  const ids = visible.map(({ id }) => id)
+  return ids.includes(tabId) ? ids.filter(id => id !== tabId) : []
+}
+export function tabIdsToTheRight(visible: readonly WorkspaceTab[], tabId: string): string[] {
+  const ids = visible.map(({ id }) => id)
+  const index = ids.indexOf(tabId)
+  return index < 0 ? [] : ids.slice(index + 1)
+}

@@ -1,0 +1,67 @@
+import { newAttachmentId } from '@shared/ai/ids.ts'
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import type { PixelImage } from '@shared/bridge-channels.ts'
+import {
+  ATTACHMENT_INLINE_LIMIT,
+  attachmentKindOf,
+  attachmentSizeText,
+  mimeTypeForName,
+  pastedFileName,
+} from '@/model/ai/prompt/attachments.ts'
+import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+
+export function readFileAsBase64(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onerror = () => reject(reader.error ?? new Error('Failed to read file'))
+    reader.onload = () => {
+      if (typeof reader.result === 'string') resolve(reader.result.slice(reader.result.indexOf(',') + 1))
+      else reject(new Error('Unexpected FileReader result'))
+    }
+    reader.readAsDataURL(file)
+  })
+}
+function previewOf(file: File): string | null {
+  try {
+    return URL.createObjectURL(file)
+  } catch {
+    return null
+  }
+}
+
+/** Travels by its path where it has one, or else with its bytes. */
+export async function fileToAttachment(file: File): Promise<AiAttachment> {
+  const kind = attachmentKindOf(file)
+  const name = file.name || pastedFileName(kind)
+  const path = (await getActivePlatformAdapter().files.getPathForFile(file)) || null
+  if (!path && file.size > ATTACHMENT_INLINE_LIMIT)
+    throw new Error(
+      `Attachment "${name}" is too large (${attachmentSizeText(file.size)}). Drop the file from your file manager instead of pasting.`,
+    )
+  return {
+    id: newAttachmentId(),
+    kind,
+    name,
+    mimeType: file.type || mimeTypeForName(name, kind),
+    size: file.size,
+    path,
+    dataBase64: path ? null : await readFileAsBase64(file),
+    previewUrl: kind === 'file' ? null : previewOf(file),
+  }
+}
+export function revokeAttachmentPreview(attachment: AiAttachment): void {
+  if (attachment.previewUrl?.startsWith('blob:')) URL.revokeObjectURL(attachment.previewUrl)
+  attachment.previewUrl = null
+}
+
+export async function clipboardImageToPng({ width, height, rgba }: PixelImage): Promise<File> {
+  if (!width || !height) throw new Error('Clipboard image has zero size')
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Failed to acquire 2D canvas context')
+  context.putImageData(new ImageData(new Uint8ClampedArray(rgba), width, height), 0, 0)
+  const blob = await canvas.convertToBlob({ type: 'image/png' }).catch(cause => {
+    throw new Error('Failed to encode clipboard image as PNG', { cause })
+  })
+  return new File([blob], pastedFileName('image'), { type: 'image/png' })
+}

@@ -1,0 +1,58 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { type AiUsageBudgetBlock, parseBudgetBlockedError } from '@/model/ai/budget/budget-block.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import { type Ref, shallowRef } from 'vue'
+import { onAppStateReset } from '../../app/state-reset.ts'
+
+/** Asks one after another whether a prompt goes out although a budget is spent. */
+export interface BudgetAskQueue {
+  /** What is being asked now. */
+  pending: Ref<AiUsageBudgetBlock | null>
+  ask: (block: AiUsageBudgetBlock) => Promise<boolean>
+  respond: (sendAnyway: boolean) => void
+  cancelAll: () => void
+}
+
+const queues = new WeakMap<AppState, BudgetAskQueue>()
+
+export function budgetAskQueueFor(state: AppState): BudgetAskQueue {
+  const known = queues.get(state)
+  if (known) return known
+  const questions: { block: AiUsageBudgetBlock; answer: (sendAnyway: boolean) => void }[] = []
+  const pending = shallowRef<AiUsageBudgetBlock | null>(null)
+  const queue: BudgetAskQueue = {
+    pending,
+    ask: block =>
+      new Promise(answer => {
+        questions.push({ block, answer })
+        pending.value ??= block
+      }),
+    respond(sendAnyway) {
+      const first = questions.shift()
+      pending.value = questions[0]?.block ?? null
+      first?.answer(sendAnyway)
+    },
+    cancelAll() {
+      while (questions.length) queue.respond(false)
+    },
+  }
+  queues.set(state, queue)
+  onAppStateReset(state, queue.cancelAll, { detached: true })
+  return queue
+}
+
+/** Only a prompt that the person sends just now may ask them. */
+export async function sendSessionPromptWithBudgetCheck(
+  state: AppState,
+  payload: CommandPayload<'send_ai_session_prompt'>,
+  interactive = false,
+): Promise<CommandResult<'send_ai_session_prompt'>> {
+  try {
+    return await invokeBackend('send_ai_session_prompt', payload)
+  } catch (error) {
+    const block = interactive ? parseBudgetBlockedError(error) : null
+    if (block?.action !== 'askFirst' || !(await budgetAskQueueFor(state).ask(block))) throw error
+    return invokeBackend('send_ai_session_prompt', { ...payload, budgetOverride: true })
+  }
+}

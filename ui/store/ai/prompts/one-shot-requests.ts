@@ -1,0 +1,73 @@
+import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { createThreadId } from '@shared/ids.ts'
+import { plainFailure } from '@/model/ai/transcript/turn-failure.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+
+/** One question to an agent, in a thread that lives no longer than the answer takes. */
+export interface EphemeralAiRequest {
+  agentId: string
+  model: string | null
+  cwd: string
+  label: string
+  threadPrefix: string
+  prompt: string
+  timeoutMs: number
+  /** What it is for, in words for people. */
+  purpose: string
+  systemPrompt?: string | null
+  maxTurns?: number | null
+  effort?: string | null
+  permissionMode?: string | null
+  responseSchema?: unknown
+  /** Lets the backend keep an agent ready for the next request of the same kind. */
+  warmupKey?: string
+}
+
+/** The system prompt of requests whose answer goes on as it is. */
+export const ephemeralReplyInstruction =
+  'Reply with the requested output only. Do not use any tools, do not call any functions, do not read or write files, do not think out loud or explain your reasoning.'
+
+const specOf = (request: EphemeralAiRequest): AiSessionSpec => ({
+  agentId: request.agentId,
+  cwd: request.cwd,
+  label: request.label,
+  model: request.model,
+  threadId: `${request.threadPrefix}-${createThreadId()}`,
+  purpose: 'ephemeral',
+  maxTurns: request.maxTurns === undefined ? 1 : request.maxTurns,
+  systemPrompt: request.systemPrompt ?? null,
+  effort: request.effort === undefined ? 'off' : request.effort,
+  permissionMode: request.permissionMode ?? null,
+})
+
+/** Rejects in words for the person. */
+export async function runEphemeralAiRequest(request: EphemeralAiRequest): Promise<string> {
+  try {
+    return await run(request)
+  } catch (error) {
+    throw new Error(plainFailure(toErrorMessage(error)), { cause: error })
+  }
+}
+async function run(request: EphemeralAiRequest): Promise<string> {
+  const { warmupKey, threadPrefix, prompt, timeoutMs, purpose, responseSchema = null } = request
+  const spec = specOf(request)
+  const question = { prompt, timeoutMs, purpose, responseSchema }
+  if (warmupKey)
+    return invokeBackend('run_warmable_ephemeral_ai_request', { warmupKey, threadPrefix, spec, ...question })
+  const { id: sessionId } = await invokeBackend('create_ai_session', { spec })
+  try {
+    await invokeBackend('init_ai_session', { sessionId })
+    const { threadId } = spec
+    return await invokeBackend('send_ai_prompt_and_collect', { sessionId, threadId, ...question })
+  } finally {
+    invokeBackend('close_ai_session', { sessionId }).catch(() => {})
+  }
+}
+
+export async function prewarmEphemeralAiRequest(
+  request: EphemeralAiRequest & { warmupKey: string },
+): Promise<void> {
+  const { warmupKey, threadPrefix } = request
+  await invokeBackend('prewarm_ephemeral_ai_request', { warmupKey, threadPrefix, spec: specOf(request) })
+}

@@ -1,0 +1,265 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import type {
+  PendingPermission,
+  PendingPlan,
+  PendingQuestion,
+  QuestionAnswers,
+} from '@shared/ai/session-records.ts'
+import type { PlanContinuation, PlanContinuationRequest } from '@shared/contract/ai.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { watch } from 'vue'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { AiContext } from '../ai-context.ts'
+import type { PromptSendOptions } from './send-prompts.ts'
+
+const REDIRECT_TIMEOUT_MS = 10_000
+
+/** The person's answers to what an agent waits for. They reject when an answer doesn't arrive. */
+export interface PendingInputResponders {
+  respondPermission: (key: string, optionId: string, requestId?: string) => Promise<void>
+  dismissPermission: (key: string, requestId?: string) => Promise<void>
+  approvePlan: (key: string) => Promise<void>
+  dismissPlan: (key: string) => Promise<void>
+  /** The agent goes on planning, with what the person wrote. */
+  rejectPlanWithFeedback: (
+    key: string,
+    requestId: string,
+    optionId: string | undefined,
+    feedback: string,
+  ) => Promise<void>
+  dismissQuestion: (key: string, requestId?: string) => Promise<void>
+  declineQuestion: (key: string, requestId?: string) => Promise<void>
+  updatePendingQuestionAnswers: (key: string, answers: QuestionAnswers, requestId?: string) => void
+  submitAskUserAnswer: (key: string, requestId?: string) => Promise<void>
+  /** Answers all that waits by what the person wrote instead. True when the text was sent. */
+  redirectPendingInput: (
+    key: string,
+    input: {
+      text: string
+      attachments: AiAttachment[]
+      kind?: unknown
+      requestId?: unknown
+    } & PromptSendOptions,
+  ) => Promise<boolean>
+}
+
+type Action = 'accept' | 'decline' | 'cancel'
+type ContinuationInput = PlanContinuationRequest['pending']
+
+const rejectOptionOf = ({ options }: PendingPermission) =>
+  options.find(({ kind }) => kind === 'reject_once') ?? options.find(({ kind }) => kind.startsWith('reject'))
+
+export function createPendingInputResponders({ state, ai, answers }: AiContext): PendingInputResponders {
+  function sessionOf(key: string): PageAiSession {
+    const session = state.aiSessions[key]
+    if (!session) throw new Error(`AI session not found: ${key}`)
+    return session
+  }
+  const permissionOf = (key: string, requestId?: string) => {
+    const pending = state.aiSessions[key]?.pendingPermissions ?? []
+    return requestId ? pending.find(permission => permission.requestId === requestId) : pending[0]
+  }
+  const questionOf = (key: string, requestId?: string) => {
+    const pending = state.aiSessions[key]?.pendingQuestions ?? []
+    return requestId ? pending.find(question => pendingQuestionKey(question) === requestId) : pending[0]
+  }
+  /** The agent that asked is gone with its backend; a prompt goes on where it stopped. */
+  const mustContinue = (key: string, { recovered }: { recovered?: boolean }) =>
+    recovered === true && !isAiSessionView(state.aiSessions[key])
+
+  async function respond(
+    key: string,
+    requestId: string,
+    action: Action,
+    details: { optionId?: string; answers?: QuestionAnswers; feedback?: string } = {},
+  ): Promise<void> {
+    const session = sessionOf(key)
+    if (!session.backendSessionId) await ai.ensureBackendSessionStarted(key, session)
+    const sessionId = state.aiSessions[key]?.backendSessionId
+    if (!sessionId) throw new Error('The AI session has no running backend session to answer')
+    const { optionId, feedback } = details
+    const told = state.aiSessions[key]?.error
+    try {
+      await invokeBackend('respond_ai_pending_input', {
+        sessionId,
+        requestId,
+        action,
+        ...(optionId !== undefined && { optionId }),
+        answers: details.answers ?? {},
+        ...(feedback !== undefined && { feedback }),
+      })
+      const now = state.aiSessions[key]
+      // The agent may have failed by now; that has to be read.
+      if (now && now.error === told) now.error = null
+    } catch (error) {
+      console.error('[ai-session] respondPendingInput failed:', error)
+      const now = state.aiSessions[key]
+      if (now) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
+      throw error
+    }
+  }
+
+  async function prepareContinuation(
+    key: string,
+    pending: ContinuationInput,
+    action: PlanContinuationRequest['action'],
+  ): Promise<PlanContinuation> {
+    const { provider, mode, configOptions } = sessionOf(key)
+    const request = { provider, mode, configOptions, pending, action }
+    const reply = await invokeBackend('prepare_ai_plan_continuation', { request })
+    if (reply.settingsUpdate) await ai.applyAiSessionSettings(key, reply.settingsUpdate)
+    return reply
+  }
+  async function continuePlan(
+    key: string,
+    input: ContinuationInput,
+    action: PlanContinuationRequest['action'],
+  ): Promise<void> {
+    const { approved, continuationPrompt } = await prepareContinuation(key, input, action)
+    const session = sessionOf(key)
+    const answered = input.kind === 'permission' ? input.pending.requestId : null
+    const toolId = input.kind === 'plan' ? input.pending.toolId : answered
+    Object.assign(session, {
+      pendingPermissions: session.pendingPermissions.filter(({ requestId }) => requestId !== answered),
+      ...(session.pendingPlan?.toolId === toolId && { pendingPlan: null }),
+      ...(!approved && { planEntries: [] }),
+      status: 'ready',
+      error: null,
+    })
+    await ai.sendContinuationPrompt(session, continuationPrompt)
+  }
+
+  /** A thread that this page doesn't hold: only the one answer that lists offer for it. */
+  async function allowOnceBySummary(key: string, optionId: string, requestId?: string): Promise<void> {
+    const summary = state.aiThreadSummaries[threadIdOfSessionKey(key) ?? key]
+    const pending = summary?.pending.find(
+      entry => entry.kind === 'permission' && entry.requestId === requestId,
+    )
+    if (!pending || pending.allowOnceOptionId !== optionId) return
+    await invokeBackend('respond_ai_pending_input', {
+      sessionId: summary?.runtimeSessionKey ?? key,
+      requestId: pending.requestId,
+      action: 'accept',
+      optionId,
+      answers: {},
+    }).catch((error: unknown) => (state.error = toErrorMessage(error)))
+  }
+
+  async function respondPermission(key: string, optionId: string, requestId?: string): Promise<void> {
+    const permission = permissionOf(key, requestId)
+    if (!permission) return allowOnceBySummary(key, optionId, requestId)
+    const input = { kind: 'permission' as const, pending: permission }
+    const action = { kind: 'permissionOption' as const, optionId }
+    if (permission.planApproval) {
+      if (mustContinue(key, permission)) return continuePlan(key, input, action)
+      // The agent leaves its planning by how the session is set, not by the answer alone.
+      if (!permission.recovered) await prepareContinuation(key, input, action)
+    }
+    await respond(key, permission.requestId, 'accept', { optionId })
+  }
+  async function dismissPermission(key: string, requestId?: string): Promise<void> {
+    const permission = permissionOf(key, requestId)
+    if (!permission) return
+    if (permission.planApproval && mustContinue(key, permission))
+      return continuePlan(key, { kind: 'permission', pending: permission }, { kind: 'dismiss' })
+    await respond(key, permission.requestId, 'cancel')
+  }
+  async function answerPlan(key: string, approved: boolean): Promise<void> {
+    const plan: PendingPlan | null | undefined = state.aiSessions[key]?.pendingPlan
+    if (!plan) return
+    const input = { kind: 'plan' as const, pending: plan }
+    const action = { kind: 'nativePlan' as const, approved }
+    if (mustContinue(key, plan)) return continuePlan(key, input, action)
+    if (approved && !plan.recovered) await prepareContinuation(key, input, action)
+    await respond(key, plan.toolId, approved ? 'accept' : 'cancel')
+  }
+  async function answerQuestion(key: string, question: PendingQuestion | undefined, action: Action) {
+    if (!question) return
+    const id = pendingQuestionKey(question)
+    await respond(key, id, action, action === 'accept' ? { answers: question.answers } : {})
+    answers.cancel(key, id)
+  }
+
+  /** What a plain text is feedback to, when nothing but a plan waits. */
+  function planToRevise(session: PageAiSession): { requestId: string; optionId?: string } | null {
+    if (!isAiSessionView(session) || session.pendingQuestions.length || session.pendingAgentCalls.length)
+      return null
+    const { pendingPlan, pendingPermissions } = session
+    const [permission] = pendingPermissions
+    if (pendingPlan) return permission ? null : { requestId: pendingPlan.toolId }
+    if (!permission?.planApproval || pendingPermissions.length > 1) return null
+    return { requestId: permission.requestId, optionId: rejectOptionOf(permission)?.id }
+  }
+  function refuseAll(key: string, session: PageAiSession): Promise<unknown>[] {
+    const { threadId, pendingPermissions, pendingQuestions, pendingPlan } = session
+    const calls = isAiSessionView(session) ? session.pendingAgentCalls : []
+    return [
+      ...pendingPermissions.map(permission => {
+        const reject = rejectOptionOf(permission)
+        return reject
+          ? respondPermission(key, reject.id, permission.requestId)
+          : dismissPermission(key, permission.requestId)
+      }),
+      ...(pendingPlan ? [answerPlan(key, false)] : []),
+      ...calls.map(({ requestId }) =>
+        invokeBackend('respond_agent_call', { threadId, requestId, decision: 'deny' }),
+      ),
+      ...pendingQuestions.map(question => answerQuestion(key, question, 'cancel')),
+    ]
+  }
+  /** Watches without delay: a status may change and change back within one update. */
+  function waitWhileAwaitingInput(key: string): Promise<boolean> {
+    const isWaiting = () => state.aiSessions[key]?.status === 'awaiting-input'
+    if (!isWaiting()) return Promise.resolve(true)
+    return new Promise(resolve => {
+      const finish = (isOver: boolean) => {
+        clearTimeout(timer)
+        stop()
+        resolve(isOver)
+      }
+      const timer = setTimeout(() => finish(false), REDIRECT_TIMEOUT_MS)
+      const stop = watch(isWaiting, waits => !waits && finish(true), { flush: 'sync' })
+    })
+  }
+
+  return {
+    respondPermission,
+    dismissPermission,
+    approvePlan: key => answerPlan(key, true),
+    dismissPlan: key => answerPlan(key, false),
+    rejectPlanWithFeedback: (key, requestId, optionId, feedback) =>
+      respond(key, requestId, 'decline', { optionId, feedback }),
+    dismissQuestion: (key, requestId) => answerQuestion(key, questionOf(key, requestId), 'cancel'),
+    declineQuestion: (key, requestId) => answerQuestion(key, questionOf(key, requestId), 'decline'),
+    submitAskUserAnswer: (key, requestId) => answerQuestion(key, questionOf(key, requestId), 'accept'),
+    updatePendingQuestionAnswers(key, given, requestId) {
+      const question = questionOf(key, requestId)
+      const session = state.aiSessions[key]
+      if (!question || !session) return
+      session.pendingQuestions = session.pendingQuestions.map(other =>
+        other === question ? { ...question, answers: given } : other,
+      )
+      answers.record(key, pendingQuestionKey(question), given)
+    },
+    async redirectPendingInput(key, { kind: _, requestId: __, text, attachments, ...options }) {
+      const session = state.aiSessions[key]
+      if (!session) return false
+      const plan = attachments.length ? null : planToRevise(session)
+      if (plan) {
+        await respond(key, plan.requestId, 'decline', { optionId: plan.optionId, feedback: text })
+        return true
+      }
+      const refusals = refuseAll(key, session)
+      if (!refusals.length) return false
+      await Promise.all(refusals)
+      if (!(await waitWhileAwaitingInput(key))) return false
+      const status = state.aiSessions[key]?.status
+      if (!status || status === 'awaiting-input' || status === 'error') return false
+      const send = status === 'ready' ? ai.sendAiPrompt : ai.steerAiPrompt
+      return send(key, text, attachments, options)
+    },
+  }
+}

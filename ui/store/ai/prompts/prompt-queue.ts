@@ -1,0 +1,103 @@
+import type { AiAttachment, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
+import type { QueuedPrompt } from '@shared/ai/session-records.ts'
+import { isSessionBusy } from '@shared/ai/session-status.ts'
+import type { QueueAction } from '@shared/contract/ai.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { type DropPosition, moveListItem } from '@/model/app/lists.ts'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { AiContext } from '../ai-context.ts'
+import { attachmentPayload } from '../sessions/session-marks.ts'
+
+export interface QueuedPromptChange {
+  text: string
+  attachments: AiAttachment[]
+  contexts: PaneContext[]
+  displaySegments?: PromptDisplaySegment[]
+  instructionText?: string | null
+}
+export type QueueResult = { ok: true } | { ok: false; error: string }
+
+/** What can be done with prompts that wait for the end of a turn. */
+export interface PromptQueueActions {
+  removeQueuedPrompt: (key: string, promptId: string) => void
+  editQueuedPrompt: (key: string, promptId: string, text: string) => void
+  /** Right before or after another one. */
+  moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
+  steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
+  resendQueuedPrompt: (key: string, promptId: string) => Promise<void>
+  updateQueuedPrompt: (key: string, promptId: string, change: QueuedPromptChange) => Promise<QueueResult>
+}
+
+export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueActions {
+  async function mutate(threadId: string, action: QueueAction): Promise<QueueResult> {
+    try {
+      ai.applyView(await invokeBackend('mutate_ai_session_queue', { threadId, action }))
+      return { ok: true }
+    } catch (error) {
+      console.warn(`[ai-session] ${action.kind} queued prompt failed:`, error)
+      const message = toErrorMessage(error)
+      if (action.kind !== 'update') state.error = message
+      return { ok: false, error: message }
+    }
+  }
+  function change(session: PageAiSession, id: string, edit: (prompt: QueuedPrompt) => QueuedPrompt): void {
+    session.queuedPrompts = session.queuedPrompts.map(prompt => (prompt.id === id ? edit(prompt) : prompt))
+  }
+
+  return {
+    removeQueuedPrompt(key, id) {
+      const session = state.aiSessions[key]
+      if (isAiSessionView(session)) void mutate(session.threadId, { kind: 'remove', id })
+      else if (session) session.queuedPrompts = session.queuedPrompts.filter(prompt => prompt.id !== id)
+    },
+    editQueuedPrompt(key, id, text) {
+      const session = state.aiSessions[key]
+      if (isAiSessionView(session)) void mutate(session.threadId, { kind: 'edit', id, text })
+      else if (session)
+        change(session, id, ({ displaySegments: _, ...prompt }) => ({ ...prompt, text, modelText: null }))
+    },
+    moveQueuedPrompt(key, id, targetId, placement) {
+      const session = state.aiSessions[key]
+      if (!session) return
+      const before = session.queuedPrompts
+      const queue = moveListItem(before, prompt => prompt.id, id, targetId, placement)
+      if (queue === before) return
+      // At once: a row that jumps back for a moment can't be dropped with confidence.
+      session.queuedPrompts = queue
+      if (!isAiSessionView(session)) return
+      const beforeId = queue[queue.findIndex(prompt => prompt.id === id) + 1]?.id ?? null
+      const { threadId } = session
+      void mutate(threadId, { kind: 'move', id, beforeId }).then(({ ok }) => {
+        if (!ok) void ai.refreshAiSessionThread(threadId)
+      })
+    },
+    async steerQueuedPrompt(key, id) {
+      const session = state.aiSessions[key]
+      if (isAiSessionView(session)) {
+        await mutate(session.threadId, { kind: 'steer', id })
+        return
+      }
+      const prompt = session?.queuedPrompts.find(other => other.id === id)
+      if (!session || !prompt) return
+      const others = session.queuedPrompts.filter(other => other !== prompt)
+      session.queuedPrompts = [{ ...prompt, kind: 'steer' }, ...others]
+      await (isSessionBusy(session) ? ai.stopAiSession(key) : ai.drainQueueOnce(session))
+    },
+    async resendQueuedPrompt(key, id) {
+      const session = state.aiSessions[key]
+      if (isAiSessionView(session)) await mutate(session.threadId, { kind: 'resend', id })
+    },
+    async updateQueuedPrompt(key, id, { attachments, instructionText = null, ...rest }) {
+      const session = state.aiSessions[key]
+      if (!session) return { ok: false, error: 'Unknown AI session' }
+      const files = attachments.map(attachmentPayload)
+      if (isAiSessionView(session))
+        return mutate(session.threadId, { kind: 'update', id, attachments: files, instructionText, ...rest })
+      if (!session.queuedPrompts.some(prompt => prompt.id === id))
+        return { ok: false, error: 'This prompt was already sent to the agent' }
+      change(session, id, prompt => ({ ...prompt, ...rest, attachments: files, modelText: instructionText }))
+      return { ok: true }
+    },
+  }
+}

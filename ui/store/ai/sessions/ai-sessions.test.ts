@@ -1,0 +1,237 @@
+import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createSessionView } from '@shared/ai/create-view.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FakeBackend } from '../../app/fake-adapter.ts'
+import type { Velmora } from '../../store-slices.ts'
+
+let backend: FakeBackend
+let store: Velmora
+const KEY = 'ai:t1'
+
+const viewOf = (fields: Partial<AiSessionView> = {}): AiSessionView => ({
+  ...createSessionView(createAiSession('scripted', '/code/shop', 'New thread', 't1')),
+  revision: 1,
+  ...fields,
+})
+const turn = (id: string, role: AiTurn['role'], text: string): AiTurn => ({
+  id,
+  role,
+  streaming: false,
+  items: [{ kind: 'text', segment: { id: `seg-${id}`, text, streaming: false } }],
+})
+const session = () => store.state.aiSessions[KEY]!
+const sentPrompts = () =>
+  backend.calls
+    .filter(([name]) => name === 'send_ai_session_prompt')
+    .map(([, payload]) => (payload as { request: { prompt: string; queuePolicy?: string } }).request)
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  backend = new FakeBackend()
+  Object.assign(backend.answers, {
+    ensure_ai_session_view: () => viewOf(),
+    get_ai_session_view: () => viewOf({ revision: 20, turns: [turn('a', 'assistant', 'whole')] }),
+    send_ai_session_prompt: () => viewOf({ revision: 2, status: 'submitted' }),
+    prepare_ai_title_generation: () => null,
+    broadcast_ai_prompt_state: () => null,
+    update_ai_pending_question_answers: () => null,
+  })
+  store = await backend.openPage()
+  await store.init()
+})
+afterEach(() => vi.restoreAllMocks())
+
+test('a prompt that is sent while the thread is on its way goes to the thread, once, and shows at once', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  const sent = store.sendAiPrompt(KEY, 'hello')
+  await Promise.resolve()
+  expect(sentPrompts()).toEqual([])
+  expect(session().optimisticSubmittedTurn).toMatchObject({ displayText: 'hello' })
+  arrive()
+  expect(await sent).toBe(true)
+  expect(sentPrompts()).toMatchObject([{ prompt: 'hello' }])
+  expect(backend.countCalls('create_ai_session')).toBe(0)
+  expect(session()).toMatchObject({ status: 'submitted', optimisticSubmittedTurn: { displayText: 'hello' } })
+
+  const user = { ...turn('u', 'user', 'hello'), id: session().optimisticSubmittedTurn!.userTurnId }
+  backend.emit('ai-session-view:patch', {
+    threadId: 't1',
+    viewEpoch: 0,
+    baseRevision: 2,
+    revision: 3,
+    ops: [
+      { kind: 'upsertTurn', index: 0, turn: user },
+      { kind: 'setFields', fields: { status: 'streaming' } },
+    ],
+  })
+  expect(session()).toMatchObject({ status: 'streaming', optimisticSubmittedTurn: null, turns: [user] })
+  await store.sendAiPrompt(KEY, 'and then')
+  expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and then', queuePolicy: 'queue' })
+})
+
+test('a patch that does not fit brings the whole thread, and an older answer never wins', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const gap = { threadId: 't1', viewEpoch: 0, baseRevision: 7, revision: 8, ops: [] }
+  backend.emit('ai-session-view:patch', gap)
+  await expect.poll(() => session().turns.length).toBe(1)
+  backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision: 5 }) })
+  expect(session().turns).toHaveLength(1)
+})
+
+test('typed answers survive the views that arrive while the person types', async () => {
+  const question = {
+    toolId: 'q',
+    requestId: 'q',
+    source: 'tool',
+    message: null,
+    questions: [{ id: 'name', question: 'Name?', type: 'text' }],
+    answers: {},
+  }
+  const asking = { status: 'awaiting-input', pendingQuestions: [question] } as Partial<AiSessionView>
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision: 3, ...asking }) })
+  store.updatePendingQuestionAnswers(KEY, { name: 'Ada' })
+  backend.emit('ai-session-view:changed', { threadId: 't1', view: viewOf({ revision: 4, ...asking }) })
+  expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada' })
+  await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(1)
+})
+
+test('a failed send keeps the text within reach, and a lost backend stops what it was doing', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  backend.answers.send_ai_session_prompt = () => {
+    throw new Error('The agent is not there.')
+  }
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(false)
+  expect(session()).toMatchObject({
+    status: 'error',
+    error: 'The agent is not there.',
+    errorRecovery: 'resend',
+    optimisticSubmittedTurn: null,
+  })
+  backend.emit('ai-session-view:changed', {
+    threadId: 't1',
+    view: viewOf({
+      revision: 9,
+      status: 'streaming',
+      turns: [{ ...turn('a', 'assistant', 'x'), streaming: true }],
+    }),
+  })
+  store.markBackendSessionsLost('Backend restarted; live process was lost.')
+  expect(session()).toMatchObject({ status: 'error', errorRecovery: 'ensure', revision: -1 })
+  expect(session().turns[0]!.streaming).toBe(false)
+})
+
+test('what is heard of a thread while the list is on its way counts more than the list', async () => {
+  const summary = (threadId: string, title: string) =>
+    ({
+      threadId,
+      title,
+      cwd: '/',
+      updatedAt: '2026-01-01',
+      pending: [],
+      purpose: 'default',
+    }) as unknown as AiThreadSummary
+  backend.answers.list_ai_thread_summaries = () => [summary('a', 'old'), summary('b', 'gone')]
+  const arrive = backend.hold('list_ai_thread_summaries')
+  const loaded = store.loadAiThreadSummaries()
+  backend.emit('ai-thread-summary:changed', { summary: summary('a', 'new') })
+  backend.emit('ai-thread-summary:removed', { threadId: 'b' })
+  arrive()
+  await loaded
+  expect(store.aiThreadSummaryList.value.map(({ title }) => title)).toEqual(['new'])
+})
+
+test('a setting that the agent takes only later stands as it is until then, and holds for the next prompt', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1', { model: 'small' })
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const pendingSettings = { model: 'large', mode: 'plan' as const, appliesAt: 'nextTurn' as const }
+  backend.answers.update_ai_session_settings = () => {
+    const fields = { pendingSettings }
+    const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+    backend.emit('ai-session-view:patch', { ...patch, ops: [{ kind: 'setFields', fields }] })
+    return viewOf({ revision: 2, model: 'small', pendingSettings })
+  }
+  await store.applyAiSessionSettings(KEY, { model: 'large' })
+  expect(session()).toMatchObject({ model: 'small', mode: 'agent', pendingSettings })
+  await store.sendAiPrompt(KEY, 'next')
+  expect(sentPrompts()).toMatchObject([{ prompt: 'next', mode: 'plan' }])
+})
+
+test('a file that waits with the prompt stays the same one while the agent works', async () => {
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const file = { kind: 'image', name: 'a.png', mimeType: 'image/png', size: 3, path: null } as const
+  const added = { ...file, id: 'att-1', previewUrl: 'blob:a', dataBase64: 'AAAA' }
+  backend.answers.update_ai_session_composer = () => null
+  store.updateAiSessionComposer(KEY, { attachments: [added] })
+  const patch = { threadId: 't1', viewEpoch: 0, baseRevision: 1, revision: 2 }
+  const kept = { text: '', document: null, attachments: [{ ...file, path: '/kept/a.png', dataBase64: null }] }
+  backend.emit('ai-session-view:patch', {
+    ...patch,
+    ops: [{ kind: 'setFields', fields: { composer: kept } }],
+  })
+  const [shown] = session().pendingAttachments
+  expect(shown).toMatchObject({ id: 'att-1', previewUrl: 'blob:a', path: '/kept/a.png' })
+  const next = { ...patch, baseRevision: 2, revision: 3 }
+  backend.emit('ai-session-view:patch', { ...next, ops: [{ kind: 'appendStreaming', text: 'more' }] })
+  expect(session().pendingAttachments[0]).toBe(shown)
+})
+
+test('a thread that did not come is asked for again by the next prompt, which says why when it fails', async () => {
+  backend.answers.ensure_ai_session_view = () => {
+    throw new Error('Timed out loading this conversation.')
+  }
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => session().errorRecovery).toBe('ensure')
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(false)
+  expect(session()).toMatchObject({ error: 'Timed out loading this conversation.', turns: [] })
+  backend.answers.ensure_ai_session_view = () => viewOf()
+  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(true)
+  expect(sentPrompts()).toMatchObject([{ prompt: 'hello' }])
+  expect(session().error).toBeNull()
+  expect(backend.countCalls('create_ai_session')).toBe(0)
+})
+
+test('a prompt is not sent when it is stopped while its thread is on its way', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  const sent = store.sendAiPrompt(KEY, 'hello')
+  await store.stopAiSession(KEY)
+  expect(await sent).toBe(false)
+  expect(session()).toMatchObject({ status: 'ready', optimisticSubmittedTurn: null })
+  arrive()
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  expect(sentPrompts()).toEqual([])
+})
+
+test('what is written for a thread while it is on its way is kept with it', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  backend.answers.update_ai_session_composer = () => null
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  const file = { kind: 'file', name: 'a.txt', mimeType: 'text/plain', size: 3, path: '/a.txt' } as const
+  const attachments = [{ ...file, id: 'att-1', previewUrl: null, dataBase64: null }]
+  store.updateAiSessionComposer(KEY, { text: 'half a th', document: null })
+  store.updateAiSessionComposer(KEY, { attachments })
+  arrive()
+  await expect.poll(() => backend.countCalls('update_ai_session_composer')).toBe(1)
+  expect(session()).toMatchObject({ composer: { text: 'half a th' }, pendingAttachments: attachments })
+})
+
+test('what is chosen while a thread is on its way holds for its first prompt', async () => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  backend.answers.update_ai_session_settings = payload =>
+    viewOf({ revision: 2, ...(payload as { update: Partial<AiSessionView> }).update })
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await store.applyAiSessionSettings(KEY, { mode: 'plan' })
+  const sent = store.sendAiPrompt(KEY, 'hello')
+  arrive()
+  expect(await sent).toBe(true)
+  expect(sentPrompts()).toMatchObject([{ prompt: 'hello', mode: 'plan' }])
+  expect(session().mode).toBe('plan')
+})

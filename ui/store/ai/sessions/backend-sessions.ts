@@ -1,0 +1,227 @@
+import { clearStreamingFields } from '@shared/ai/reduce-session-event.ts'
+import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
+import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
+import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import { withTimeLimit } from '@/model/app/time-limit.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../../app/stale-results.ts'
+import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../../disk-space/worktree-space-check.ts'
+import { type AiContext, createLossGuard } from '../ai-context.ts'
+import { holdSession } from './held-sessions.ts'
+import { discardTurnTiming } from '../turn-timings.ts'
+
+/** How long a thread may take to come; a new worktree may take it longer, and is then found at the next try. */
+export const ENSURE_VIEW_TIMEOUT_MS = 15_000
+
+export interface BackendSessions {
+  /** The backend's thread for a session; callers that ask at once share one request. Null when it came too late. */
+  ensureBackendSessionView: (
+    key: string,
+    session: AiSession,
+    options?: { adoptProjectDraft?: boolean },
+  ) => Promise<AiSessionView | null>
+  /** Starts the agent. */
+  ensureBackendSessionStarted: (key: string, session: PageAiSession) => Promise<void>
+  /** False when the session is to work in a new worktree and there is no project for one. */
+  ensureWorktreeTarget: (key: string, session: AiSession) => boolean
+  /** The backend gave a thread another folder, such as a new worktree in place of one that is gone. */
+  followMovedThread: (key: string, view: AiSessionView) => Promise<void>
+  /** Lets go of the agent, so that the next prompt starts a new one. */
+  resetBackendSession: (
+    session: AiSession,
+    options?: { clearTurns?: boolean; clearMetrics?: boolean; clearConfigOptions?: boolean },
+  ) => void
+}
+
+const plainPath = (path: string) => path.replace(/[/\\]+$/, '')
+
+export function createBackendSessions(context: AiContext): BackendSessions {
+  const { state, store, ai, leases, inflight, syncPaneStatusesAround: synced } = context
+  const projectOf = ({ projectRootPath, cwd }: AiSession) => store.getProjectForCwd(projectRootPath ?? cwd)
+  const specOf = (session: AiSession) => buildAiSessionSpec(session, state.settings)
+
+  async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
+    const project = projectOf(session)
+    if (project && target === 'newWorktree') await store.refreshProjectEnvs(project.id)
+  }
+
+  /** What is opened beside the thread from now on belongs into its worktree. */
+  function followPlace(threadId: string): void {
+    const pane = findAiPaneForThread(allTabs(state), threadId)
+    if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)
+  }
+
+  /** Asks for room first when a new worktree will be made; the limit counts only what the backend takes. */
+  async function createWithWorktreeCheck<Reply>(
+    session: AiSession,
+    create: (allowance: { allowLowDisk?: true }) => Promise<Reply>,
+  ): Promise<Reply> {
+    const project = session.target === 'newWorktree' ? projectOf(session) : null
+    if (!project) return create({})
+    const cwd = plainPath(session.cwd)
+    const worktrees = state.git.linkedWorktrees[project.id]
+    const isMissing = worktrees && !worktrees.some(({ path }) => plainPath(path) === cwd)
+    if (isMissing || cwd === plainPath(session.projectRootPath?.trim() || project.path))
+      return runWithWorktreeSpaceCheck(state, project.id, create)
+    try {
+      return await create({})
+    } catch (error) {
+      if (!isHardDiskRefusal(error)) throw error
+      return runWithWorktreeSpaceCheck(state, project.id, create, { force: true })
+    }
+  }
+
+  async function ensureView(key: string, session: AiSession, adoptProjectDraft: boolean) {
+    const isCurrent = createStaleResultGuard(state)
+    const before = session.cwd
+    const request = { spec: specOf(session), ...(adoptProjectDraft && { adoptProjectDraft: true as const }) }
+    const view = await createWithWorktreeCheck(session, allowance =>
+      synced(() =>
+        withTimeLimit(
+          invokeBackend('ensure_ai_session_view', { ...request, ...allowance }),
+          ENSURE_VIEW_TIMEOUT_MS,
+          'Timed out loading this conversation.',
+        ),
+      ),
+    )
+    if (!isCurrent() || !isSessionViewReply(view)) return null
+    const threadKey = aiThreadSessionKey(view.threadId)
+    const held = state.aiSessions[key]
+    if (threadKey !== key && held) {
+      ai.stopSettingsWatch(key)
+      holdSession(state, threadKey, held)
+      delete state.aiSessions[key]
+    }
+    const { threadId, cwd, projectRootPath, target, provider } = view
+    const { model, effort, speed, mode, permissionMode, extendedContext } = view
+    const where = { threadId, cwd, projectRootPath, target, provider }
+    ai.updateSessionBindings(key, { ...where, model, effort, speed, mode, permissionMode, extendedContext })
+    const draft = held && !isAiSessionView(held) ? held.composer : null
+    const attachments = held?.pendingAttachments
+    ai.applyView(view)
+    if (draft?.text || draft?.attachments.length)
+      ai.updateAiSessionComposer(threadKey, { text: draft.text, document: draft.document, attachments })
+    await ai.applyEarlySettings(threadKey)
+    await readNewWorktree(view, target)
+    if (before !== cwd) followPlace(threadId)
+    return view
+  }
+
+  async function startOwnSession(key: string, session: PageAiSession, check: () => void): Promise<void> {
+    const created = await createWithWorktreeCheck(session, allowance =>
+      synced(() => invokeBackend('create_ai_session', { spec: specOf(session), ...allowance })),
+    )
+    check()
+    session.backendSessionId = created.id
+    // What the agent tells at its start comes only to those who have asked for it before.
+    await leases.ensure(created.id)
+    check()
+    if (session.backendSessionId !== created.id) return leases.release(created.id)
+    const { cwd, projectRootPath = null, target = session.target, threadId } = created.spec
+    const settled = { cwd, projectRootPath, target, threadId }
+    const isChanged = Object.entries(settled).some(([name, value]) => session[name as 'cwd'] !== value)
+    Object.assign(session, settled)
+    if (isChanged) ai.updateSessionBindings(key, settled)
+    ai.broadcastPromptState(session)
+    await readNewWorktree(session, target)
+    check()
+    await synced(() => invokeBackend('init_ai_session', { sessionId: created.id }))
+    check()
+  }
+
+  function resetBackendSession(
+    session: AiSession,
+    { clearTurns = false, clearMetrics = false, clearConfigOptions = false } = {},
+  ): void {
+    const former = session.backendSessionId
+    leases.release(former)
+    clearStreamingFields(session)
+    discardTurnTiming(session)
+    Object.assign(session, {
+      backendSessionId: null,
+      cliSessionId: null,
+      pendingPermissions: [],
+      pendingQuestions: [],
+      planEntries: [],
+      pendingPlan: null,
+      error: null,
+      turnStartedAtMs: null,
+      status: 'ready',
+      ...(clearTurns && { turns: [], queuedPrompts: [] }),
+      ...(clearMetrics && {
+        totalInputTokens: 0,
+        totalOutputTokens: 0,
+        totalCostUsd: 0,
+        totalThoughtTokens: 0,
+        totalCachedReadTokens: 0,
+        totalCachedWriteTokens: 0,
+        contextUsedTokens: null,
+        contextSize: null,
+      }),
+      ...(clearConfigOptions && { configOptions: [] }),
+    } satisfies Partial<AiSession>)
+    if (former)
+      synced(() => invokeBackend('close_ai_session', { sessionId: former })).catch((error: unknown) =>
+        console.warn('[ai-session] close backend session failed:', error),
+      )
+  }
+
+  return {
+    ensureBackendSessionView(key, session, { adoptProjectDraft = false } = {}) {
+      const running = inflight.get(key) as Promise<AiSessionView | null> | undefined
+      if (running) return running
+      const run = ensureView(key, session, adoptProjectDraft).finally(() => {
+        if (inflight.get(key) === run) inflight.delete(key)
+      })
+      inflight.set(key, run)
+      return run
+    },
+    async ensureBackendSessionStarted(key, session) {
+      const check = createLossGuard(context, createStaleResultGuard(state))
+      if (isAiSessionView(session)) {
+        const { threadId } = session
+        const view = await synced(() => invokeBackend('start_ai_session_runtime', { threadId }))
+        check()
+        ai.applyView(view)
+      } else if (session.backendSessionId) {
+        await leases.ensure(session.backendSessionId)
+        check()
+      } else await startOwnSession(key, session, check)
+    },
+    ensureWorktreeTarget(key, session) {
+      if (session.target !== 'newWorktree') return true
+      if (!session.turns.length && !session.backendSessionId) {
+        const project = projectOf(session)
+        if (!project) {
+          state.error = 'Cannot create AI worktree without a Git project.'
+          return false
+        }
+        session.projectRootPath = project.path
+        ai.updateSessionBindings(key, { projectRootPath: project.path, target: 'newWorktree' })
+        ai.broadcastPromptState(session)
+      }
+      const root = session.projectRootPath
+      if (!root || plainPath(session.cwd) === plainPath(root)) return true
+      const project = store.getProjectForCwd(root)
+      const worktrees = project && state.git.linkedWorktrees[project.id]
+      const isThere = worktrees?.some(({ path }) => plainPath(path) === plainPath(session.cwd))
+      if (!worktrees || isThere) return true
+      // Its worktree is gone: the next start makes a new one.
+      resetBackendSession(session)
+      session.cwd = root
+      ai.updateSessionBindings(key, { cwd: root, projectRootPath: root, target: 'newWorktree' })
+      ai.broadcastPromptState(session)
+      return true
+    },
+    resetBackendSession,
+    async followMovedThread(key, { threadId, cwd, projectRootPath, target }) {
+      ai.updateSessionBindings(key, { threadId, cwd, projectRootPath, target })
+      const session = state.aiSessions[key]
+      if (session) await readNewWorktree(session, target)
+      followPlace(threadId)
+    },
+  }
+}

@@ -1,0 +1,208 @@
+import { isAssistantStreaming, isSessionBusy } from '@shared/ai/session-status.ts'
+import { createThreadId } from '@shared/ids.ts'
+import type { AiSession } from '@shared/ai/session-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { finishTurnItems } from '@shared/ai/reduce-session-event.ts'
+import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
+import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
+import { normalizeModelId } from '@/model/ai/models/models.ts'
+import { permissionModeFor } from '@/model/ai/models/permission-modes.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../../app/stale-results.ts'
+import type { AiContext } from '../ai-context.ts'
+import { loadAiPaneLastSettings, loadPromptHistory } from '../ai-storage.ts'
+import { holdSession } from './held-sessions.ts'
+import { createSessionSnapshotter } from './session-snapshots.ts'
+import { discardTurnTiming } from '../turn-timings.ts'
+
+const BACKEND_AWAY = "Orvo's backend is being restarted, and the turn ends with it."
+
+type Choices = Pick<
+  AiSession,
+  'model' | 'effort' | 'speed' | 'mode' | 'permissionMode' | 'extendedContext' | 'projectRootPath' | 'target'
+>
+export interface EnsureSessionOptions extends Partial<Choices> {
+  skipRecovery?: boolean
+  adoptProjectDraft?: boolean
+}
+
+export interface SessionLifecycle {
+  /** The session under the key; a new one takes the latest choices and asks the backend for its thread. */
+  ensureAiSession: (
+    key: string,
+    provider: string,
+    cwd: string,
+    label: string,
+    threadId?: string | null,
+    options?: EnsureSessionOptions,
+  ) => PageAiSession
+  /** Never rejects: a failure stands on the session. */
+  stopAiSession: (key: string, options?: { pauseGoal?: boolean }) => Promise<void>
+  clearAiSession: (key: string) => void
+  closeAiSession: (key: string) => Promise<void>
+  /** No pane shows the thread any more; the agent works on. */
+  detachAiSessionForClosedPane: (key: string) => Promise<void>
+  /** Saves what a session of the page's own is set to, from now on. */
+  watchSettings: (key: string) => void
+  stopSettingsWatch: (key: string) => void
+  flushSnapshot: (session: AiSession) => void
+}
+
+export function endLastTurn(session: AiSession): void {
+  const last = session.turns.at(-1)
+  if (last?.role === 'assistant' && last.streaming)
+    session.turns = session.turns.with(-1, finishTurnItems(last))
+}
+
+export function createSessionLifecycle(context: AiContext): SessionLifecycle {
+  const { state, ai, dropSnooze, leases, syncPaneStatusesAround: synced } = context
+  const snapshots = createSessionSnapshotter()
+  const settingsWatches = new Map<string, () => void>()
+
+  function stopSettingsWatch(key: string): void {
+    settingsWatches.get(key)?.()
+    settingsWatches.delete(key)
+  }
+
+  function newSession(
+    provider: string,
+    cwd: string,
+    label: string,
+    threadId: string | null,
+    options: EnsureSessionOptions,
+  ): PageAiSession {
+    const { settings, agentConfigOptions } = state
+    const last = loadAiPaneLastSettings()
+    const isOmp = isOmpAgentId(provider)
+    const usualModel = settings.defaultAiProvider === provider ? settings.defaultAiModel : null
+    const model = 'model' in options ? options.model : last?.provider === provider ? last.model : usualModel
+    const usualPermission =
+      permissionModeFor(settings.aiDefaultPermissionModes, provider, agentConfigOptions[provider]) ??
+      last?.permissionMode ??
+      null
+    const usualSpeed = last && 'speed' in last ? last.speed : settings.defaultAiSpeed
+    const permissionMode = 'permissionMode' in options ? options.permissionMode : usualPermission
+    const session = createAiSession(provider, cwd, label, threadId ?? createThreadId(), {
+      model: normalizeModelId(model),
+      effort: ('effort' in options ? options.effort : last?.effort) ?? null,
+      speed: ('speed' in options ? options.speed : usualSpeed) ?? null,
+      mode: modeForAgent(provider, options.mode ?? last?.mode ?? 'agent'),
+      permissionMode: isOmp ? null : (permissionMode ?? null),
+      extendedContext: options.extendedContext ?? last?.extendedContext ?? false,
+      projectRootPath: options.projectRootPath ?? null,
+      target: options.target ?? last?.target ?? 'local',
+    })
+    return { ...session, promptHistory: loadPromptHistory('aiPane'), recovering: !options.skipRecovery }
+  }
+
+  async function end(key: string, command: 'close_ai_session_thread' | 'detach_ai_session_thread') {
+    const session = state.aiSessions[key]
+    if (!session) return
+    const { threadId, backendSessionId } = session
+    stopSettingsWatch(key)
+    const isView = isAiSessionView(session)
+    if (!isView) snapshots.flush(session)
+    leases.release(backendSessionId)
+    delete state.aiSessions[key]
+    dropSnooze(key)
+    if (isView) await synced(() => invokeBackend(command, { threadId }))
+    else if (backendSessionId)
+      await synced(() => invokeBackend('close_ai_session', { sessionId: backendSessionId }))
+  }
+
+  async function stopOwnSession(session: PageAiSession, sessionId: string): Promise<void> {
+    const before = session.status
+    session.status = 'cancelling'
+    try {
+      await synced(() => invokeBackend('stop_ai_session', { sessionId }))
+    } catch (error) {
+      console.error('[ai-session] stop failed:', error)
+      Object.assign(session, { status: before, error: toErrorMessage(error) })
+      return
+    }
+    Object.assign(session, { status: 'ready', pendingQuestions: [], turnStartedAtMs: null })
+    discardTurnTiming(session)
+    endLastTurn(session)
+    await ai.drainQueueOnce(session)
+  }
+
+  async function clearThread(threadId: string): Promise<void> {
+    const isCurrent = createStaleResultGuard(state)
+    try {
+      const view = await synced(() => invokeBackend('clear_ai_session_thread', { threadId }))
+      if (!isCurrent() || !isSessionViewReply(view)) return
+      ai.applyView(view)
+      ai.updateAiSessionComposer(aiThreadSessionKey(view.threadId), { text: '', attachments: [] })
+    } catch (error) {
+      console.warn('[ai-session] clear backend thread failed:', error)
+    }
+  }
+
+  return {
+    ensureAiSession(key, provider, cwd, label, threadId = null, options = {}) {
+      const known = state.aiSessions[key]
+      if (known) return known
+      const session = holdSession(state, key, newSession(provider, cwd, label, threadId, options))
+      const { adoptProjectDraft } = options
+      ai.ensureWithTimeout(key, session, { adoptProjectDraft }).catch((error: unknown) => {
+        console.error('[ai-session] ensure backend view failed:', error)
+        ai.markRecoveryFailed(key, error)
+      })
+      return state.aiSessions[key] ?? session
+    },
+    async stopAiSession(key, { pauseGoal } = {}) {
+      const session = state.aiSessions[key]
+      if (!session) return
+      const { threadId, backendSessionId, status } = session
+      if (!isAiSessionView(session)) {
+        if (backendSessionId) await stopOwnSession(session, backendSessionId)
+        else ai.stopWaitingPrompts(threadId)
+        return
+      }
+      // A turn that asks something runs as well.
+      const isAsking = status === 'awaiting-input' && isAssistantStreaming(session)
+      if (!isSessionBusy(session) && !isAsking) return
+      session.status = 'cancelling'
+      const request = { threadId, ...(pauseGoal === false && { pauseGoal }) }
+      await synced(() => invokeBackend('stop_ai_session_thread', request)).catch((error: unknown) => {
+        console.error('[ai-session] stop failed:', error)
+        const now = state.aiSessions[key]
+        if (!now) return
+        if (now.status === 'cancelling') now.status = status
+        const isAway = state.backendHealth.status !== 'ready'
+        now.error = isAway ? BACKEND_AWAY : toErrorMessage(error)
+      })
+    },
+    clearAiSession(key) {
+      const session = state.aiSessions[key]
+      if (!session) return
+      if (isAiSessionView(session)) return void clearThread(session.threadId)
+      ai.resetBackendSession(session, { clearTurns: true, clearMetrics: true })
+      const threadId = createThreadId()
+      const root = session.projectRootPath
+      // Out of its worktree: the new thread begins in the project itself.
+      const home = root ? { cwd: root, projectRootPath: null, target: 'local' as const } : {}
+      Object.assign(session, { threadId, ...home })
+      ai.updateSessionBindings(key, { threadId, ...home })
+      const next = aiThreadSessionKey(threadId)
+      if (next === key || !key.startsWith('ai:')) return
+      stopSettingsWatch(key)
+      holdSession(state, next, session)
+      delete state.aiSessions[key]
+      this.watchSettings(next)
+    },
+    closeAiSession: key => end(key, 'close_ai_session_thread'),
+    detachAiSessionForClosedPane: key => end(key, 'detach_ai_session_thread'),
+    watchSettings(key) {
+      stopSettingsWatch(key)
+      settingsWatches.set(
+        key,
+        snapshots.follow(() => state.aiSessions[key]),
+      )
+    },
+    stopSettingsWatch,
+    flushSnapshot: snapshots.flush,
+  }
+}

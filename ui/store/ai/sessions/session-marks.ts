@@ -1,0 +1,129 @@
+import type { AiAttachment, AttachmentPayload } from '@shared/ai/prompt-records.ts'
+import type { AiSession } from '@shared/ai/session-records.ts'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
+import type { AiContext } from '../ai-context.ts'
+import { loadAiPaneLastSettings, saveAiPaneLastSettings } from '../ai-storage.ts'
+
+export interface ComposerChange {
+  text?: string
+  attachments?: AiAttachment[]
+  document?: unknown
+}
+
+/** What a person leaves on a thread without sending anything: drafts, marks, reactions, undone edits. */
+export interface SessionMarks {
+  updateAiSessionComposer: (key: string, change: ComposerChange) => void
+  /** The person has seen what was new. */
+  clearAiSessionBadge: (key: string) => void
+  /** Where a thread shall work that hasn't begun. */
+  updateAiSessionTarget: (key: string, target: AiSession['target']) => void
+  /** Puts the files back that a turn changed; rejects with the reason when one can't be. */
+  revertTurnFiles: (key: string, turnId: string) => Promise<void>
+  reactToMessage: (key: string, turnId: string, emoji: string, active: boolean) => Promise<void>
+  dismissAiNextStep: (key: string, nextStepId: string) => Promise<void>
+  /** The agent for a new pane. */
+  getPreferredAiPaneAgent: () => Exclude<AiPaneAgent, string>
+}
+
+/** Without what lives only in the page. */
+export const attachmentPayload = ({
+  kind,
+  name,
+  mimeType,
+  size,
+  path,
+  dataBase64,
+}: AttachmentPayload): AttachmentPayload => ({
+  kind,
+  name,
+  mimeType,
+  size,
+  path: path ?? null,
+  dataBase64: dataBase64 ?? null,
+})
+
+export function createSessionMarks({ state, ai }: AiContext): SessionMarks {
+  function markSeen(threadId: string): void {
+    invokeBackend('mark_ai_session_seen', { threadId }).catch((error: unknown) =>
+      console.warn('[ai-session] mark seen failed:', error),
+    )
+  }
+  return {
+    updateAiSessionComposer(key, change) {
+      const session = state.aiSessions[key]
+      if (!session) return
+      if (change.attachments) session.pendingAttachments = change.attachments
+      const attachments = session.pendingAttachments.map(attachmentPayload)
+      const text = change.text ?? session.composer?.text ?? ''
+      const kept = change.text === undefined ? session.composer?.document : null
+      const document = 'document' in change ? change.document : (kept ?? null)
+      session.composer = { text, attachments, document }
+      // A thread that is still on its way takes it over when it comes.
+      if (!isAiSessionView(session)) return
+      const { threadId } = session
+      invokeBackend('update_ai_session_composer', { threadId, text, attachments, document }).catch(
+        (error: unknown) => console.warn('[ai-session] update composer failed:', error),
+      )
+    },
+    clearAiSessionBadge(key) {
+      const session = state.aiSessions[key]
+      if (!session) {
+        const summary = state.aiThreadSummaries[threadIdOfSessionKey(key) ?? key]
+        if (summary) markSeen(summary.threadId)
+        return
+      }
+      session.unreadBadge = null
+      if (isAiSessionView(session)) markSeen(session.threadId)
+      else ai.flushSnapshot(session)
+    },
+    updateAiSessionTarget(key, target) {
+      const session = state.aiSessions[key]
+      if (!session || session.turns.length || session.backendSessionId) return
+      session.target = target
+      ai.updateSessionBindings(key, { target })
+      ai.broadcastPromptState(session)
+      const { provider, model, effort, speed, mode, permissionMode, extendedContext } = session
+      const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+      saveAiPaneLastSettings({ ...settings, target })
+    },
+    async revertTurnFiles(key, turnId) {
+      const session = state.aiSessions[key]
+      const changes = session?.turns.find(({ id }) => id === turnId)?.fileChanges
+      if (!session || !changes || changes.reverted) return
+      const files = changes.fileList.map(({ path, oldText }) => ({ path, oldText }))
+      const { cwd, threadId } = session
+      try {
+        await invokeBackend('revert_turn_files', { cwd, files, threadId, turnId })
+      } catch (error) {
+        console.error('[ai-session] revert_turn_files failed:', error)
+        throw error
+      }
+      const now = state.aiSessions[key]
+      if (now)
+        now.turns = now.turns.map(turn =>
+          turn.id === turnId && turn.fileChanges
+            ? { ...turn, fileChanges: { ...turn.fileChanges, reverted: true } }
+            : turn,
+        )
+    },
+    async reactToMessage(key, turnId, emoji, active) {
+      const session = state.aiSessions[key]
+      if (!isAiSessionView(session)) return
+      await invokeBackend('react_to_message_turn', { threadId: session.threadId, turnId, emoji, active })
+    },
+    async dismissAiNextStep(key, nextStepId) {
+      const session = state.aiSessions[key]
+      if (isAiSessionView(session))
+        await invokeBackend('dismiss_ai_next_step', { threadId: session.threadId, nextStepId })
+    },
+    getPreferredAiPaneAgent() {
+      const last = loadAiPaneLastSettings()
+      return last?.provider && !last.followsDefaultProvider
+        ? { provider: last.provider }
+        : { provider: state.settings.defaultAiProvider, followsDefaultProvider: true }
+    },
+  }
+}

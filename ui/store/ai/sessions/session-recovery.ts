@@ -1,0 +1,137 @@
+import { clearStreamingFields } from '@shared/ai/reduce-session-event.ts'
+import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { isAiSessionView } from '@/model/ai/page-session.ts'
+import { createStaleResultGuard } from '../../app/stale-results.ts'
+import type { AiContext } from '../ai-context.ts'
+import { endLastTurn } from './session-lifecycle.ts'
+import { aiSessionViewInterest, endAllSessionEventObservations } from './view-interest.ts'
+
+export interface SessionRecovery {
+  /** Null when the session stays the page's own, or the answer came from a backend that is gone. */
+  ensureWithTimeout: (
+    key: string,
+    session: AiSession,
+    options?: { adoptProjectDraft?: boolean },
+  ) => Promise<AiSessionView | null>
+  /** Says on the session that its thread could not be had, and offers to try again. */
+  markRecoveryFailed: (key: string, error: unknown) => void
+  retryAiSessionRecovery: (key: string) => Promise<void>
+  /** What ran in the backend is gone. */
+  markBackendSessionsLost: (reason: string) => void
+  /** Brings back the threads that something shows. */
+  recoverBackendSessionsAfterRestart: () => Promise<void>
+  clearAiSessionError: (key: string) => void
+}
+
+const CUT_SHORT = ['submitted', 'streaming', 'cancelling', 'awaiting-input', 'authenticating']
+
+export function createSessionRecovery(context: AiContext): SessionRecovery {
+  const { state, ai, leases, inflight, losses } = context
+  /** Sessions of which it was said already that they stay the page's own. */
+  const warned = new Set<string>()
+
+  async function ensureWithTimeout(
+    key: string,
+    session: AiSession,
+    options: { adoptProjectDraft?: boolean } = {},
+  ): Promise<AiSessionView | null> {
+    const isCurrent = createStaleResultGuard(state)
+    const run = ai.ensureBackendSessionView(key, session, options)
+    let view: AiSessionView | null
+    try {
+      view = await run
+    } catch (error) {
+      if (!isCurrent()) return null
+      if (inflight.get(key) === run) inflight.delete(key)
+      throw error
+    }
+    if (!isCurrent() || view) return isCurrent() ? view : null
+    const held = state.aiSessions[key]
+    if (held) held.recovering = false
+    if (!warned.has(key))
+      console.warn('[ai-session] no backend session view; keeping the legacy session:', key)
+    warned.add(key)
+    return null
+  }
+
+  function markRecoveryFailed(key: string, error: unknown): void {
+    const session = state.aiSessions[key]
+    // Somebody may have asked again already.
+    if (session && !inflight.has(key))
+      Object.assign(session, {
+        recovering: false,
+        status: 'error',
+        error: toErrorMessage(error),
+        errorRecovery: 'ensure',
+      })
+  }
+
+  async function recover(key: string, failure: string): Promise<void> {
+    const session = state.aiSessions[key]
+    if (!session) return
+    const isCurrent = createStaleResultGuard(state)
+    try {
+      await ensureWithTimeout(key, session)
+      const held = state.aiSessions[key]
+      if (isCurrent() && held) held.recovering = false
+    } catch (error) {
+      if (!isCurrent()) return
+      console.error(failure, error)
+      markRecoveryFailed(key, error)
+    }
+  }
+
+  function markLost(key: string, session: AiSession, reason: string): void {
+    inflight.delete(key)
+    inflight.delete(`hydrate:${session.threadId}`)
+    const isView = isAiSessionView(session)
+    if (isView) session.revision = -1
+    Object.assign(session, { backendSessionId: null, cliSessionId: null, recovering: false })
+    clearStreamingFields(session)
+    endLastTurn(session)
+    if (!CUT_SHORT.includes(session.status)) return
+    Object.assign(session, {
+      status: 'error',
+      error: reason,
+      errorRecovery: isView ? 'ensure' : 'resend',
+      pendingPermissions: [],
+      pendingQuestions: [],
+      pendingPlan: null,
+      turnStartedAtMs: null,
+      optimisticSubmittedTurn: null,
+    })
+  }
+
+  return {
+    ensureWithTimeout,
+    markRecoveryFailed,
+    async retryAiSessionRecovery(key) {
+      const session = state.aiSessions[key]
+      if (!session) return
+      Object.assign(session, { error: null, errorRecovery: null, status: 'ready', recovering: true })
+      await recover(key, '[ai-session] retry recovery failed:')
+    },
+    markBackendSessionsLost(reason) {
+      losses.count++
+      leases.clear()
+      endAllSessionEventObservations()
+      for (const [key, session] of Object.entries(state.aiSessions))
+        if (isAiSessionView(session) || session.backendSessionId) markLost(key, session, reason)
+    },
+    async recoverBackendSessionsAfterRestart() {
+      const shown = new Set(aiSessionViewInterest.threadIds())
+      const candidates = Object.entries(state.aiSessions).filter(
+        ([, { threadId, purpose }]) => shown.has(threadId) && (purpose === 'default' || purpose === 'orvo'),
+      )
+      for (const [, session] of candidates) session.recovering = true
+      await Promise.all(candidates.map(([key]) => recover(key, '[ai-session] restart recovery failed:')))
+    },
+    clearAiSessionError(key) {
+      const session = state.aiSessions[key]
+      if (!session) return
+      if (session.status === 'error') session.status = 'ready'
+      Object.assign(session, { error: null, errorRecovery: null })
+    },
+  }
+}

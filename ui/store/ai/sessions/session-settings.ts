@@ -1,0 +1,217 @@
+import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
+import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { dropAbsentFields } from '@shared/value-coercers.ts'
+import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
+import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
+import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-settings.ts'
+import { resolvePermissionMode } from '@/model/ai/models/permission-modes.ts'
+import { getSpeedTierOptions } from '@/model/ai/models/speed-tiers.ts'
+import { findAiBindingForSessionKey } from '@/model/ai/threads/thread-panes.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { AiContext } from '../ai-context.ts'
+import { saveAiPaneLastSettings } from '../ai-storage.ts'
+
+export interface SettingsChange extends AiSessionSettingsUpdate {
+  followsDefaultProvider?: boolean
+  /** Not made by the person: new panes don't take it over. */
+  automatic?: boolean
+}
+
+export interface SessionSettings {
+  /** Rejects when the backend refuses; the session is then set as before. */
+  applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
+  /** The same for controls: a failure stands on the session. */
+  updateAiSessionSettings: (key: string, update: SettingsChange) => void
+  /** Gives a thread that has just come what the person chose for it meanwhile. */
+  applyEarlySettings: (key: string) => Promise<void>
+  /** Asks once more for what the agent didn't take. */
+  retryPendingAiSettings: (key: string, update: AiSessionSettingsUpdate) => Promise<void>
+}
+
+const settingsOf = (view: AiSessionView): Partial<AiSessionView> => {
+  const { configOptions, effort, extendedContext, mode, model, pendingSettings, permissionMode } = view
+  const { provider, speed } = view
+  const chosen = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+  return { ...chosen, configOptions, pendingSettings }
+}
+
+export function createSessionSettings({ state, ai }: AiContext): SessionSettings {
+  /** Chosen before the thread was there, by thread: it comes as it was asked for. */
+  const early = new Map<string, SettingsChange>()
+
+  /** Asks the backend, and takes back what it refuses. */
+  async function applyToThread(
+    key: string,
+    session: PageAiSession,
+    update: AiSessionSettingsUpdate,
+    before: Partial<AiSession>,
+    restoreBindings: () => void,
+  ): Promise<void> {
+    try {
+      const { threadId } = session
+      const reply = await invokeBackend('update_ai_session_settings', { threadId, update })
+      ai.applyView(reply)
+      const now = state.aiSessions[key]
+      // Patches tell only what changed in the backend, not that it kept what was changed here.
+      if (isAiSessionView(now) && isSessionViewReply(reply) && reply.revision >= now.revision)
+        Object.assign(now, settingsOf(reply))
+    } catch (error) {
+      const now = state.aiSessions[key]
+      if (now) {
+        Object.assign(now, before)
+        restoreBindings()
+      }
+      throw error
+    }
+  }
+
+  /** Tells a running agent of the page's own, as far as it lets itself be told. */
+  async function applyToRuntime(
+    session: PageAiSession,
+    update: AiSessionSettingsUpdate,
+    settable: { configId: string; value: string }[],
+  ): Promise<void> {
+    const sessionId = session.backendSessionId
+    if (!sessionId || !Object.keys(update).length) return
+    await Promise.all([
+      ...settable.map(option => invokeBackend('set_ai_config_option', { sessionId, ...option })),
+      invokeBackend('update_ai_session_spec', { sessionId, update }),
+    ])
+  }
+
+  async function applyAiSessionSettings(key: string, update: SettingsChange): Promise<void> {
+    const session = state.aiSessions[key]
+    if (!session) return
+    const { followsDefaultProvider: followsNow, automatic, ...asked } = update
+    const seen = chosenSettings(session)
+    const { provider: oldProvider, mode: oldMode, model, effort, speed: oldSpeed } = session
+    const { permissionMode: oldPermission, extendedContext, configOptions } = session
+    const before = {
+      provider: oldProvider,
+      mode: oldMode,
+      model,
+      effort,
+      speed: oldSpeed,
+      permissionMode: oldPermission,
+      extendedContext,
+      configOptions,
+    }
+
+    const provider = asked.provider ?? session.provider
+    const isOtherAgent = asked.provider !== undefined && asked.provider !== seen.provider
+    const wantedPermission = asked.permissionMode === undefined ? seen.permissionMode : asked.permissionMode
+    const permissionMode = isOtherAgent
+      ? resolvePermissionMode(provider, wantedPermission, state.agentConfigOptions[provider])
+      : isOmpAgentId(provider)
+        ? null
+        : wantedPermission
+    const next: ChosenSettings = {
+      provider,
+      mode: modeForAgent(provider, asked.mode ?? seen.mode),
+      model: asked.model === undefined ? seen.model : asked.model,
+      effort: asked.effort === undefined ? seen.effort : asked.effort,
+      speed: asked.speed === undefined ? seen.speed : normalizeSpeedTier(asked.speed),
+      permissionMode,
+    }
+    const changes: AiSessionSettingsUpdate = {
+      ...(isOtherAgent && { provider }),
+      ...(next.model !== seen.model && { model: next.model }),
+      ...(next.effort !== seen.effort && { effort: next.effort }),
+      ...(next.speed !== seen.speed && { speed: next.speed }),
+      ...(next.mode !== seen.mode && { mode: next.mode }),
+      ...(permissionMode !== seen.permissionMode && { permissionMode }),
+      ...(asked.extendedContext !== undefined && { extendedContext: asked.extendedContext }),
+    }
+
+    const binding = findAiBindingForSessionKey(allTabs(state), key)
+    const followed = binding?.followsDefaultProvider === true
+    const follows = followsNow ?? followed
+    Object.assign(
+      session,
+      dropAbsentFields({
+        provider,
+        mode: asked.mode !== undefined || isOtherAgent ? next.mode : undefined,
+        model: asked.model,
+        effort: asked.effort,
+        speed: asked.speed === undefined ? undefined : next.speed,
+        extendedContext: asked.extendedContext,
+        permissionMode: isOtherAgent || asked.permissionMode !== undefined ? permissionMode : undefined,
+      }),
+    )
+    const writeBindings = (choices: ChosenSettings, isFollowing: boolean, extended: boolean) =>
+      ai.updateSessionBindings(key, {
+        ...choices,
+        extendedContext: extended,
+        followsDefaultProvider: isFollowing || null,
+      })
+    if (Object.keys(changes).length || follows !== followed) {
+      writeBindings(next, follows, session.extendedContext)
+      ai.broadcastPromptState(session)
+    }
+    if (!automatic && !session.recovering && !session.turns.length)
+      saveAiPaneLastSettings({
+        ...next,
+        extendedContext: session.extendedContext,
+        target: session.target,
+        followsDefaultProvider: follows,
+      })
+
+    if (isAiSessionView(session)) {
+      if (isOtherAgent) session.configOptions = []
+      await applyToThread(key, session, changes, before, () =>
+        writeBindings(seen, followed, before.extendedContext),
+      )
+      return
+    }
+    if (session.purpose === 'default' && !session.backendSessionId) {
+      early.set(session.threadId, { ...early.get(session.threadId), ...update })
+      if (isOtherAgent) session.configOptions = []
+      return
+    }
+    const optionOf = (category: string) => configOptions.find(option => option.category === category)
+    const [modelOption, effortOption] = [optionOf('model'), optionOf('thought_level')]
+    const canTakeModel = !('model' in changes) || (!!modelOption && next.model !== null)
+    const canTakeEffort = !('effort' in changes) || !!effortOption
+    if (isOtherAgent || !canTakeModel || !canTakeEffort) {
+      ai.resetBackendSession(session, { clearConfigOptions: isOtherAgent })
+      return
+    }
+    const speeds = 'speed' in changes ? getSpeedTierOptions(configOptions) : null
+    const tier = speeds?.tiers.find(({ id }) => id === next.speed)
+    await applyToRuntime(session, changes, [
+      ...('model' in changes ? [{ configId: modelOption!.id, value: next.model! }] : []),
+      ...('effort' in changes && next.effort !== null
+        ? [{ configId: effortOption!.id, value: next.effort }]
+        : []),
+      ...(speeds && tier ? [{ configId: speeds.configId, value: tier.value }] : []),
+    ])
+  }
+
+  function failed(key: string, error: unknown): void {
+    console.warn('[ai-session] update settings failed:', error)
+    const session = state.aiSessions[key]
+    if (session) session.error = toErrorMessage(error)
+  }
+
+  return {
+    applyAiSessionSettings,
+    async retryPendingAiSettings(key, update) {
+      const threadId = state.aiSessions[key]?.threadId
+      if (!threadId) return
+      const change = { threadId, update: dropAbsentFields(update) }
+      ai.applyView(await invokeBackend('update_ai_session_settings', change))
+    },
+    updateAiSessionSettings(key, update) {
+      applyAiSessionSettings(key, update).catch((error: unknown) => failed(key, error))
+    },
+    async applyEarlySettings(key) {
+      const threadId = state.aiSessions[key]?.threadId ?? ''
+      const update = early.get(threadId)
+      early.delete(threadId)
+      if (update) await applyAiSessionSettings(key, update).catch((error: unknown) => failed(key, error))
+    },
+  }
+}

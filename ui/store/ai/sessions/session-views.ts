@@ -1,0 +1,212 @@
+import { isSessionBusy } from '@shared/ai/session-status.ts'
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { type AiViewPatch, applyPatchToView, shouldReplaceSessionView } from '@shared/ai/view-patches.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import {
+  backendStatusOf,
+  carryOptimisticTurn,
+  presentedSession,
+} from '@/model/ai/transcript/optimistic-turn.ts'
+import {
+  type HeldSessionView,
+  isAiSessionView,
+  isSessionViewReply,
+  type OptimisticSubmittedTurn,
+  type PageAiSession,
+} from '@/model/ai/page-session.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import { aiThreadSessionKey, threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { newAttachmentId } from '@shared/ai/ids.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../../app/stale-results.ts'
+import type { AiContext } from '../ai-context.ts'
+import { holdSession } from './held-sessions.ts'
+import { registerRuntimeKey } from './runtime-keys.ts'
+import { aiSessionViewInterest } from './view-interest.ts'
+import { createAiSessionEvictionWatch, createAiSessionStalenessWatch } from './view-watches.ts'
+
+export interface SessionViews {
+  /** The one way for a whole view into the page. True when it is one, also when the page holds a newer one. */
+  applyView: (view: unknown) => boolean
+  /** The same for the answer to a prompt; one that waits in the backend's queue is no longer shown as sent. */
+  applyPromptReply: (key: string, reply: unknown, sent?: OptimisticSubmittedTurn | null) => void
+  /** Reads the thread unless the page holds it. */
+  hydrateAiSessionView: (key: string) => Promise<void>
+  refreshAiSessionView: (key: string) => Promise<void>
+  /** Reads a thread again, or tries again to bring back one that was lost with its backend. */
+  refreshAiSessionThread: (threadId: string) => Promise<void>
+  /** Reads every thread again that something shows. */
+  loadAiSessionViews: () => Promise<void>
+  handleAiSessionViewChanged: (payload: { threadId: string; view: AiSessionView }) => void
+  handleAiSessionViewPatch: (patch: AiViewPatch) => void
+  watchAiSessionStaleness: (key: string) => () => void
+}
+
+/** The files of a thread's composer; those that the page shows already stay the same ones. */
+function composerFiles(held: PageAiSession | undefined, view: AiSessionView): AiAttachment[] {
+  const files = view.composer?.attachments ?? []
+  if (!files.length || held?.composer === view.composer) return view.pendingAttachments
+  const shown = [...(held?.pendingAttachments ?? [])]
+  return files.map(file => {
+    // The backend may have put it elsewhere meanwhile.
+    const place = shown.findIndex(
+      ({ name, size, mimeType }) => name === file.name && size === file.size && mimeType === file.mimeType,
+    )
+    const [known] = place < 0 ? [] : shown.splice(place, 1)
+    return { ...file, id: known?.id ?? newAttachmentId(), previewUrl: known?.previewUrl ?? null }
+  })
+}
+
+/** What a new view must not take from the person. */
+function carryPageFields(held: PageAiSession | undefined, view: AiSessionView): HeldSessionView {
+  const next: HeldSessionView = { ...view, pendingAttachments: composerFiles(held, view) }
+  if (held) {
+    const isRecoveredPlan =
+      view.status === 'awaiting-input' &&
+      !!view.error &&
+      (view.pendingPlan?.recovered === true ||
+        view.pendingPermissions.some(({ recovered, planApproval }) => recovered && planApproval))
+    const isSameRuntime = held.backendSessionId === view.backendSessionId
+    if (
+      isSameRuntime &&
+      view.permissionMode === null &&
+      isFullAccessModeValue(held.permissionMode) &&
+      !isRecoveredPlan
+    )
+      next.permissionMode = held.permissionMode
+    if (view.status === 'submitted' || view.status === 'streaming')
+      next.turnStartedAtMs ??= held.turnStartedAtMs
+    if (!view.promptHistory.length) next.promptHistory = held.promptHistory
+  }
+  if (view.archived) next.unreadBadge = null
+  return next
+}
+
+export function createSessionViews(context: AiContext): SessionViews {
+  const { state, ai, answers, inflight } = context
+
+  function applyView(view: unknown): boolean {
+    if (!isSessionViewReply(view)) return false
+    if (view.purpose === 'ephemeral') return true
+    const key = aiThreadSessionKey(view.threadId)
+    const held = state.aiSessions[key]
+    const replaces = shouldReplaceSessionView(isAiSessionView(held) ? held : null, view)
+    const winner = replaces ? view : held!
+    const summary = state.aiThreadSummaries[view.threadId]
+    if (summary?.runtimeSessionKey === undefined && winner.purpose === 'default')
+      registerRuntimeKey(state, view.threadId, winner.backendSessionId, 'view')
+    if (!replaces) return true
+    const next = carryOptimisticTurn(held, carryPageFields(held, view))
+    const before = isAiSessionView(held) ? held.cwd : view.cwd
+    ai.stopSettingsWatch(key)
+    holdSession(state, key, answers.carry(key, held, next))
+    if (before !== view.cwd) void ai.followMovedThread(key, view)
+    return true
+  }
+
+  async function fetchView(threadId: string): Promise<AiSessionView | null> {
+    const isCurrent = createStaleResultGuard(state)
+    const view = await invokeBackend('get_ai_session_view', { threadId })
+    return isCurrent() ? view : null
+  }
+  function load(threadId: string): Promise<void> {
+    const key = `hydrate:${threadId}`
+    const run = fetchView(threadId)
+      .then(view => void applyView(view))
+      .finally(() => {
+        if (inflight.get(key) === run) inflight.delete(key)
+      })
+    inflight.set(key, run)
+    return run
+  }
+  async function refreshThread(threadId: string): Promise<void> {
+    const running = inflight.get(`hydrate:${threadId}`)
+    await (running ?? load(threadId)).catch((error: unknown) => {
+      if (!running) console.error('[ai-session] hydrating the transcript failed:', error)
+    })
+  }
+  /** What is on its way may be as old as what doesn't fit. */
+  async function refetchAfterGap(threadId: string): Promise<void> {
+    await inflight.get(`hydrate:${threadId}`)?.catch(() => {})
+    await load(threadId)
+  }
+  async function refreshAiSessionView(key: string): Promise<void> {
+    const threadId = state.aiSessions[key]?.threadId ?? threadIdOfSessionKey(key)
+    if (threadId) await refreshThread(threadId)
+  }
+  async function refreshAiSessionThread(threadId: string): Promise<void> {
+    const key = aiThreadSessionKey(threadId)
+    const held = state.aiSessions[key]
+    const isLost = isAiSessionView(held) && held.revision < 0
+    if (!isLost || (held.purpose !== 'default' && held.purpose !== 'orvo')) return refreshThread(threadId)
+    if (!held.recovering) await ai.retryAiSessionRecovery(key)
+  }
+
+  const staleness = createAiSessionStalenessWatch({
+    isBusy: key => !!state.aiSessions[key] && isSessionBusy(state.aiSessions[key]),
+    refetch: refreshAiSessionView,
+  })
+  createAiSessionEvictionWatch({
+    sessions: state.aiSessions,
+    interest: aiSessionViewInterest,
+    evict(key) {
+      ai.stopSettingsWatch(key)
+      delete state.aiSessions[key]
+    },
+  })
+
+  /** Threads whose whole view is on its way: patches would only find the same gap. */
+  const refetching = new Set<string>()
+  function recoverGap(threadId: string): void {
+    refetching.add(threadId)
+    aiSessionViewInterest.resync()
+    refetchAfterGap(threadId)
+      .catch((error: unknown) => {
+        console.warn('[ai-session] recovering a lost view patch failed:', error)
+        state.error = `Could not refresh the AI thread: ${toErrorMessage(error)}`
+      })
+      .finally(() => refetching.delete(threadId))
+  }
+
+  return {
+    applyView,
+    applyPromptReply(key, reply, sent = null) {
+      if (typeof reply !== 'object' || reply === null) return
+      const { delivery, queuedPromptId: _, ...view } = reply as Record<string, unknown>
+      const session = state.aiSessions[key]
+      const shown = session?.optimisticSubmittedTurn
+      const isWaiting = delivery === 'queued' || delivery === 'steered'
+      if (session && shown && isWaiting && shown.userTurnId === sent?.userTurnId) {
+        session.status = backendStatusOf(session)
+        session.optimisticSubmittedTurn = null
+      }
+      applyView(view)
+    },
+    async hydrateAiSessionView(key) {
+      if (!state.aiSessions[key]) await refreshAiSessionView(key)
+    },
+    refreshAiSessionView,
+    refreshAiSessionThread,
+    async loadAiSessionViews() {
+      await Promise.all(aiSessionViewInterest.threadIds().map(refreshAiSessionThread))
+    },
+    handleAiSessionViewChanged({ threadId, view }) {
+      if (view?.threadId !== threadId) return
+      staleness.touchAiSessionView(aiThreadSessionKey(threadId))
+      applyView(view)
+    },
+    handleAiSessionViewPatch(patch) {
+      const { threadId } = patch
+      if (refetching.has(threadId)) return
+      const key = aiThreadSessionKey(threadId)
+      const held = state.aiSessions[key]
+      const next = applyPatchToView(isAiSessionView(held) ? presentedSession(held) : null, patch)
+      if (next === 'stale') return
+      staleness.touchAiSessionView(key)
+      if (next === 'needs-full') recoverGap(threadId)
+      else applyView(next)
+    },
+    watchAiSessionStaleness: staleness.watchAiSessionStaleness,
+  }
+}

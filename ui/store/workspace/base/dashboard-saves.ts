@@ -1,0 +1,125 @@
+import type { AppData, SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../../app/app-log.ts'
+import { createStaleResultGuard } from '../../app/stale-results.ts'
+import { onAppStateReset } from '../../app/state-reset.ts'
+import { applyAppData } from './app-data.ts'
+
+const SAVE_DELAY_MS = 500
+
+type DashboardSavePayload = Omit<SavedDashboard, 'id'> & { dashboardId: string | null }
+
+export interface DashboardSaves {
+  /** Gives the tab another tree; false when it is the same one. */
+  changeLayout: (tab: WorkspaceTab, root: LayoutNode | null) => boolean
+  /** After every change of what a tab holds: names a workspace, and saves a dashboard shortly after. */
+  markDashboardDirty: (tab: WorkspaceTab) => void
+  /** Whether all of the given tabs are saved now. */
+  flushDirtyDashboards: (tabs: readonly WorkspaceTab[]) => Promise<boolean>
+  /** `describe` is asked when its turn has come, and so knows what was written before it. */
+  upsertDashboard: (describe: () => DashboardSavePayload) => Promise<SavedDashboard | null>
+  deleteSavedDashboard: (dashboardId: string) => Promise<boolean>
+  replaceSavedDashboards: (dashboards: SavedDashboard[]) => Promise<boolean>
+}
+
+/** Writes dashboards one after another, so that no save overtakes a rename or a deletion. */
+export function createDashboardSaves(state: AppState): DashboardSaves {
+  let queue: Promise<unknown> = Promise.resolve()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  onAppStateReset(state, () => clearTimeout(timer), { detached: true })
+
+  /** What the backend answered, or null when it failed or the page has started anew. */
+  function write<T>(request: () => Promise<T>, dataOf: (reply: T) => AppData): Promise<T | null> {
+    const isCurrent = createStaleResultGuard(state)
+    const run = async () => {
+      if (!isCurrent()) return null
+      try {
+        const reply = await request()
+        if (!isCurrent()) return null
+        applyAppData(state, dataOf(reply))
+        return reply
+      } catch (error) {
+        if (isCurrent()) recordError(state, 'workspace', error)
+        return null
+      }
+    }
+    const result = queue.then(run)
+    queue = result
+    return result
+  }
+  async function upsertDashboard(describe: () => DashboardSavePayload): Promise<SavedDashboard | null> {
+    const reply = await write(
+      () => {
+        const dashboard = describe()
+        const activeEnvByProject = dashboard.activeEnvByProject ?? null
+        return invokeBackend('upsert_dashboard', { ...dashboard, activeEnvByProject })
+      },
+      ({ data }) => data,
+    )
+    return reply && (state.data.dashboards.find(({ id }) => id === reply.dashboard.id) ?? reply.dashboard)
+  }
+
+  async function saveTab(tab: WorkspaceTab): Promise<void> {
+    let sent = tab
+    const saved = await upsertDashboard(() => {
+      sent = { ...tab }
+      const { root, dashboardId = null, name, icon = '', activeEnvByProject } = tab
+      const known = state.data.dashboards.find(({ id }) => id === dashboardId)
+      return {
+        dashboardId,
+        name,
+        icon,
+        attachedProjectId: known?.attachedProjectId ?? null,
+        // None at all would leave those that were saved before.
+        activeEnvByProject: { ...activeEnvByProject },
+        root,
+      }
+    })
+    // What was changed while it was being saved has a save of its own.
+    const isCurrent = tab.root === sent.root && tab.activeEnvByProject === sent.activeEnvByProject
+    if (saved && tab.dashboardId === saved.id && isCurrent)
+      Object.assign(tab, { name: saved.name, icon: saved.icon, dirty: false, readOnly: true })
+  }
+  const saveDirtyDashboards = () => Promise.all(state.tabs.filter(({ dirty }) => dirty).map(saveTab))
+
+  function markDashboardDirty(tab: WorkspaceTab): void {
+    if (isTransientTabId(tab.id)) return
+    if (tab.kind === 'workspace') {
+      tab.name = workspaceTabTitle(state, tab)
+      return
+    }
+    Object.assign(tab, { readOnly: false, dirty: true })
+    clearTimeout(timer)
+    timer = setTimeout(() => void saveDirtyDashboards(), SAVE_DELAY_MS)
+  }
+
+  return {
+    markDashboardDirty,
+    upsertDashboard,
+    changeLayout(tab, root) {
+      const next = layoutValue(root)
+      if (tab.root === next) return false
+      tab.root = next
+      markDashboardDirty(tab)
+      return true
+    },
+    async flushDirtyDashboards(tabs) {
+      if (tabs.some(({ dirty }) => dirty)) await saveDirtyDashboards()
+      return tabs.every(({ dirty }) => !dirty)
+    },
+    deleteSavedDashboard: async dashboardId =>
+      (await write(
+        () => invokeBackend('delete_dashboard', { dashboardId }),
+        data => data,
+      )) !== null,
+    replaceSavedDashboards: async dashboards =>
+      (await write(
+        () => invokeBackend('save_dashboards', { dashboards }),
+        data => data,
+      )) !== null,
+  }
+}

@@ -1,0 +1,73 @@
+import { paneThreadTabs, threadContextOf } from '@shared/ai/thread-tabs.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import { createThreadId } from '@shared/ids.ts'
+import { isPathInside } from '@shared/paths.ts'
+import type { ProjectEnv } from '@shared/project-envs.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { showThread, switchPaneThread, threadsAfterClose } from '@/model/ai/threads/pane-threads.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import type { Velmora } from '../../store-slices.ts'
+
+type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
+type AiLeaf = LayoutLeaf & { binding: AiBinding }
+export const isAiLeaf = (leaf: LayoutLeaf): leaf is AiLeaf => leaf.binding?.kind === 'ai'
+
+/** The threads of a pane that work in an environment. */
+export function threadKeysInEnv(binding: AiBinding, envId: string, envs: readonly EnvPlace[]): string[] {
+  return paneThreadTabs(binding).filter(
+    id => getBindingEnvId({ ...binding, ...threadContextOf(binding, id) }, envs) === envId,
+  )
+}
+
+/** A thread stays where it works: a pane that goes to another environment shows another thread. */
+export interface EnvAiPanes {
+  /** The latest of the pane's threads that works there, or else a fresh one. */
+  enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
+  /** Without the threads whose folders are gone. */
+  leaveFolders: (leaf: AiLeaf, project: Project, folders: readonly string[]) => LayoutLeaf
+}
+
+export function createEnvAiPanes(
+  state: AppState,
+  store: Pick<Velmora, 'preCreateFreshAiSession'>,
+): EnvAiPanes {
+  const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
+  function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {
+    const threadId = createThreadId()
+    const place = { cwd, projectRootPath: project.path, target: 'local' as const }
+    const binding = showThread(leaf.binding, threadId, [...others, threadId], place)
+    store.preCreateFreshAiSession(leaf.id, binding)
+    return { ...leaf, binding }
+  }
+
+  return {
+    enterEnv(leaf, project, env, envs) {
+      const { binding } = leaf
+      const there = threadKeysInEnv(binding, env.id, envs)
+      if (binding.threadId && there.includes(binding.threadId)) return leaf
+      const timeOf = (id: string) => state.aiThreadSummaries[id]?.updatedAt ?? ''
+      const latest = there.reduce<string | null>(
+        (best, id) => (best !== null && timeOf(best) > timeOf(id) ? best : id),
+        null,
+      )
+      return latest
+        ? { ...leaf, binding: switchPaneThread(binding, latest, findSession) }
+        : begin(leaf, project, env.rootPath, paneThreadTabs(binding))
+    },
+    leaveFolders(leaf, project, folders) {
+      const { binding } = leaf
+      const threads = paneThreadTabs(binding)
+      const dead = threads.filter(id =>
+        folders.some(folder => isPathInside(threadContextOf(binding, id).cwd, folder)),
+      )
+      if (!dead.length) return leaf
+      const left = threadsAfterClose(threads, binding.threadId, dead)
+      return left
+        ? { ...leaf, binding: switchPaneThread(binding, left.threadId, findSession, left.threads) }
+        : begin(leaf, project, project.path, [])
+    },
+  }
+}

@@ -1,0 +1,202 @@
+import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findLeaf, mapLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
+import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { MaybePromise } from '@/model/app/then-or-now.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { findPaneNode, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
+import { onAppStateReset } from '../../app/state-reset.ts'
+import type { DashboardSaves } from './dashboard-saves.ts'
+import { closeLayoutDialogs } from './layout-dialogs.ts'
+import type { NavigationHistory } from './navigation-history.ts'
+import type { PaneRuntimeRelease } from './pane-runtimes.ts'
+import type { TabFocus } from './tab-focus.ts'
+
+/** Trees are values, so a snapshot shares them with the state and with other snapshots. */
+interface LayoutHistorySnapshot {
+  tabs: WorkspaceTab[]
+  activeTabId: string
+  focusedPaneByTab: Record<string, string | null>
+  fullscreenPane: PaneAddress | null
+  recentTabIds: string[]
+  dashboards: SavedDashboard[]
+  savedShellIds: string[]
+  shellLabels: Record<string, string>
+}
+
+export interface LayoutHistory {
+  canUndo: ComputedRef<boolean>
+  canRedo: ComputedRef<boolean>
+  undo: () => Promise<void>
+  redo: () => Promise<void>
+  /**
+   * Runs a change as one step that can be undone; changes within it belong to it. Gives the number of the step, or null
+   * when nothing changed or it is part of another.
+   */
+  commitHistoryMutation: (change: () => void) => number | null
+  /** The same for a change that may have to wait; one that needn't is done when the call returns. */
+  commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
+  /** Whether the step is still the last thing that happened. */
+  isLastStep: (step: number) => boolean
+}
+
+function equal(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  const keys = Object.keys(a)
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every(key => equal((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]))
+  )
+}
+
+/** What a pane shows and how it is named is undone; how far someone got in reading it isn't. */
+function withCurrentViews(
+  root: LayoutNode | null,
+  find: (paneId: string) => LayoutLeaf | null,
+): LayoutNode | null {
+  return (
+    root &&
+    mapLayoutPanes(root, leaf => {
+      const current = find(leaf.id)
+      if (!current || current === leaf || !equal(current.binding, leaf.binding)) return leaf
+      const { binding, scriptId, titleOverride, envBindings, pinnedEnvId } = leaf
+      return { ...current, binding, scriptId, titleOverride, envBindings, pinnedEnvId }
+    })
+  )
+}
+
+export function createLayoutHistory(
+  state: AppState,
+  saves: DashboardSaves,
+  focus: TabFocus,
+  navigation: NavigationHistory,
+  runtimes: PaneRuntimeRelease,
+): LayoutHistory {
+  const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
+  const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
+  let step = 0
+  let depth = 0
+  let epoch = 0
+  let restoring = false
+  onAppStateReset(
+    state,
+    () => {
+      undoStack.value = []
+      redoStack.value = []
+      depth = 0
+      epoch++
+      step++
+    },
+    { detached: true },
+  )
+
+  const capture = (): LayoutHistorySnapshot => ({
+    tabs: state.tabs.map(tab => ({ ...toRaw(tab) })),
+    activeTabId: state.activeTabId,
+    focusedPaneByTab: { ...state.focusedPaneByTab },
+    fullscreenPane: state.fullscreenPane && { ...state.fullscreenPane },
+    recentTabIds: [...state.recentTabIds],
+    dashboards: toRaw(state.data.dashboards),
+    savedShellIds: [...state.explorer.savedShellIds],
+    shellLabels: { ...state.explorer.shellLabels },
+  })
+  function push(before: LayoutHistorySnapshot): number | null {
+    if (equal(before, capture())) return null
+    navigation.pruneNavigationHistory()
+    undoStack.value = [...undoStack.value, before]
+    redoStack.value = []
+    return ++step
+  }
+
+  async function restore(snapshot: LayoutHistorySnapshot): Promise<boolean> {
+    const started = epoch
+    if (!equal(snapshot.dashboards, toRaw(state.data.dashboards)))
+      if (!(await saves.replaceSavedDashboards(snapshot.dashboards)) || epoch !== started) return false
+    const removed = runtimes.snapshotPaneBindings()
+    const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
+    const edits = new Map(state.tabs.map(({ id, templateEdit }) => [id, templateEdit]))
+    const tabs = snapshot.tabs.map(tab => ({
+      ...tab,
+      root: layoutValue(withCurrentViews(tab.root, find)),
+      templateEdit: edits.has(tab.id) ? edits.get(tab.id) : tab.templateEdit,
+    }))
+    state.tabs = tabs
+    state.activeTabId = tabs.some(({ id }) => id === snapshot.activeTabId)
+      ? snapshot.activeTabId
+      : tabs[0]!.id
+    state.focusedPaneByTab = Object.fromEntries(
+      tabs.map(({ id, root }) => [id, resolveVisiblePaneId(root, snapshot.focusedPaneByTab[id])]),
+    )
+    state.fullscreenPane = snapshot.fullscreenPane && { ...snapshot.fullscreenPane }
+    state.recentTabIds = [...snapshot.recentTabIds]
+    state.explorer.savedShellIds = [...snapshot.savedShellIds]
+    state.explorer.shellLabels = { ...snapshot.shellLabels }
+    closeLayoutDialogs(state)
+    focus.validateFullscreenPane()
+    focus.normalizeRecentTabIds()
+    navigation.pruneNavigationHistory()
+    const active = findWorkspaceTab(state, state.activeTabId)
+    const paneId = active && getPreferredPaneId(state, active)
+    if (paneId && findLeaf(active.root, paneId)) focus.requestPaneFocus(paneId)
+    // A dashboard that comes back changed is saved as it is now.
+    state.tabs.filter(({ dirty }) => dirty).forEach(saves.markDashboardDirty)
+    runtimes.queuePaneDetach(removed())
+    return true
+  }
+  async function travel(from: typeof undoStack, to: typeof undoStack): Promise<void> {
+    const target = from.value.at(-1)
+    if (!target || restoring) return
+    const started = epoch
+    const current = capture()
+    restoring = true
+    try {
+      if (!(await restore(target)) || epoch !== started) return
+      from.value = from.value.filter(snapshot => snapshot !== target)
+      to.value = [...to.value, current]
+      step++
+    } finally {
+      restoring = false
+    }
+  }
+
+  return {
+    canUndo: computed(() => undoStack.value.length > 0),
+    canRedo: computed(() => redoStack.value.length > 0),
+    undo: () => travel(undoStack, redoStack),
+    redo: () => travel(redoStack, undoStack),
+    isLastStep: number => number === step,
+    commitHistoryMutation(change) {
+      if (depth) {
+        change()
+        return null
+      }
+      const before = capture()
+      depth++
+      try {
+        change()
+      } finally {
+        depth--
+      }
+      return push(before)
+    },
+    async commitHistoryMutationAsync(change) {
+      if (depth) {
+        await change()
+        return null
+      }
+      const started = epoch
+      const before = capture()
+      depth++
+      try {
+        const pending = change()
+        if (pending instanceof Promise) await pending
+      } finally {
+        if (epoch === started) depth--
+      }
+      return epoch === started ? push(before) : null
+    },
+  }
+}

@@ -1,0 +1,44 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import {
+  getPaneBindingMap,
+  getChangedBindings,
+  isAiRuntimeKey,
+  listUnseenAiKeys,
+  type PaneRuntime,
+} from '@/model/workspace/panes/pane-runtime-entries.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import { recordError } from '../../app/app-log.ts'
+import type { Velmora } from '../../store-slices.ts'
+
+export interface PaneRuntimeRelease {
+  /** Notes what all panes show; the answer gives what has gone since. */
+  snapshotPaneBindings: () => () => PaneRuntime[]
+  /**
+   * Lets go of what was shown in panes that are gone for good, except what is back by now. Nothing of it is stopped: an
+   * agent or a script runs on.
+   */
+  queuePaneDetach: (gone: readonly PaneRuntime[]) => void
+}
+
+export function createPaneRuntimeRelease(
+  state: AppState,
+  store: Pick<Velmora, 'detachAiSessionForClosedPane' | 'detachRemovedPanes'>,
+): PaneRuntimeRelease {
+  const shown = () => getPaneBindingMap(allTabs(state).map(({ root }) => root))
+  async function detachPaneRuntimes(gone: readonly PaneRuntime[]): Promise<void> {
+    const now = shown()
+    const released = gone.filter(({ paneId, key }) => now.get(paneId)?.key !== key)
+    const terminals = released.filter(({ key }) => !isAiRuntimeKey(key))
+    if (terminals.length) await store.detachRemovedPanes(terminals)
+    for (const key of listUnseenAiKeys(released, shown())) await store.detachAiSessionForClosedPane(key)
+  }
+  return {
+    snapshotPaneBindings() {
+      const before = shown()
+      return () => getChangedBindings(before, shown())
+    },
+    queuePaneDetach(gone) {
+      if (gone.length) detachPaneRuntimes(gone).catch(error => recordError(state, 'workspace', error))
+    },
+  }
+}

@@ -1,0 +1,110 @@
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import {
+  findEnv,
+  isLocalEnvId,
+  listProjectEnvs,
+  LOCAL_ENV_ID,
+  type ProjectEnv,
+  worktreePathOfEnvId,
+} from '@shared/project-envs.ts'
+import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
+import {
+  type EnvLocation,
+  getBindingEnvId,
+  getPaneEnvId,
+  retargetBindingToEnv,
+  switchLeafEnv,
+} from '@/model/workspace/panes/pane-environments.ts'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { isAiLeaf, threadKeysInEnv } from './env-ai-panes.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
+
+export type WorktreeEnv = ProjectEnv<GitLinkedWorktree>
+
+export interface ProjectEnvs {
+  /** The project's own checkout, then its worktrees. */
+  getProjectEnvs: (projectId: string) => WorktreeEnv[]
+  /** Where a tab shows the project. */
+  getActiveEnvId: (tabId: string, projectId: string) => string
+  getTabEnvProjects: (tabId: string) => Project[]
+  /** Where a pane works; null for one that belongs to no project. */
+  getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
+  /** Of what the tab has open in the environment, also while it shows another; null when that is nothing. */
+  getEnvDisplayStatus: (tabId: string, projectId: string, envId: string) => string | null
+  /** What is opened in a tab works where the tab shows its project, unless it names a place itself. */
+  bindInTab: (tab: WorkspaceTab, binding: PaneBinding) => PaneBinding
+  moveLeafToTab: (leaf: LayoutLeaf, source: WorkspaceTab, target: WorkspaceTab) => LayoutLeaf
+}
+
+export function createProjectEnvs(
+  state: AppState,
+  { getProjectById, getProjectForBinding }: WorkspaceSelectors,
+): ProjectEnvs {
+  function getProjectEnvs(projectId: string): WorktreeEnv[] {
+    const project = getProjectById(projectId)
+    return project ? listProjectEnvs(project, state.git.linkedWorktrees[projectId]) : []
+  }
+  const envIdOf = (tab: WorkspaceTab | undefined, projectId: string) =>
+    tab?.activeEnvByProject?.[projectId] ?? LOCAL_ENV_ID
+  const rootsOf = (projectId: string) => getProjectEnvs(projectId).map(({ rootPath }) => rootPath)
+
+  return {
+    getProjectEnvs,
+    getActiveEnvId: (tabId, projectId) => envIdOf(findTab(state, tabId), projectId),
+    getTabEnvProjects(tabId) {
+      const tab = findTab(state, tabId)
+      const dashboard = state.data.dashboards.find(({ id }) => id === tab?.dashboardId)
+      const projects = listLayoutPanes(tab?.root ?? null).map(({ binding }) => getProjectForBinding(binding))
+      return [...new Set([getProjectById(dashboard?.attachedProjectId), ...projects])].filter(
+        project => project !== null,
+      )
+    },
+    getPaneEnvLocation(tabId, paneId) {
+      const tab = findTab(state, tabId)
+      const leaf = findLeaf(tab?.root ?? null, paneId)
+      const project = getProjectForBinding(leaf?.binding ?? null)
+      if (!leaf || !project) return null
+      const envs = getProjectEnvs(project.id)
+      const named = getBindingEnvId(leaf.binding, envs)
+      const envId = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+      const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
+      return { projectId: project.id, envId, rootPath }
+    },
+    getEnvDisplayStatus(tabId, projectId, envId) {
+      const tab = findTab(state, tabId)
+      const statuses = listLayoutPanes(tab?.root ?? null).flatMap(leaf => {
+        if (getProjectForBinding(leaf.binding)?.id !== projectId) return []
+        if (isAiLeaf(leaf))
+          return threadKeysInEnv(leaf.binding, envId, getProjectEnvs(projectId)).map(id =>
+            paneDisplayStatus(state, aiThreadSessionKey(id)),
+          )
+        const isShown = getPaneEnvId(leaf, tab, projectId, getProjectEnvs(projectId)) === envId
+        const binding = isShown ? leaf.binding : leaf.envBindings?.[envId]
+        const key = binding && getBindingRuntimeKey(binding, leaf.id)
+        return key ? paneDisplayStatus(state, key) : []
+      })
+      return statuses.length ? aggregateScriptStatus(statuses) : null
+    },
+    bindInTab(tab, binding) {
+      const projectId = getProjectForBinding(binding)?.id
+      const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(tab, projectId))
+      return env && env.kind === 'worktree' && isLocalEnvId(getBindingEnvId(binding))
+        ? retargetBindingToEnv(binding, env, rootsOf(projectId))
+        : binding
+    },
+    moveLeafToTab(leaf, source, target) {
+      const projectId = getProjectForBinding(leaf.binding)?.id
+      const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(target, projectId))
+      return env && !leaf.pinnedEnvId
+        ? switchLeafEnv(leaf, envIdOf(source, projectId), env, rootsOf(projectId))
+        : leaf
+    },
+  }
+}

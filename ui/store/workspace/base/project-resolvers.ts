@@ -1,0 +1,87 @@
+import type { Project, ProjectScript } from '@shared/contract/workspace.ts'
+import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { listProjectEnvs } from '@shared/project-envs.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingCwd } from '@shared/workspace/pane-bindings.ts'
+import { computed, type ComputedRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { dominantPaneBindingKey } from '@/model/workspace/tabs/dominant-key.ts'
+import type { EnvLocation } from '@/model/workspace/panes/pane-environments.ts'
+
+export type OwnedScript = ProjectScript & { projectId: string }
+/** A place below the folder of a project or one of its worktrees. */
+export interface WorkspacePlace extends EnvLocation {
+  relativePath: string
+}
+
+export interface ProjectResolvers {
+  allScripts: ComputedRef<ReadonlyMap<string, OwnedScript>>
+  getScriptById: (scriptId: string) => OwnedScript | null
+  getProjectById: (projectId: string | null | undefined) => Project | null
+  getProjectForCwd: (path: string | null | undefined) => Project | null
+  getProjectForBinding: (binding: PaneBinding | null) => Project | null
+  /** The project to which most panes of a layout belong. */
+  getLayoutProject: (root: LayoutNode | null) => Project | null
+  /** The project that the person chose for a saved dashboard, or else that of its layout. */
+  getDashboardProject: (dashboardId: string | null | undefined) => Project | null
+  /** Null for what lies nowhere in a project, and for the folders of projects themselves. */
+  resolveWorkspaceLocation: (path: string | null | undefined) => WorkspacePlace | null
+}
+
+/** Which project something belongs to. */
+export function createProjectResolvers(state: AppState): ProjectResolvers {
+  const projects = computed(() => new Map(state.data.projects.map(project => [project.id, project])))
+  const allScripts = computed(() => {
+    const scripts = new Map<string, OwnedScript>()
+    for (const { id: projectId, scriptGroups } of state.data.projects)
+      for (const group of scriptGroups)
+        for (const script of group.scripts) scripts.set(script.id, { ...script, projectId })
+    return scripts
+  })
+  /** Where each project lies, also in its worktrees; the folder deepest down first. */
+  const roots = computed(() =>
+    state.data.projects
+      .flatMap(project =>
+        listProjectEnvs(project, state.git.linkedWorktrees[project.id]).map(env => ({ project, env })),
+      )
+      .toSorted((a, b) => b.env.rootPath.length - a.env.rootPath.length),
+  )
+
+  const getScriptById = (id: string) => allScripts.value.get(id) ?? null
+  const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
+  const getProjectForCwd = (path: string | null | undefined) =>
+    (path && roots.value.find(({ env }) => isPathInside(path, env.rootPath))?.project) || null
+
+  function getProjectForBinding(binding: PaneBinding | null): Project | null {
+    if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)
+    const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null
+    if (byId || binding?.kind === 'shell') return byId
+    const byRoot = binding?.kind === 'ai' ? getProjectForCwd(binding.projectRootPath) : null
+    return byRoot ?? getProjectForCwd(getBindingCwd(binding, getScriptById))
+  }
+  const getLayoutProject = (root: LayoutNode | null) =>
+    getProjectById(dominantPaneBindingKey(root, binding => getProjectForBinding(binding)?.id ?? null))
+
+  return {
+    allScripts,
+    getScriptById,
+    getProjectById,
+    getProjectForCwd,
+    getProjectForBinding,
+    getLayoutProject,
+    getDashboardProject(dashboardId) {
+      const saved = state.data.dashboards.find(({ id }) => id === dashboardId)
+      const chosen = getProjectById(saved?.attachedProjectId)
+      return saved && !chosen ? getLayoutProject(saved.root) : chosen
+    },
+    resolveWorkspaceLocation(path) {
+      for (const { project, env } of roots.value) {
+        const relativePath = path && getRelativePath(path, env.rootPath)
+        if (relativePath)
+          return { projectId: project.id, envId: env.id, rootPath: env.rootPath, relativePath }
+      }
+      return null
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
+import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import {
+  isProjectInSpace,
+  primarySpaceProjectId,
+  projectSpaceKey,
+} from '@/model/workspace/projects/project-spaces.ts'
+import type { PendingProjectSpace } from '@/model/workspace/state.ts'
+import { findTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { onAppStateReset } from '../../app/state-reset.ts'
+import { createWorkspaceTab } from '../../app/state.ts'
+import type { WorkspaceSelectors } from './workspace-selectors.ts'
+
+/** Which tabs belong to which project's space, and the space that is open. */
+export interface SpaceTabs {
+  /** The project whose space is open; null for the space of all projects. */
+  activeSpace: ComputedRef<string | null>
+  /** The project that is still being cloned and whose space is open; to all else the space of all projects is open then. */
+  pendingProject: ComputedRef<PendingProjectSpace | null>
+  /** The project, or pending project, to whose space new tabs belong. */
+  openSpaceKey: () => string | null
+  /** The tabs that the open space shows. */
+  visibleTabs: ComputedRef<WorkspaceTab[]>
+  isTabVisible: (tabId: string) => boolean
+  /** The tabs that belong to a project's space, or with null all. */
+  tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
+  /** Whether a tab shows nothing but a project, or waits in its space for a first pane. */
+  isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
+  /** The first is where a tab without panes works: the project of its space. */
+  listProjectsFor: (tab: WorkspaceTab | null) => Project[]
+  /** The space that was left because a tab of another was opened. */
+  lastAutoSwitchFrom: Ref<string | null>
+  /** Opens a space, remembering the tab that was shown in the one before. */
+  enterSpace: (projectId: string | null) => void
+  /** Opens the space of a tab that the open one doesn't show. */
+  switchForTab: (tabId: string) => void
+  /** Gives the open space an empty tab when it has none to show: one that stands in no space yet, or a new one. */
+  ensureSpaceTab: () => void
+  /** Keeps a new tab in the space of its project, or else in the open one. */
+  pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
+}
+
+export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors): SpaceTabs {
+  const lastAutoSwitchFrom = shallowRef<string | null>(null)
+  onAppStateReset(state, () => (lastAutoSwitchFrom.value = null), { detached: true })
+
+  const activeSpace = computed(() => selectors.getProjectById(state.projectSpaces.active)?.id ?? null)
+  const pendingProject = computed(
+    () => state.pendingProjects.find(({ key }) => key === state.projectSpaces.active) ?? null,
+  )
+  const openSpaceKey = () => pendingProject.value?.key ?? activeSpace.value
+  const spaceFiltersTabs = computed(
+    () => pendingProject.value !== null || (activeSpace.value !== null && state.settings.spacesFilterTabs),
+  )
+
+  function listProjects({ dashboardId, root, activeEnvByProject }: WorkspaceTab): string[] {
+    // A command in a worktree tells its project by its folder, but only once the worktrees have been read.
+    const byEnv = new Map(Object.entries(activeEnvByProject ?? {}).map(([id, envId]) => [envId, id]))
+    const shown = listLayoutPanes(root).map(
+      ({ binding }) => selectors.getProjectForBinding(binding)?.id ?? byEnv.get(getBindingEnvId(binding)),
+    )
+    const projects = [selectors.getDashboardProject(dashboardId)?.id, ...shown]
+    return [...new Set(projects.filter(id => id !== undefined))]
+  }
+  const projectsByTab = computed(() => new Map(state.tabs.map(tab => [tab.id, listProjects(tab)])))
+  const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? []
+
+  const tabsOfSpace = (projectId: string | null) =>
+    state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
+  const visibleTabs = computed(() => tabsOfSpace(spaceFiltersTabs.value ? openSpaceKey() : null))
+  const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
+  const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
+
+  function enterSpace(projectId: string | null): void {
+    const { projectSpaces: spaces, activeTabId } = state
+    if (isTabVisible(activeTabId)) spaces.lastTabBySpace[projectSpaceKey(openSpaceKey())] = activeTabId
+    const key = projectSpaceKey(projectId)
+    spaces.active = projectId
+    spaces.recent = [key, ...spaces.recent.filter(known => known !== key)]
+    state.recentTabCycle = null
+  }
+
+  function pinNewTabToActiveSpace(tab: WorkspaceTab, projectId?: string | null): void {
+    const space = openSpaceKey()
+    if (space) tab.spaceProjectId ??= projectId ?? space
+  }
+
+  return {
+    activeSpace,
+    pendingProject,
+    openSpaceKey,
+    visibleTabs,
+    isTabVisible,
+    tabsOfSpace,
+    isTabOfOneProject({ root, spaceProjectId }, projectId) {
+      const shown = listLayoutPanes(root).flatMap(({ binding }) => binding ?? [])
+      if (!shown.length) return spaceProjectId === projectId
+      return shown.every(binding => selectors.getProjectForBinding(binding)?.id === projectId)
+    },
+    listProjectsFor(tab) {
+      const { projects } = state.data
+      const own = selectors.getProjectById(tab?.spaceProjectId)
+      return own ? [own, ...projects.filter(({ id }) => id !== own.id)] : projects
+    },
+    lastAutoSwitchFrom,
+    enterSpace,
+    switchForTab(tabId) {
+      const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+      if (!tab || isTabVisible(tabId)) return
+      const left = openSpaceKey()
+      enterSpace(primarySpaceProjectId(tab, projectsOfTab(tabId)))
+      lastAutoSwitchFrom.value = left
+    },
+    ensureSpaceTab() {
+      if (visibleTabs.value.length) return
+      const free = state.tabs.find(
+        ({ kind, root, spaceProjectId }) => kind === 'workspace' && !root && !spaceProjectId,
+      )
+      const tab = free ?? { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null) }
+      pinNewTabToActiveSpace(tab)
+      if (!free) state.tabs.push(tab)
+    },
+    pinNewTabToActiveSpace,
+  }
+}

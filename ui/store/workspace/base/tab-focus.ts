@@ -1,0 +1,134 @@
+import { findLayoutNode, findLeaf, findStackOfPane } from '@shared/workspace/layout-tree.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { findTab, getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import type { DashboardSaves } from './dashboard-saves.ts'
+import { showStackMember } from './layout-changes.ts'
+import type { NavigationHistory } from './navigation-history.ts'
+import type { SpaceTabs } from './space-tabs.ts'
+
+interface FocusOptions {
+  skipNavigationHistory?: boolean
+  /** Keeps a walk through the recent tabs going. */
+  fromCycle?: boolean
+  /** The keyboard is elsewhere on purpose, such as on the button that was pressed. */
+  keepKeyboard?: boolean
+}
+
+export interface TabFocus {
+  selectTab: (tabId: string, options?: FocusOptions) => void
+  /** Brings the tab to the front, with its own pane focused. */
+  activateTab: (tabId: string, options?: FocusOptions) => void
+  focusPane: (tabId: string, paneId: string, options?: FocusOptions) => void
+  /** Asks the pane to take the keyboard. */
+  requestPaneFocus: (paneId: string) => void
+  togglePaneFullscreen: (tabId: string, paneId: string) => void
+  exitPaneFullscreen: () => void
+  exitFullscreenBeforeTabMutation: (tabId: string) => void
+  /** Ends a full screen whose pane is gone. */
+  validateFullscreenPane: () => void
+  normalizeRecentTabIds: () => void
+  /** Chooses what to show after the tab that stood at `index` has gone. */
+  syncActiveTabAfterRemoval: (removedTabId: string, index: number) => void
+}
+
+export function createTabFocus(
+  state: AppState,
+  { changeLayout }: DashboardSaves,
+  navigation: NavigationHistory,
+  spaces: SpaceTabs,
+): TabFocus {
+  let focusCounter = 0
+  /** The pane that was focused last in what lies over the workspace. */
+  let transientPaneId = ''
+
+  function normalizeRecentTabIds(): void {
+    const ids = state.tabs.map(({ id }) => id)
+    const known = state.recentTabIds.filter(id => ids.includes(id))
+    const first = ids.filter(id => id === state.activeTabId)
+    state.recentTabIds = [...new Set([...first, ...known, ...ids])]
+    const cycle = state.recentTabCycle
+    if (!cycle) return
+    const kept = cycle.ids.filter(id => ids.includes(id))
+    state.recentTabCycle = kept.length
+      ? { ...cycle, ids: kept, index: cycle.index < kept.length ? cycle.index : 0 }
+      : null
+  }
+  function requestPaneFocus(paneId: string): void {
+    state.paneFocusRequest = { paneId, token: ++focusCounter }
+  }
+
+  function selectTab(tabId: string, { skipNavigationHistory, fromCycle }: FocusOptions = {}): void {
+    if (isTransientTabId(tabId)) return
+    const previous = skipNavigationHistory ? null : navigation.currentLocation()
+    spaces.switchForTab(tabId)
+    if (state.activeTabId !== tabId) state.fullscreenPane = null
+    state.activeTabId = tabId
+    if (!fromCycle) state.recentTabCycle = null
+    normalizeRecentTabIds()
+    navigation.recordNavigation(previous)
+  }
+  function focusPane(tabId: string, paneId: string, options: FocusOptions = {}): void {
+    if (isTransientTabId(tabId)) {
+      const changed = state.focusedTransientTabId !== tabId || transientPaneId !== paneId
+      if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
+      state.focusedTransientTabId = tabId
+      transientPaneId = paneId
+      return
+    }
+    state.focusedTransientTabId = null
+    const previous = options.skipNavigationHistory ? null : navigation.currentLocation()
+    selectTab(tabId, { ...options, skipNavigationHistory: true })
+    const tab = getTab(state, tabId)
+    const changed = state.focusedPaneByTab[tabId] !== paneId
+    state.focusedPaneByTab[tabId] = paneId
+    const stack = findStackOfPane(tab.root, paneId)
+    if (stack) changeLayout(tab, showStackMember(tab.root!, stack.id, paneId))
+    if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane.paneId = paneId
+    if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
+    navigation.recordNavigation(previous)
+  }
+  function activateTab(tabId: string, options?: FocusOptions): void {
+    const paneId = getPreferredPaneId(state, getTab(state, tabId))
+    if (paneId) focusPane(tabId, paneId, options)
+    else selectTab(tabId, options)
+  }
+
+  return {
+    selectTab,
+    activateTab,
+    focusPane,
+    requestPaneFocus,
+    normalizeRecentTabIds,
+    togglePaneFullscreen(tabId, paneId) {
+      const root = isTransientTabId(tabId) ? null : (findTab(state, tabId)?.root ?? null)
+      if (!findLeaf(root, paneId)) return
+      const isFullscreen = state.fullscreenPane?.tabId === tabId && state.fullscreenPane.paneId === paneId
+      if (!isFullscreen) focusPane(tabId, paneId)
+      state.fullscreenPane = isFullscreen ? null : { tabId, paneId }
+    },
+    exitPaneFullscreen: () => (state.fullscreenPane = null),
+    exitFullscreenBeforeTabMutation(tabId) {
+      if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane = null
+    },
+    validateFullscreenPane() {
+      const { fullscreenPane: pane, activeTabId } = state
+      const root = pane?.tabId === activeTabId ? findTab(state, activeTabId)?.root : null
+      if (!pane || !findLayoutNode(root ?? null, pane.paneId)) state.fullscreenPane = null
+    },
+    syncActiveTabAfterRemoval(removedTabId, index) {
+      spaces.ensureSpaceTab()
+      const stays = state.activeTabId !== removedTabId && findTab(state, state.activeTabId)
+      if (!stays) {
+        const isVisible = (tabId: string) => spaces.isTabVisible(tabId)
+        const last = navigation.popLocation('back', ({ tabId }) => isVisible(tabId))
+        const before = state.tabs.slice(0, index).findLast(({ id }) => isVisible(id))
+        const next = last?.tabId ?? (before ?? spaces.visibleTabs.value[0])?.id
+        if (last?.paneId) focusPane(last.tabId, last.paneId, { skipNavigationHistory: true })
+        else if (next) activateTab(next, { skipNavigationHistory: true })
+      }
+      normalizeRecentTabIds()
+      navigation.pruneNavigationHistory()
+    },
+  }
+}

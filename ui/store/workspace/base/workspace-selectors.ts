@@ -1,0 +1,194 @@
+import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
+import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
+import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
+import { computed, type ComputedRef } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { aiSessionDisplayStatus } from '@/model/ai/threads/session-display-status.ts'
+import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
+import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
+import { distinctNames } from '@/model/workspace/distinct-names.ts'
+import { listBindingDetails, paneBindingTitle, paneTitle } from '@/model/workspace/panes/pane-titles.ts'
+import type { ScriptRuntimeEntry } from '@/model/terminals/state.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { allTabs, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
+import { createProjectResolvers, type ProjectResolvers } from './project-resolvers.ts'
+import { sameList } from '@/model/app/lists.ts'
+
+export interface WorkspaceSelectors extends ProjectResolvers {
+  activeTab: ComputedRef<WorkspaceTab | null>
+  /** The pane of the active tab that takes the keyboard. */
+  activePaneId: ComputedRef<string | null>
+  /** The script of that pane, if it shows one. */
+  activeScriptId: ComputedRef<string | null>
+  /** The panes on screen. */
+  visiblePaneIds: ComputedRef<ReadonlySet<string>>
+  /** The threads that the active tab has on screen. */
+  visibleAiThreadIds: ComputedRef<ReadonlySet<string>>
+  dashboards: ComputedRef<readonly SavedDashboard[]>
+  /** Of the explorer's rows for terminals, scripts and dashboards. */
+  failedScriptLeafIds: ComputedRef<readonly string[]>
+  runningScriptLeafIds: ComputedRef<readonly string[]>
+  getPaneBinding: (paneId: string) => PaneBinding | null
+  getPaneScriptId: (paneId: string) => string | null
+  getPaneTitle: (paneId: string) => string
+  /** The panes of the workspace that show what runs under the key. */
+  getOpenPanesForScript: (key: string) => readonly PaneAddress[]
+  getFirstOpenScriptPane: (key: string) => PaneAddress | null
+  getScriptRuntime: (key: string) => ScriptRuntimeEntry | null
+  getScriptDisplayStatus: (key: string) => string
+  /** Of all terminals at one place. */
+  getShellStatus: (locationKey: string) => string
+  /** Of all that the saved layout shows, open or not. */
+  getDashboardStatus: (dashboardId: string) => string
+  getTabLabel: (tabId: string) => string | null
+  getTabDisplayStatus: (tabId: string) => string | null
+}
+
+/** The former value where nothing has changed, so that who reads it doesn't run again. */
+function keepEqual<T>(before: T | undefined, now: T, listOf: (value: T) => readonly unknown[]): T {
+  return before !== undefined && sameList(listOf(before), listOf(now)) ? before : now
+}
+
+export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
+  const activeTab = computed(() => findWorkspaceTab(state, state.activeTabId) ?? state.tabs[0] ?? null)
+  const activePaneId = computed(() => activeTab.value && getPreferredPaneId(state, activeTab.value))
+  const resolvers = createProjectResolvers(state)
+  const { allScripts, getScriptById } = resolvers
+  const visiblePaneIds = computed<ReadonlySet<string>>(before => {
+    const { fullscreenPane: full, glances, paneOverlays, inboxPreview } = state
+    const over = allTabs({ tabs: [], glances, paneOverlays, inboxPreview })
+    const below = full && full.tabId === activeTab.value?.id ? [full.paneId] : null
+    const panes = [...(below ? [] : [activeTab.value]), ...over].flatMap(tab =>
+      listVisibleLayoutPanes(tab?.root ?? null),
+    )
+    return keepEqual(before, new Set([...(below ?? []), ...panes.map(({ id }) => id)]), ids => [...ids])
+  })
+  const visibleAiThreadIds = computed<ReadonlySet<string>>(before => {
+    const root = activeTab.value?.root ?? null
+    const full = state.fullscreenPane?.tabId === activeTab.value?.id ? state.fullscreenPane : null
+    const shown = full
+      ? listLayoutPanes(root).filter(({ id }) => id === full.paneId)
+      : listVisibleLayoutPanes(root)
+    const threads = shown.flatMap(({ binding }) => (binding?.kind === 'ai' && binding.threadId) || [])
+    return keepEqual(before, new Set(threads), ids => [...ids])
+  })
+  const panes = computed(
+    () => new Map(allTabs(state).flatMap(({ root }) => listLayoutPanes(root).map(pane => [pane.id, pane]))),
+  )
+  const openPanesByKey = computed(() => {
+    const byKey = new Map<string, PaneAddress[]>()
+    for (const { id: tabId, root } of state.tabs)
+      for (const { id: paneId, binding } of listLayoutPanes(root)) {
+        const own = getBindingRuntimeKey(binding, paneId)
+        const threads = binding?.kind === 'ai' ? paneThreadTabs(binding).map(id => `ai:${id}`) : []
+        for (const key of new Set([...(own ? [own] : []), ...threads]))
+          byKey.set(key, [...(byKey.get(key) ?? []), { tabId, paneId }])
+      }
+    return byKey
+  })
+  /** Of everything that runs or ran, by both spellings of its key: whole lists of scripts ask at every change. */
+  const statuses = computed(() => {
+    const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])
+    return new Map(
+      [...keys].flatMap(key => {
+        const status = paneDisplayStatus(state, key)
+        return scriptIdAliases(key).map(alias => [alias, status] as const)
+      }),
+    )
+  })
+  const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
+  /** Of what a pane runs, be it a thread; one that was put away says nothing any more. */
+  function openStatus(key: string): string | null {
+    if (!key.startsWith('ai:')) return getScriptDisplayStatus(key)
+    const thread = state.aiThreadSummaries[key.slice('ai:'.length)]
+    if (thread?.archived) return null
+    return thread ? aiSessionDisplayStatus(thread) : 'idle'
+  }
+  const tabStatuses = computed<ReadonlyMap<string, string>>(before => {
+    const byTab = new Map<string, Set<string>>()
+    for (const [key, panes] of openPanesByKey.value) {
+      const status = openStatus(key)
+      if (status === null) continue
+      for (const { tabId } of panes) byTab.set(tabId, (byTab.get(tabId) ?? new Set()).add(status))
+    }
+    const statuses = new Map([...byTab].map(([tabId, found]) => [tabId, aggregateScriptStatus([...found])]))
+    return keepEqual(before, statuses, map => [...map].flat())
+  })
+
+  /** What runs under the same name in several panes, and what tells it apart. */
+  const distinct = computed(() =>
+    distinctNames(
+      [...panes.value.values()].flatMap(pane => {
+        const key = getBindingRuntimeKey(pane.binding, pane.id)
+        if (!key || pane.titleOverride?.trim()) return []
+        const name = paneBindingTitle(state, pane.binding, getScriptById)
+        return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
+      }),
+    ),
+  )
+  function getPaneTitle(paneId: string): string {
+    const pane = panes.value.get(paneId)
+    const key = pane && !pane.titleOverride?.trim() && getBindingRuntimeKey(pane.binding, paneId)
+    return (key && distinct.value.get(key)) || paneTitle(state, pane, getScriptById)
+  }
+  const getOpenPanesForScript = (key: string) =>
+    scriptIdAliases(key)
+      .map(alias => openPanesByKey.value.get(alias))
+      .find(panes => panes) ?? []
+
+  function getShellStatus(locationKey: string): string {
+    const own = [...openPanesByKey.value.keys()].filter(
+      key => stripEnvSuffix(key).split(':instance:')[0] === locationKey,
+    )
+    return aggregateScriptStatus(own.map(getScriptDisplayStatus))
+  }
+  function getDashboardStatus(dashboardId: string): string {
+    const saved = state.data.dashboards.find(({ id }) => id === dashboardId)
+    const keys = listLayoutPanes(saved?.root ?? null).map(({ id, binding }) =>
+      getBindingRuntimeKey(binding, id),
+    )
+    return aggregateScriptStatus(keys.map(key => (key ? getScriptDisplayStatus(key) : 'idle')))
+  }
+  const leafStatuses = computed(() => [
+    ...state.explorer.savedShellIds.map(id => [id, getShellStatus(id)]),
+    ...[...allScripts.value.keys()].map(id => [id, getScriptDisplayStatus(id)]),
+    ...state.data.dashboards.map(({ id }) => [id, getDashboardStatus(id)]),
+  ])
+  const leavesThatAre = (wanted: string) =>
+    computed<readonly string[]>(before => {
+      const ids = leafStatuses.value.flatMap(([id, status]) => (status === wanted ? id! : []))
+      return keepEqual(before, ids, list => list)
+    })
+  const getPaneBinding = (paneId: string) => panes.value.get(paneId)?.binding ?? null
+  const getPaneScriptId = (paneId: string) => getBindingScriptId(getPaneBinding(paneId))
+
+  return {
+    ...resolvers,
+    activeTab,
+    activePaneId,
+    activeScriptId: computed(() => getPaneScriptId(activePaneId.value ?? '')),
+    visiblePaneIds,
+    visibleAiThreadIds,
+    dashboards: computed(() => state.data.dashboards),
+    failedScriptLeafIds: leavesThatAre('failed'),
+    runningScriptLeafIds: leavesThatAre('running'),
+    getPaneBinding,
+    getPaneScriptId,
+    getPaneTitle,
+    getOpenPanesForScript,
+    getFirstOpenScriptPane: key => getOpenPanesForScript(key)[0] ?? null,
+    getScriptDisplayStatus,
+    getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
+    getShellStatus,
+    getDashboardStatus,
+    getTabLabel(tabId) {
+      const tab = findWorkspaceTab(state, tabId)
+      return tab ? workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id)) : null
+    },
+    getTabDisplayStatus: tabId => tabStatuses.value.get(tabId) ?? null,
+  }
+}

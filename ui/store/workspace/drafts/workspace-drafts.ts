@@ -1,0 +1,74 @@
+import { shallowReactive, watch } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { findPaneNode, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { onAppStateReset } from '../../app/state-reset.ts'
+
+/** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
+export type DraftPath = readonly (string | number | null)[]
+
+export interface WorkspaceDraftEntry {
+  paneId: string
+  path: DraftPath
+  value: unknown
+  /** The same from the first writing to the clearing. */
+  lifetime: object
+}
+export interface WorkspaceDraftCatalog {
+  get: (paneId: string, path: DraftPath) => WorkspaceDraftEntry | undefined
+  set: (draft: WorkspaceDraftEntry) => void
+  delete: (paneId: string, path: DraftPath) => void
+  /** Forgets the drafts whose path begins so, in all panes. */
+  clear: (path: DraftPath) => void
+}
+
+/**
+ * What people are writing in panes. It outlives the components, which come and go. A pane that moves takes its drafts along,
+ * and one that was closed finds them again when it comes back while its tab is still there. What lies over a pane writes into
+ * that pane: it is another pane each time it is opened, yet goes on with what was left half-written there.
+ */
+export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
+  const drafts = shallowReactive(new Map<string, WorkspaceDraftEntry>())
+  const homes = new Map<string, string>()
+  /** The panes that lay over others, with the pane beneath; known also after they are gone or got a tab of their own. */
+  const keepers = new Map<string, string>()
+  function keeperOf(paneId: string): string {
+    const known = keepers.get(paneId)
+    if (known) return known
+    const host = state.paneOverlays.find(({ tab }) => tab.root?.id === paneId)?.hostPaneId
+    if (!host) return paneId
+    const keeper = keeperOf(host)
+    keepers.set(paneId, keeper)
+    return keeper
+  }
+  const idOf = (paneId: string, path: DraftPath) => JSON.stringify([keeperOf(paneId), ...path])
+  const hasWriter = (keeper: string) =>
+    [...keepers].some(([paneId, pane]) => pane === keeper && findPaneNode(state, paneId))
+
+  function forgetClosed(): void {
+    for (const [id, { paneId }] of drafts) {
+      const tabId = findPaneNode(state, paneId)?.tab.id ?? homes.get(paneId)
+      if (tabId && findTab(state, tabId)) homes.set(paneId, tabId)
+      else if (!hasWriter(paneId)) {
+        drafts.delete(id)
+        homes.delete(paneId)
+      }
+    }
+  }
+  watch(() => [state.tabs, state.glances, state.paneOverlays, state.inboxPreview], forgetClosed, { deep: 3 })
+  onAppStateReset(state, () => drafts.clear(), { detached: true })
+
+  return {
+    get: (paneId, path) => drafts.get(idOf(paneId, path)),
+    set(draft) {
+      const paneId = keeperOf(draft.paneId)
+      const home = findPaneNode(state, paneId)?.tab.id
+      if (home) homes.set(paneId, home)
+      drafts.set(idOf(paneId, draft.path), { ...draft, paneId })
+    },
+    delete: (paneId, path) => drafts.delete(idOf(paneId, path)),
+    clear(path) {
+      for (const [id, draft] of drafts)
+        if (path.every((part, index) => draft.path[index] === part)) drafts.delete(id)
+    },
+  }
+}

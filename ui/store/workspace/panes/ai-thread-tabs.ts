@@ -1,0 +1,277 @@
+import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
+import { createThreadId } from '@shared/ids.ts'
+import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { normalizeModelId } from '@/model/ai/models/models.ts'
+import {
+  showThread,
+  switchPaneThread,
+  threadsAfterClose,
+  threadTabsForReuse,
+  withThreadContexts,
+} from '@/model/ai/threads/pane-threads.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { moveListItem } from '@/model/app/lists.ts'
+import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
+import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import type { Velmora } from '../../store-slices.ts'
+import type { EnvSwitching } from '../projects/env-switching.ts'
+import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+interface FreshThreadOptions {
+  /** The new thread takes over what was left unsent in the project. */
+  adoptProjectDraft?: boolean
+}
+interface ReuseOptions extends FreshThreadOptions {
+  threadId?: string
+  followsDefaultProvider?: boolean
+  projectRootPath?: string | null
+}
+
+/** An AI pane shows one thread and keeps others as tabs of its own. */
+export interface AiThreadTabs {
+  addAiThreadTab: (tabId: string, paneId: string, options?: FreshThreadOptions) => void
+  activateAiThreadTab: (tabId: string, paneId: string, threadId: string) => void
+  closeAiThreadTabs: (tabId: string, paneId: string, threadIds: readonly string[]) => void
+  reorderAiThreadTabs: (
+    tabId: string,
+    paneId: string,
+    threadId: string,
+    targetThreadId: string,
+    placement: 'before' | 'after',
+  ) => void
+  /** The tab shows the project where the thread of the pane works. */
+  followShownAiThread: (tabId: string, paneId: string) => void
+  /**
+   * Takes archived threads out of every pane; one that showed nothing else gets a fresh thread.
+   * What it answers puts them back, except where the person has gone on with something else.
+   */
+  closeArchivedAiThreads: (threadIds: readonly string[]) => () => void
+  /** False when there is no other thread to show. */
+  cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
+  /** A fresh thread in place of the one on show. */
+  newAiThreadInPane: (tabId: string, paneId: string, options?: FreshThreadOptions) => void
+  /** Lets a pane of any kind go on with a thread. */
+  reuseAiPaneForThread: (
+    tabId: string,
+    paneId: string,
+    provider: string,
+    cwd: string,
+    label: string,
+    options?: ReuseOptions,
+  ) => void
+  /** Asks for the thread of a new pane before it is drawn, so that its composer is ready at once. */
+  preCreateFreshAiSession: (paneId: string, binding: AiBinding, options?: FreshThreadOptions) => void
+}
+
+export function createAiThreadTabs(
+  context: WorkspaceContext,
+  { setActiveEnv }: Pick<EnvSwitching, 'setActiveEnv'>,
+  store: Pick<Velmora, 'ensureAiSession'>,
+): AiThreadTabs {
+  const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding } = context
+  const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
+
+  /** Something was sent there, or waits to be. */
+  function isInUse(threadId: string): boolean {
+    const session = findSession(threadId)
+    if (!session) return false
+    const { composer, optimisticSubmittedTurn, pendingAttachments, queuedPrompts, turns } = session
+    const held = turns.length + queuedPrompts.length + pendingAttachments.length
+    return held > 0 || !!optimisticSubmittedTurn || !!composer?.text.trim()
+  }
+
+  /** One step back undoes it; `edit` answers null to leave all as it is. */
+  function edit(tabId: string, paneId: string, change: (binding: AiBinding) => AiBinding | null): void {
+    const tab = getTab(state, tabId)
+    commitHistoryMutation(() => {
+      const binding = findAiPaneNode(tab, paneId)?.binding
+      const next = binding && change(binding)
+      if (!next) return
+      changeLayout(
+        tab,
+        replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: next })),
+      )
+      if (next.threadId !== binding.threadId) followShownThread(tabId, next)
+      focusPane(tabId, paneId)
+    })
+  }
+  function followShownThread(tabId: string, binding: AiBinding): void {
+    const project = getProjectForBinding(binding)
+    if (!project) return
+    const envId = getBindingEnvId(binding, context.getProjectEnvs(project.id))
+    setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
+  }
+  function preCreateFreshAiSession(
+    paneId: string,
+    binding: AiBinding,
+    { adoptProjectDraft }: FreshThreadOptions = {},
+  ): void {
+    const { provider, cwd, label, threadId, target, projectRootPath } = binding
+    const { model, effort, speed, mode, permissionMode, extendedContext } = binding
+    const chosen = { model, effort, speed, mode, permissionMode, extendedContext }
+    const set = Object.fromEntries(Object.entries(chosen).filter(([, value]) => value !== undefined))
+    const options = { skipRecovery: true, adoptProjectDraft, target, projectRootPath, ...set }
+    store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
+  }
+  /** With the agent that the settings name now, where the pane follows them. */
+  function freshFields({ followsDefaultProvider, provider }: AiBinding) {
+    const { defaultAiModel, defaultAiProvider } = state.settings
+    return followsDefaultProvider
+      ? { provider: defaultAiProvider, model: normalizeModelId(defaultAiModel) }
+      : { provider }
+  }
+  function isElsewhere(former: PaneBinding | null, next: AiBinding, isFresh: boolean): boolean {
+    if (former?.kind !== 'ai') return true
+    const [before, after] = [getProjectForBinding(former), getProjectForBinding(next)]
+    if (before && after && before.id !== after.id) return true
+    const isOtherAgent = !next.followsDefaultProvider && former.provider !== next.provider
+    return isFresh && (former.cwd !== next.cwd || isOtherAgent)
+  }
+
+  function activateAiThreadTab(tabId: string, paneId: string, threadId: string): void {
+    edit(tabId, paneId, binding =>
+      paneThreadTabs(binding).includes(threadId) ? switchPaneThread(binding, threadId, findSession) : null,
+    )
+  }
+  const reuseAiPaneForThread: AiThreadTabs['reuseAiPaneForThread'] = (
+    tabId,
+    paneId,
+    provider,
+    cwd,
+    label,
+    { threadId, followsDefaultProvider, projectRootPath = null, adoptProjectDraft } = {},
+  ) => {
+    const tab = getTab(state, tabId)
+    const isFresh = threadId === undefined
+    commitHistoryMutation(() => {
+      context.exitFullscreenBeforeTabMutation(tabId)
+      const leaf = findLeaf(tab.root, paneId)
+      if (!leaf) return
+      const former = leaf.binding
+      const agent = followsDefaultProvider ? { provider, followsDefaultProvider: true as const } : provider
+      const made = createAiBinding(agent, cwd, label, threadId, { projectRootPath })
+      const contextChanged = isElsewhere(former, made, isFresh)
+      const threadTabs = threadTabsForReuse(former, made.threadId!, { contextChanged, freshMint: isFresh })
+      const next = withThreadContexts(former?.kind === 'ai' ? former : null, {
+        ...made,
+        ...(threadTabs && { threadTabs }),
+      })
+      changeLayout(
+        tab,
+        // The panel of helpers stays as wide as it was.
+        replaceLeaf(tab.root!, paneId, () =>
+          former?.kind === 'ai' ? { ...leaf, binding: next } : replaceLeafContent(leaf, next),
+        ),
+      )
+      followShownThread(tabId, next)
+      const key = getBindingRuntimeKey(former, paneId)
+      if (key && (former?.kind !== 'ai' || isFresh))
+        context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
+      if (isFresh) preCreateFreshAiSession(paneId, next, { adoptProjectDraft })
+      focusPane(tabId, paneId)
+    })
+  }
+
+  return {
+    preCreateFreshAiSession,
+    followShownAiThread(tabId, paneId) {
+      const tab = findTab(state, tabId)
+      const binding = tab && findAiPaneNode(tab, paneId)?.binding
+      if (binding) followShownThread(tabId, binding)
+    },
+    activateAiThreadTab,
+    reuseAiPaneForThread,
+    addAiThreadTab(tabId, paneId, options) {
+      edit(tabId, paneId, binding => {
+        const threadId = createThreadId()
+        const tabs = [...paneThreadTabs(binding), threadId]
+        const next = showThread(binding, threadId, tabs, freshFields(binding))
+        preCreateFreshAiSession(paneId, next, options)
+        return next
+      })
+    },
+    closeAiThreadTabs(tabId, paneId, threadIds) {
+      edit(tabId, paneId, binding => {
+        const left = threadsAfterClose(paneThreadTabs(binding), binding.threadId, threadIds)
+        return left && switchPaneThread(binding, left.threadId, findSession, left.threads)
+      })
+    },
+    closeArchivedAiThreads(threadIds) {
+      const shown = state.tabs.flatMap(tab =>
+        listLayoutPanes(tab.root).flatMap(({ binding, id }) => {
+          const threads = binding?.kind === 'ai' ? paneThreadTabs(binding) : []
+          return threads.some(thread => threadIds.includes(thread)) ? { tabId: tab.id, paneId: id } : []
+        }),
+      )
+      const changes: { tabId: string; paneId: string; former: AiBinding; next: AiBinding }[] = []
+      if (!shown.length) return () => {}
+      commitHistoryMutation(() => {
+        for (const { paneId, tabId } of shown) {
+          const tab = getTab(state, tabId)
+          const binding = findAiPaneNode(tab, paneId)?.binding
+          if (!binding) continue
+          const left = threadsAfterClose(paneThreadTabs(binding), binding.threadId, threadIds)
+          const next = left
+            ? switchPaneThread(binding, left.threadId, findSession, left.threads)
+            : showThread(binding, createThreadId(), null, freshFields(binding))
+          changeLayout(
+            tab,
+            replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: next })),
+          )
+          if (!left) preCreateFreshAiSession(paneId, next)
+          changes.push({ tabId, paneId, former: binding, next })
+        }
+      })
+      return () => {
+        const untouched = changes.flatMap(({ former, next, paneId, tabId }) => {
+          const tab = findTab(state, tabId)
+          const now = tab && findAiPaneNode(tab, paneId)?.binding
+          const isSame =
+            now?.threadId === next.threadId && String(paneThreadTabs(now)) === String(paneThreadTabs(next))
+          const isFresh = !paneThreadTabs(former).includes(next.threadId!)
+          return tab && isSame && !(isFresh && isInUse(next.threadId!)) ? [{ tab, paneId, former }] : []
+        })
+        if (!untouched.length) return
+        commitHistoryMutation(() => {
+          for (const { former, paneId, tab } of untouched)
+            changeLayout(
+              tab,
+              replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: former })),
+            )
+        })
+      }
+    },
+    reorderAiThreadTabs(tabId, paneId, threadId, targetThreadId, placement) {
+      const pane = findAiPaneNode(getTab(state, tabId), paneId)
+      const order = pane?.binding.threadTabs ?? []
+      const threadTabs = moveListItem(order, id => id, threadId, targetThreadId, placement)
+      if (threadTabs.some((id, index) => id !== order[index]))
+        edit(tabId, paneId, binding => ({ ...binding, threadTabs }))
+    },
+    cycleAiThreadTab(direction) {
+      const tabId = context.activeTab.value?.id
+      const paneId = tabId && state.focusedPaneByTab[tabId]
+      const binding = paneId ? findAiPaneNode(context.activeTab.value!, paneId)?.binding : null
+      const threads = binding ? paneThreadTabs(binding) : []
+      const at = threads.indexOf(binding?.threadId ?? '')
+      if (!tabId || !paneId || threads.length < 2 || at < 0) return false
+      const step = direction === 'next' ? 1 : threads.length - 1
+      activateAiThreadTab(tabId, paneId, threads[(at + step) % threads.length]!)
+      return true
+    },
+    newAiThreadInPane(tabId, paneId, options) {
+      const tab = findTab(state, tabId)
+      const binding = tab && findAiPaneNode(tab, paneId)?.binding
+      if (!binding) return
+      const { cwd, label, followsDefaultProvider, projectRootPath } = binding
+      const { provider } = freshFields(binding)
+      const place = { followsDefaultProvider, projectRootPath }
+      reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { ...place, ...options })
+    },
+  }
+}

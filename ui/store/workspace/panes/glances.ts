@@ -1,0 +1,129 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findEnv, isLocalEnvId } from '@shared/project-envs.ts'
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { computed, type ComputedRef } from 'vue'
+import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
+import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import { frontPaneOver } from '@/model/workspace/panes/pane-foreground.ts'
+import type { Glance, PaneAddress } from '@/model/workspace/state.ts'
+import { glanceTabId, topGlance } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
+import { createWorkspaceTab } from '../../app/state.ts'
+import type { AiThreadTabs } from './ai-thread-tabs.ts'
+import type { DetachedPanes } from './detached-panes.ts'
+import type { EnvSwitching } from '../projects/env-switching.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+export interface Glances {
+  isGlanceOpen: ComputedRef<boolean>
+  /** Shows a thread in the glance that has it already. */
+  openGlance: (binding: PaneBinding, options?: { callerThreadId?: string }) => PaneAddress
+  /** Without an id, the one in front. Those over it stay. */
+  dismissGlance: (tabId?: string) => void
+  /** Closes what lies over it. */
+  returnToGlance: (tabId: string) => void
+  dismissAllGlances: () => void
+  /** Gives the pane its place in the workspace; null when there is none, and then it stays a glance. */
+  promoteGlance: (tabId?: string) => PaneAddress | null
+}
+
+type Needs = DetachedPanes &
+  Pick<EnvSwitching, 'applyTabEnvToPane'> &
+  Pick<AiThreadTabs, 'preCreateFreshAiSession'>
+
+const leafOf = ({ tab }: Pick<Glance, 'tab'>): LayoutLeaf | null =>
+  tab.root?.kind === 'terminal' ? tab.root : null
+
+export function createGlances(context: WorkspaceContext, operations: Needs): Glances {
+  const { state, focusPane, requestPaneFocus } = context
+
+  /** Only a worktree has to be told: everything else is local. */
+  function envOf(binding: PaneBinding): WorkspaceTab['activeEnvByProject'] {
+    const project = context.getProjectForBinding(binding)
+    const envs = project ? context.getProjectEnvs(project.id) : []
+    const envId = getBindingEnvId(binding, envs)
+    return project && !isLocalEnvId(envId) && findEnv(envs, envId) ? { [project.id]: envId } : null
+  }
+  function restoreFocus(): void {
+    const top = topGlance(state)
+    const tab = top?.tab ?? context.activeTab.value
+    const paneId = tab && getPreferredPaneId(state, tab)
+    if (!tab || !paneId) {
+      state.focusedTransientTabId = null
+      return
+    }
+    const front = frontPaneOver(state, { tabId: tab.id, paneId })
+    focusPane(front.tabId, front.paneId)
+    requestPaneFocus(front.paneId)
+  }
+  function close(from: number, count: number): void {
+    const removed = state.glances.splice(from, count)
+    for (const { tab } of removed.toReversed()) operations.releaseDetachedPane(tab.root!)
+    if (removed.length) restoreFocus()
+  }
+  const indexOf = (tabId?: string) =>
+    tabId ? state.glances.findIndex(({ tab }) => tab.id === tabId) : state.glances.length - 1
+
+  return {
+    isGlanceOpen: computed(() => state.glances.length > 0),
+    openGlance(binding, { callerThreadId } = {}) {
+      const threadId = binding.kind === 'ai' ? binding.threadId : null
+      const glanceTabs = state.glances.map(({ tab }) => tab)
+      const shown = threadId ? findAiPaneForThread(glanceTabs, threadId) : null
+      if (shown) {
+        state.glances.push(...state.glances.splice(indexOf(shown.tabId), 1))
+        focusPane(shown.tabId, shown.paneId)
+        return { tabId: shown.tabId, paneId: shown.paneId }
+      }
+      const leaf = createBoundLeaf(context.resolveBindingLabel(binding))
+      if (binding.kind === 'ai' && !threadId && !callerThreadId)
+        operations.preCreateFreshAiSession(leaf.id, binding)
+      const tab: WorkspaceTab = {
+        ...createWorkspaceTab(),
+        id: glanceTabId(leaf.id),
+        name: 'Glance',
+        root: layoutValue(leaf),
+        activeEnvByProject: envOf(binding),
+      }
+      state.glances.push({ tab, originTabId: state.activeTabId || null })
+      focusPane(tab.id, leaf.id)
+      return { tabId: tab.id, paneId: leaf.id }
+    },
+    dismissGlance(tabId) {
+      const index = indexOf(tabId)
+      if (index >= 0) close(index, 1)
+    },
+    returnToGlance(tabId) {
+      const index = indexOf(tabId)
+      if (index >= 0) close(index + 1, Infinity)
+    },
+    dismissAllGlances: () => close(0, Infinity),
+    promoteGlance(tabId) {
+      const index = indexOf(tabId)
+      const glance = state.glances[index]
+      const leaf = glance && leafOf(glance)
+      if (!leaf) return null
+      const { activeEnvByProject = null } = glance.tab
+      const env = context.getPaneEnvLocation(glance.tab.id, leaf.id)
+      state.glances.splice(index, 1)
+      let address: PaneAddress | null = null
+      try {
+        address = operations.adoptDetachedPane(
+          leaf,
+          state.settings.glancePromoteTarget === 'currentWorkspace'
+            ? { targetTabId: glance.originTabId ?? undefined }
+            : { newWorkspace: { activeEnvByProject } },
+        )
+      } finally {
+        // It is still wanted when it found no place.
+        if (!address) state.glances.splice(index, 0, glance)
+      }
+      if (!address) return null
+      if (env) operations.applyTabEnvToPane(address.tabId, address.paneId, env.envId)
+      if (state.glances.length) restoreFocus()
+      return address
+    },
+  }
+}

@@ -1,0 +1,115 @@
+import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
+import {
+  createAiBinding,
+  createGitCommitBinding,
+  createGitCommitGraphBinding,
+  createProjectShellBinding,
+  createShellBindingInstance,
+} from '@shared/workspace/pane-binding-factories.ts'
+import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import { findTabFolder } from '@shared/workspace/tab-answers.ts'
+import { findRoomBeside } from '@/model/workspace/panes/pane-room.ts'
+import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import type { Velmora } from '../../store-slices.ts'
+import type { OpenedPane, OpenPane, PanePlacement } from './open-pane.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+/** Where the person works in a tab. */
+export interface WorkspaceOpenContext {
+  cwd: string
+  project: Project | null
+  label: string
+}
+type Opened = Promise<OpenedPane | null>
+
+export interface NewPaneCommands {
+  resolveWorkspaceOpenContext: (tab: WorkspaceTab | null) => WorkspaceOpenContext
+  /** A terminal of its own, however many there are at the same place. */
+  createFreshProjectShellBinding: (project: Project, cwd: string) => ShellBinding
+  newTerminalInActiveTab: () => Opened
+  newAiPaneInActiveTab: () => Opened
+  newAiWorktreePaneInActiveTab: () => Opened
+  newGitCommitPaneInActiveTab: () => Opened
+  newGitCommitGraphPaneInActiveTab: () => Opened
+  newAiPaneInDedicatedTab: () => Opened
+  newAiWorktreePaneInDedicatedTab: () => Opened
+  /** Into the pane when it is empty, or else beside it. */
+  newTerminalInPane: (tabId: string, paneId: string) => Opened
+  newAiPaneInPane: (tabId: string, paneId: string) => Opened
+}
+
+type Needs = Pick<Velmora, 'createFreshProjectShellBinding' | 'getPreferredAiPaneAgent'>
+
+/** What the commands for a new pane make of the place where the person works; null where that has no project. */
+export const newPaneBindings = {
+  terminal: ({ project, cwd }, store) => project && store.createFreshProjectShellBinding(project, cwd),
+  ai: ({ cwd, label }, store) => createAiBinding(store.getPreferredAiPaneAgent(), cwd, label),
+  aiWorktree: ({ project, cwd, label }, store) =>
+    createAiBinding(store.getPreferredAiPaneAgent(), cwd, label, undefined, {
+      target: 'newWorktree',
+      projectRootPath: project?.path ?? cwd,
+    }),
+  gitCommit: ({ project, cwd }) =>
+    project && createGitCommitBinding(project.id, cwd, `Git · ${project.name}`),
+  gitCommitGraph: ({ project, cwd }) =>
+    project && createGitCommitGraphBinding(project.id, cwd, `Git Tree · ${project.name}`),
+} satisfies Record<string, (context: WorkspaceOpenContext, store: Needs) => PaneBinding | null>
+export type NewPaneKind = keyof typeof newPaneBindings
+
+export function createNewPaneCommands(
+  context: WorkspaceContext,
+  openPane: OpenPane,
+  store: Needs,
+): NewPaneCommands {
+  const { state } = context
+
+  function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
+    const projects = context.listProjectsFor(tab)
+    const cwd = findTabFolder(tab?.root ?? null, projects)
+    const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
+    return { cwd, project, label: `AI · ${project?.name ?? 'Agent'}` }
+  }
+  async function open(kind: NewPaneKind, tab: WorkspaceTab | null, placement: PanePlacement) {
+    const binding = newPaneBindings[kind](resolveWorkspaceOpenContext(tab), store)
+    return binding && openPane({ binding, placement, adoptProjectDraft: placement.mode === 'paneTarget' })
+  }
+  /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
+  function placeInActiveTab(tab: WorkspaceTab, kind: NewPaneKind): PanePlacement {
+    const { collapsed, size } = state.explorerPane
+    const { innerWidth, innerHeight } =
+      typeof window === 'undefined' ? { innerWidth: Infinity, innerHeight: Infinity } : window
+    const width = innerWidth * (collapsed ? 1 : 1 - size / 100)
+    const area = { width, height: innerHeight }
+    const isThread = kind === 'ai' || kind === 'aiWorktree'
+    const zone = findRoomBeside(tab.root, getPreferredPaneId(state, tab), area, { isThread })
+    return zone ? { mode: 'activeTab', fallbackZone: zone } : { mode: 'newTab' }
+  }
+  const inActiveTab = (kind: NewPaneKind) => async () => {
+    const tab = context.activeTab.value
+    return tab && open(kind, tab, placeInActiveTab(tab, kind))
+  }
+  const inDedicatedTab = (kind: NewPaneKind) => () =>
+    open(kind, context.activeTab.value, { mode: 'dedicated' })
+  const inPane = (kind: NewPaneKind) => async (tabId: string, paneId: string) =>
+    isTransientTabId(tabId)
+      ? null
+      : open(kind, getTab(state, tabId), { mode: 'paneTarget', target: { tabId, paneId } })
+
+  return {
+    resolveWorkspaceOpenContext,
+    createFreshProjectShellBinding(project, cwd) {
+      const shell = context.resolveBindingLabel({ ...createProjectShellBinding(project), cwd })
+      return createShellBindingInstance(shell as ShellBinding)
+    },
+    newTerminalInActiveTab: inActiveTab('terminal'),
+    newAiPaneInActiveTab: inActiveTab('ai'),
+    newAiWorktreePaneInActiveTab: inActiveTab('aiWorktree'),
+    newGitCommitPaneInActiveTab: inActiveTab('gitCommit'),
+    newGitCommitGraphPaneInActiveTab: inActiveTab('gitCommitGraph'),
+    newAiPaneInDedicatedTab: inDedicatedTab('ai'),
+    newAiWorktreePaneInDedicatedTab: inDedicatedTab('aiWorktree'),
+    newTerminalInPane: inPane('terminal'),
+    newAiPaneInPane: inPane('ai'),
+  }
+}

@@ -1,0 +1,98 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { FakeBackend } from '../../app/fake-adapter.ts'
+import type { Velmora } from '../../store-slices.ts'
+
+let store: Velmora
+const project = {
+  id: 'p',
+  name: 'Shop',
+  path: '/p',
+  scriptGroups: [
+    { id: 'g', label: 'root', path: '/p', scripts: [{ id: 's', label: 'dev', command: 'vite', cwd: '/p' }] },
+  ],
+} as unknown as Project
+
+beforeEach(async () => {
+  const backend = new FakeBackend()
+  const tree = { path: '/w', folder: '/w', branch: 'fix', displayName: null, threadId: null }
+  backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
+  backend.answers.get_git_status = () => ({ branch: 'main', rootPath: '/p' })
+  backend.answers.list_git_worktrees = () => [tree]
+  backend.setProjects([project])
+  store = await backend.openPage()
+  await store.init()
+  await store.refreshProjectEnvs('p')
+})
+const panes = () => listLayoutPanes(store.activeTab.value!.root)
+
+test('a script is found again in a tab that shows its project in a worktree', async () => {
+  await store.newTerminalInActiveTab()
+  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
+  const first = await store.openScript('s')
+  expect(await store.openScript('s')).toEqual({ ...first, created: false, via: 'anyOpenPane' })
+  expect(panes()).toHaveLength(2)
+})
+
+test('only what really shows the same takes over a tab, or what the person lets do so', async () => {
+  const via = async (opened: Promise<{ via: string } | null>) => (await opened)?.via
+  const { settings } = store.state
+  const library = (type: string) => via(store.openLibraryContentPaneInDedicatedTab('p', 'Library', type))
+  expect([await library('screenshot'), await library('recording'), await library('screenshot')]).toEqual([
+    'created',
+    'created',
+    'dedicated',
+  ])
+  const commit = (cwd: string) => via(store.openGitCommitPaneInDedicatedTab('p', cwd, 'Git'))
+  expect([await commit('/p'), await commit('/w')]).toEqual(['created', 'gitReuse'])
+  expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })
+  settings.gitReuseProjectPane = 'never'
+  expect(await commit('/p')).toBe('created')
+})
+
+test('threads of a project share a pane, unless the person wants each in a tab of its own', async () => {
+  const open = (cwd: string, callerThreadId?: string) =>
+    store.openPane({
+      binding: createAiBinding('agent', cwd, 'AI', callerThreadId, { projectRootPath: '/p' }),
+      placement: { mode: 'dedicated' },
+      reuse: { ai: true },
+      callerThreadId,
+      aiProjectCwd: '/p',
+    })
+  const first = (await open('/p', 'one'))!
+  expect(first.via).toBe('created')
+  expect(await open('/w', 'two')).toEqual({ ...first, created: false, via: 'aiReuse' })
+  expect(panes()[0]!.binding).toMatchObject({ threadId: 'two', threadTabs: ['one', 'two'], cwd: '/w' })
+  // A new one would work in the worktree there.
+  expect((await open('/p'))!.via).toBe('created')
+  expect((await open('/p'))!.via).toBe('aiReuse')
+  expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
+  store.state.settings.aiReuseProjectPane = 'never'
+  expect((await open('/p', 'four'))!.via).toBe('created')
+})
+
+test('a pull request shows the file that was asked for, also twice and where its changes are open', async () => {
+  const request = { projectId: 'p', cwd: '/p', label: 'PR', repoFullName: 'a/b', number: 7 }
+  const open = (path?: string) => store.openPullRequestPaneInDedicatedTab(request, { tab: 'checks', path })
+  const { paneId } = (await open())!
+  expect(panes()[0]!.pullRequestTab).toBe('checks')
+  store.updateLeaf(paneId, leaf => ({
+    ...leaf,
+    binding: { ...request, kind: 'pullRequestDiff', path: null },
+  }))
+  expect(await open('a.ts')).toMatchObject({ paneId, via: 'dedicated' })
+  expect(panes()[0]!.pullRequestTab).toBe('changes')
+  expect(store.state.pullRequestRevealRequest).toEqual({ paneId, path: 'a.ts', line: null, token: 1 })
+  await open('a.ts')
+  expect(store.state.pullRequestRevealRequest!.token).toBe(2)
+})
+
+test('a new terminal gets no row in the explorer, one that was asked for by its place does', async () => {
+  await store.newTerminalInActiveTab()
+  expect(store.state.explorer.savedShellIds).toEqual([])
+  const shell = { scope: 'project', projectId: 'p', groupId: null, label: 'Shop', cwd: '/p' } as const
+  await store.openShellInDedicatedTab(shell)
+  expect(store.state.explorer.savedShellIds).toEqual(['shell:project:p'])
+})

@@ -1,0 +1,261 @@
+import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { findLeaf } from '@shared/workspace/layout-tree.ts'
+import type { DropZone } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
+import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
+import { type AiBinding, findReusableAiPane } from '@/model/workspace/panes/ai-panes.ts'
+import { findDedicatedPane, findPaneShowing } from '@/model/workspace/panes/pane-lookups.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
+import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import type { AiThreadTabs } from './ai-thread-tabs.ts'
+import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
+import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
+import type { OverlayPlacement, OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
+import type { PanePlacer } from './pane-placement.ts'
+import type { PullRequestOpenOptions } from './pane-view-state.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+/** A place that a person chose: a pane, or a tab that has none yet. */
+export interface PaneTarget {
+  tabId: string
+  paneId?: string
+  /** Changes what the pane shows, where else a further pane would open beside it. */
+  replace?: boolean
+}
+/** Where a new pane goes. */
+export type PanePlacement =
+  | { mode: 'activeTab'; fallbackZone?: DropZone; defaultTemplateGate?: boolean }
+  | { mode: 'dedicated' | 'newTab' }
+  | { mode: 'paneTarget'; target: PaneTarget }
+  | OverlayPlacement
+
+export interface OpenPaneRequest {
+  binding: PaneBinding
+  placement: PanePlacement
+  /** Which panes that are open already may answer the request. */
+  reuse?: { anyOpenPane?: boolean; dedicated?: boolean; git?: boolean; ai?: boolean }
+  /** False leaves the person where they are, if a tab of its own is opened. */
+  focus?: boolean
+  activation?: PaneActivation
+  /** The pane that asked. */
+  source?: PaneAddress
+  /** What a new pane runs starts by itself unless told otherwise. */
+  effects?: { autoRunCommand?: 'never' }
+  /** Gives a shell its row in the explorer: in any case, or only when a pane is made for it. */
+  rememberShell?: { binding: ShellBinding; when: 'beforeCommit' | 'onCreate' | 'always' }
+  /** An open pane is shown as the request wants it. */
+  retargetOnHit?: boolean
+
+  // Read by the hooks of one kind.
+  /** Absent for a new thread. */
+  callerThreadId?: string
+  /** The project whose pane with an agent may take the request. */
+  aiProjectCwd?: string
+  /** The new thread takes over what was written for the project but not sent. */
+  adoptProjectDraft?: boolean
+  pullRequestOptions?: PullRequestOpenOptions
+  /** What a new task starts with. */
+  taskSeed?: TaskSeed
+}
+/** How a pane was come by: found, made in a tab of its own or beside others, or laid over them. */
+export type OpenPaneVia =
+  | 'anyOpenPane'
+  | 'dedicated'
+  | 'gitReuse'
+  | 'aiReuse'
+  | 'created'
+  | 'placed'
+  | 'paneOverlay'
+  | 'glance'
+export interface OpenedPane extends PaneAddress {
+  created: boolean
+  via: OpenPaneVia
+}
+export type OpenPane = (request: OpenPaneRequest) => Promise<OpenedPane | null>
+
+/** A gesture that asks for a new tab has the last word. */
+function withInheritedActivation(request: OpenPaneRequest): OpenPaneRequest {
+  const activation = request.activation ?? getCurrentPaneActivation()
+  return activation
+    ? { ...request, activation, placement: { mode: 'newTab' }, reuse: undefined, focus: activation.focus }
+    : request
+}
+
+export function createOpenPaneResolver(
+  context: WorkspaceContext,
+  placer: PanePlacer,
+  kinds: PaneKindTable,
+  overlays: OverlayPlacer,
+  threads: Pick<AiThreadTabs, 'addAiThreadTab' | 'reuseAiPaneForThread'>,
+): OpenPane {
+  const { state } = context
+
+  /** An open pane of the project that can take the thread. A new one works where the pane does. */
+  function findAiPaneForReuse(binding: AiBinding, projectCwd: string, isNew: boolean): PaneAddress | null {
+    const project = context.getProjectForBinding({ ...binding, cwd: projectCwd })
+    const isSameFolder = ({ cwd }: AiBinding) => cwd === binding.cwd
+    const isSameProject = (shown: AiBinding) =>
+      project ? context.getProjectForBinding(shown)?.id === project.id : shown.cwd === projectCwd
+    return findReusableAiPane(
+      state,
+      shown => isSameProject(shown) && (!isNew || isSameFolder(shown)),
+      isSameFolder,
+    )
+  }
+  /** A thread joins those of a pane of its project, where the person lets it. */
+  function joinAiPane({ aiProjectCwd, binding, reuse, ...request }: OpenPaneRequest): OpenedPane | null {
+    const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
+    if (!isWanted || binding.kind !== 'ai' || binding.target === 'newWorktree') return null
+    const { callerThreadId: threadId, adoptProjectDraft } = request
+    const { cwd, label, projectRootPath, provider } = binding
+    const found = findAiPaneForReuse(binding, aiProjectCwd ?? projectRootPath ?? cwd, threadId === undefined)
+    if (!found) return null
+    const { paneId, tabId } = found
+    if (threadId === undefined) threads.addAiThreadTab(tabId, paneId, { adoptProjectDraft })
+    else threads.reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { threadId, projectRootPath })
+    return { ...found, created: false, via: 'aiReuse' }
+  }
+
+  /** The tab in which a new pane would stand; null for one of its own. */
+  function targetTab(placement: PanePlacement): WorkspaceTab | null {
+    if (placement.mode === 'paneTarget') return getTab(state, placement.target.tabId)
+    return placement.mode === 'activeTab' ? context.activeTab.value : null
+  }
+  function findReusablePane(
+    binding: PaneBinding,
+    { reuse = {} }: OpenPaneRequest,
+  ): (PaneAddress & { via: OpenPaneVia }) | null {
+    const hooks = hooksOf(kinds, binding)
+    if (reuse.anyOpenPane) {
+      const key = hooks.reuseRuntimeKey?.(binding)
+      const found = key
+        ? context.getFirstOpenScriptPane(key)
+        : (hooks.findOpenPane?.(binding, state.tabs) ?? null)
+      if (found) return { ...found, via: 'anyOpenPane' }
+    }
+    if (reuse.dedicated && hooks.isDedicatedTo) {
+      const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
+      const found =
+        findDedicatedPane(state.tabs, context.activeTab.value, shows) ??
+        // A tab that was made for it has the panes of a template as well: a second one would be no help.
+        (hasAnyTemplateDefault(state.data)
+          ? findPaneShowing(
+              state.tabs.filter(({ kind }) => kind === 'workspace'),
+              shows,
+            )
+          : null)
+      if (found) return { ...found, via: 'dedicated' }
+    }
+    if (reuse.git && hooks.reuseFamily === 'git') {
+      const { tabs, activeTabId, focusedPaneByTab, settings, data } = state
+      const reuseMode = settings.gitReuseProjectPane
+      const found = findReusableGitPane(
+        { tabs, activeTabId, focusedPaneByTab, binding, reuseMode },
+        data.projects,
+      )
+      if (found) return { ...found, via: 'gitReuse' }
+    }
+    return null
+  }
+  function placeOnTab(
+    tab: WorkspaceTab,
+    binding: PaneBinding,
+    placement: PanePlacement,
+  ): MaybePromise<string | null> {
+    if (placement.mode === 'paneTarget') {
+      const { paneId, replace } = placement.target
+      return paneId
+        ? placer.assignBindingToPane(tab.id, paneId, binding, replace)
+        : placer.placeBindingOnTab(tab, binding, null, 'right')
+    }
+    const anchor = getPreferredPaneId(state, tab)
+    // An empty pane in front of the person is there to be filled.
+    if (anchor && !findLeaf(tab.root, anchor)?.binding)
+      return placer.assignBindingToPane(tab.id, anchor, binding)
+    if (placement.mode !== 'activeTab' || placement.defaultTemplateGate === false)
+      return placer.placeBindingRaw(tab, binding)
+    return placer.placeBindingOnTab(tab, binding, anchor, placement.fallbackZone ?? 'right')
+  }
+
+  function findOrPlace(
+    request: OpenPaneRequest,
+    overlay: OverlayRequest | null,
+  ): MaybePromise<OpenedPane | null> {
+    const { placement, rememberShell, focus = true } = request
+    const tab = targetTab(placement)
+    const named = context.resolveBindingLabel(request.binding)
+    // Compared with what is open as it would stand in its tab, which may show the project in a worktree.
+    const binding = tab ? context.bindInTab(tab, named) : named
+    const hooks = hooksOf(kinds, binding)
+    const remember = (when: string) => {
+      if (rememberShell?.when === when) context.rememberShellBinding(rememberShell.binding)
+    }
+    const finish = (
+      address: PaneAddress,
+      via: OpenPaneVia,
+      created = via === 'created' || via === 'placed',
+    ): OpenedPane => {
+      const opening = { address, binding, request, via }
+      if (created) hooks.onPanePlaced?.(opening)
+      // Who changed a tab has focused its pane already.
+      if (focus && via !== 'placed' && via !== 'gitReuse') context.focusPane(address.tabId, address.paneId)
+      hooks.afterOpen?.(opening)
+      return { ...address, created, via }
+    }
+
+    remember('always')
+    const found = findReusablePane(binding, request)
+    if (found) {
+      const { via, ...address } = found
+      if (via === 'dedicated' && request.retargetOnHit)
+        hooks.retargetOnDedupeHit?.({ address, binding, request, via })
+      if (via === 'gitReuse') placer.reuseGitPane(address.tabId, address.paneId, binding)
+      return finish(address, via)
+    }
+    const laid = overlay && overlays.placePaneOverlay({ ...overlay, binding })
+    if (laid) return finish({ tabId: laid.tabId, paneId: laid.paneId }, 'paneOverlay', laid.created)
+    if (placement.mode === 'paneOverlay') return null
+    remember('onCreate')
+    if (tab)
+      return thenOrNow(placeOnTab(tab, binding, placement), paneId =>
+        paneId === null ? null : finish({ tabId: tab.id, paneId }, 'placed'),
+      )
+    return thenOrNow(placer.createWorkspaceForBinding(binding), ({ workspace, paneId }) =>
+      finish({ tabId: workspace.id, paneId }, 'created'),
+    )
+  }
+
+  /** A pane that waits for an answer, such as about the template around it: a second click must find it. */
+  let waiting: Promise<unknown> | null = null
+
+  return async asked => {
+    const request = withInheritedActivation(asked)
+    while (waiting) await waiting
+    const { binding, placement, rememberShell, effects } = request
+    if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
+    const overlay = overlays.resolveOverlayRequest(request)
+    if (rememberShell?.when === 'beforeCommit') context.rememberShellBinding(rememberShell.binding)
+    const joined = joinAiPane(request)
+    if (joined) return joined
+    let opened = null as OpenedPane | null
+    const removed = context.snapshotPaneBindings()
+    await context.commitHistoryMutationAsync(() => {
+      const placed = findOrPlace(request, overlay)
+      if (placed instanceof Promise) {
+        const end = () => (waiting = null)
+        waiting = placed.then(end, end)
+      }
+      return thenOrNow(placed, pane => {
+        opened = pane
+      })
+    })
+    context.queuePaneDetach(removed())
+    if (opened?.created && effects?.autoRunCommand !== 'never')
+      hooksOf(kinds, binding).afterCreateCommitted?.({ address: opened, binding, request, via: opened.via })
+    return opened
+  }
+}

@@ -1,0 +1,110 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { bindLeaf, findLeaf } from '@shared/workspace/layout-tree.ts'
+import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
+import { findPaneFolder } from '@shared/workspace/tab-answers.ts'
+import { findPaneNode, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
+import { replaceLeaf, withShellLabels } from '../base/layout-changes.ts'
+import { cancelCustomScript, cancelRenameShell } from '../base/layout-dialogs.ts'
+import type { OpenPane, PaneTarget } from './open-pane.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+export interface PaneDialogs {
+  createCustomScriptInActiveTab: () => void
+  createCustomScriptInPane: (tabId: string, paneId: string) => void
+  /** Nothing changes before the form is saved. */
+  createCustomScriptForPaneTarget: (target: PaneTarget, cwd: string) => void
+  editCustomScript: (paneId: string) => void
+  confirmCustomScript: () => Promise<void>
+  cancelCustomScript: () => void
+  promptRenameShell: (shell: ShellBinding) => void
+  confirmRenameShell: () => void
+  cancelRenameShell: () => void
+}
+
+/** The dialogs in which a pane's command and a shell's name are written. */
+export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane): PaneDialogs {
+  const { state, commitHistoryMutation } = context
+
+  function createCustomScriptForPaneTarget(target: PaneTarget, cwd: string): void {
+    state.customScriptDraft = { name: '', command: '', cwd }
+    state.customScriptTarget = { ...target, mode: 'create' }
+    state.customScriptModalOpen = true
+  }
+  function createInPane(tab: WorkspaceTab, paneId?: string): void {
+    const binding = (paneId && context.getPaneBinding(paneId)) || null
+    const cwd = findPaneFolder(binding, context.listProjectsFor(tab))
+    createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
+  }
+  function changeCustomScript(paneId: string, binding: CustomScriptBinding): void {
+    const found = findPaneNode(state, paneId)
+    if (!found) return
+    const removed = context.snapshotPaneBindings()
+    commitHistoryMutation(() =>
+      context.changeLayout(
+        found.tab,
+        replaceLeaf(found.tab.root!, paneId, leaf => bindLeaf(leaf, binding)),
+      ),
+    )
+    context.queuePaneDetach(removed())
+  }
+
+  return {
+    cancelCustomScript: () => cancelCustomScript(state),
+    cancelRenameShell: () => cancelRenameShell(state),
+    createCustomScriptInActiveTab() {
+      const tab = context.activeTab.value
+      if (tab) createInPane(tab, getPreferredPaneId(state, tab) ?? undefined)
+    },
+    createCustomScriptInPane: (tabId, paneId) => createInPane(getTab(state, tabId), paneId),
+    createCustomScriptForPaneTarget,
+    editCustomScript(paneId) {
+      const found = findPaneNode(state, paneId)
+      if (found?.leaf.binding?.kind !== 'customScript') return
+      const { name = '', command, cwd } = found.leaf.binding
+      state.customScriptDraft = { name, command, cwd }
+      state.customScriptTarget = { tabId: found.tab.id, paneId, mode: 'edit' }
+      state.customScriptModalOpen = true
+    },
+    async confirmCustomScript() {
+      const { mode, ...target } = (state.customScriptTarget ?? {}) as Partial<PaneTarget> & { mode?: string }
+      const { tabId, paneId } = target
+      const draft = state.customScriptDraft
+      const [name, command, cwd] = [draft.name, draft.command, draft.cwd].map(text => text.trim())
+      if (!tabId || !name || !command || !cwd) return
+      const binding = createCustomScriptBinding({ name, command, cwd })
+      cancelCustomScript(state)
+      if (mode === 'edit' && paneId && findLeaf(getTab(state, tabId).root, paneId))
+        changeCustomScript(paneId, binding)
+      else {
+        const placement = { mode: 'paneTarget', target: { ...target, tabId } } as const
+        // It waits for the person to run it.
+        await openPane({ binding, placement, effects: { autoRunCommand: 'never' } })
+      }
+    },
+    promptRenameShell(shell) {
+      const binding = context.resolveBindingLabel(shell) as ShellBinding
+      context.rememberShellBinding(binding)
+      state.renameShellId = getShellLocationKey(binding)
+      state.renameShellName = binding.label
+      state.renameShellOpen = true
+    },
+    confirmRenameShell() {
+      const key = state.renameShellId
+      const name = state.renameShellName.trim()
+      if (!key || !name) return
+      commitHistoryMutation(() => {
+        state.explorer.shellLabels[key] = name
+        const labels = state.explorer.shellLabels
+        // A saved dashboard is opened with the names of the day: there is nothing to write.
+        for (const tab of state.tabs) {
+          tab.root = layoutValue(withShellLabels(tab.root, labels))
+          if (tab.kind === 'workspace') tab.name = workspaceTabTitle(state, tab)
+        }
+      })
+      cancelRenameShell(state)
+    },
+  }
+}

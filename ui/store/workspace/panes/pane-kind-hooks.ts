@@ -1,0 +1,114 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { ensureTaskDraft } from '@/model/tasks/task-drafts.ts'
+import { findPaneShowing, showsPullRequest } from '@/model/workspace/panes/pane-lookups.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import type { Velmora } from '../../store-slices.ts'
+import type { OpenPaneRequest, OpenPaneVia } from './open-pane.ts'
+
+export interface PaneOpening<K extends PaneBindingKind> {
+  address: PaneAddress
+  binding: BindingOf<K>
+  request: OpenPaneRequest
+  via: OpenPaneVia
+}
+type PaneHook<K extends PaneBindingKind> = (opening: PaneOpening<K>) => unknown
+
+/** What is special about opening one kind of pane. */
+export interface PaneKindHooks<K extends PaneBindingKind> {
+  /** For "any open pane": the key by which such a pane is found, or a way to find it without one. */
+  reuseRuntimeKey?: (binding: BindingOf<K>) => string | null
+  findOpenPane?: (binding: BindingOf<K>, tabs: readonly WorkspaceTab[]) => PaneAddress | null
+  /** Whether a tab with nothing but `shown` in it is there for what is wanted. */
+  isDedicatedTo?: (shown: PaneBinding, wanted: BindingOf<K>) => boolean
+  /** One pane of the family may show another member of it, if the person wants that. */
+  reuseFamily?: 'git' | 'ai'
+  /** A new pane has its place. */
+  onPanePlaced?: PaneHook<K>
+  /** The pane is there, be it new or not. */
+  afterOpen?: PaneHook<K>
+  /** A new pane is there and its step can be undone; left out when nothing may start by itself. */
+  afterCreateCommitted?: PaneHook<K>
+  /** A pane that is open already takes over how the request wants it shown. */
+  retargetOnDedupeHit?: PaneHook<K>
+}
+/** One line a kind; a kind without any needs none. */
+export type PaneKindTable = { [K in PaneBindingKind]?: PaneKindHooks<K> }
+
+export function hooksOf<K extends PaneBindingKind>(
+  table: PaneKindTable,
+  binding: BindingOf<K>,
+): PaneKindHooks<K> {
+  return (table[binding.kind as K] as PaneKindHooks<K> | undefined) ?? {}
+}
+
+const runtimeKey = (binding: PaneBinding) => getBindingRuntimeKey(binding, '')
+const sameRuntime = (shown: PaneBinding, wanted: PaneBinding) => runtimeKey(shown) === runtimeKey(wanted)
+const sameIn =
+  <K extends PaneBindingKind>(...fields: readonly (keyof BindingOf<K>)[]) =>
+  (shown: PaneBinding, wanted: BindingOf<K>): boolean =>
+    shown.kind === wanted.kind && fields.every(field => (shown as BindingOf<K>)[field] === wanted[field])
+
+export function createPaneKindHooks(
+  store: Pick<
+    Velmora,
+    | 'applyPullRequestOpenOptions'
+    | 'prepareGitChanges'
+    | 'prepareGitCommitGraph'
+    | 'prepareProjectTasks'
+    | 'runScript'
+    | 'state'
+    | 'updateGitCommitGraphPane'
+  >,
+  setError: (error: unknown) => void,
+): PaneKindTable {
+  const git = { reuseFamily: 'git' } as const
+  return {
+    script: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameIn<'script'>('scriptId') },
+    shell: { reuseRuntimeKey: runtimeKey, isDedicatedTo: sameRuntime },
+    customScript: {
+      reuseRuntimeKey: runtimeKey,
+      isDedicatedTo: sameRuntime,
+      afterCreateCommitted: ({ address }) => store.runScript(address.paneId).catch(setError),
+    },
+    ai: { reuseFamily: 'ai' },
+    gitCommit: {
+      ...git,
+      isDedicatedTo: sameIn<'gitCommit'>('projectId', 'cwd'),
+      onPanePlaced: ({ binding: { projectId, cwd } }) => store.prepareGitChanges(projectId, cwd),
+    },
+    gitCommitDiff: { ...git, isDedicatedTo: sameIn<'gitCommitDiff'>('projectId', 'cwd', 'commitSha') },
+    gitCommitGraph: {
+      ...git,
+      isDedicatedTo: sameIn<'gitCommitGraph'>('projectId', 'cwd'),
+      onPanePlaced: ({ binding: { projectId, branchMode, branchRefs } }) =>
+        store.prepareGitCommitGraph(projectId, branchMode, branchRefs),
+      retargetOnDedupeHit: ({ address, binding }) => store.updateGitCommitGraphPane(address.paneId, binding),
+    },
+    gitRefDiff: { ...git, isDedicatedTo: sameIn<'gitRefDiff'>('projectId', 'baseRef', 'headRef') },
+    gitFileHistory: { ...git, isDedicatedTo: sameRuntime },
+    gitBlame: { ...git, isDedicatedTo: sameRuntime },
+    gitWorktree: { ...git, isDedicatedTo: sameRuntime },
+    automation: { isDedicatedTo: sameRuntime },
+    libraryContent: { isDedicatedTo: sameRuntime },
+    pullRequest: {
+      isDedicatedTo: showsPullRequest,
+      afterOpen: ({ address, request }) =>
+        store.applyPullRequestOpenOptions(address.paneId, request.pullRequestOptions ?? {}),
+    },
+    task: {
+      reuseRuntimeKey: runtimeKey,
+      afterOpen: ({ binding: { draftId }, request }) =>
+        draftId && ensureTaskDraft(store.state.tasks, draftId, request.taskSeed),
+    },
+    taskBoard: {
+      reuseRuntimeKey: runtimeKey,
+      onPanePlaced: ({ binding: { projectId } }) => store.prepareProjectTasks(projectId),
+    },
+    artifact: {
+      findOpenPane: ({ artifactId }, tabs) =>
+        findPaneShowing(tabs, shown => shown.kind === 'artifact' && shown.artifactId === artifactId),
+    },
+  }
+}

@@ -1,0 +1,111 @@
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
+import { isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { recordError } from '../../app/app-log.ts'
+import type { Velmora } from '../../store-slices.ts'
+import { takePendingGlanceIntent, wasSidebarActivation } from './glance-intent.ts'
+import { type NewPaneCommands, newPaneBindings, type NewPaneKind } from './new-pane-commands.ts'
+import type { OpenPane } from './open-pane.ts'
+import { getCurrentPaneActivation } from './pane-activation.ts'
+import { createPaneKindHooks, hooksOf } from './pane-kind-hooks.ts'
+import { createPaneOpeners } from './pane-openers.ts'
+
+/** Lets every way to open something lead to a glance when the person asks for one, and keeps glances out of the layout. */
+export function createPaneNavigation(inner: Velmora, state: AppState): Partial<Velmora> {
+  const kinds = createPaneKindHooks(inner, error => recordError(state, 'workspace', error))
+  /** What is chosen beside the workspace is to be seen in it. */
+  function leaveGlances(): void {
+    if (state.glances.length && wasSidebarActivation()) inner.dismissAllGlances()
+  }
+  const openPane: OpenPane = async request => {
+    const activation = request.activation ?? getCurrentPaneActivation()
+    const intent = takePendingGlanceIntent()
+    const { mode } = request.placement
+    if (activation) {
+      const opened = await inner.openPane({ ...request, activation })
+      if (opened && activation.focus) inner.dismissAllGlances()
+      return opened
+    }
+    if (!intent || mode === 'paneTarget' || (intent === 'default' && mode === 'newTab')) {
+      leaveGlances()
+      return inner.openPane(request)
+    }
+    const { binding, callerThreadId, effects } = request
+    const address = inner.openGlance(binding, { callerThreadId })
+    const hooks = hooksOf(kinds, binding)
+    const opening = { address, binding, request, via: 'glance' } as const
+    hooks.afterOpen?.(opening)
+    if (effects?.autoRunCommand !== 'never') hooks.afterCreateCommitted?.(opening)
+    return { ...address, created: true, via: 'glance' }
+  }
+
+  /** `onlyByModifier`: what opens in a tab of its own does so however the person likes to look at things. */
+  const newPane =
+    (command: keyof NewPaneCommands & `new${string}Tab`, kind: NewPaneKind, onlyByModifier = false) =>
+    async () => {
+      const activation = getCurrentPaneActivation()
+      const intent = takePendingGlanceIntent()
+      if (!activation && (!intent || (onlyByModifier && intent === 'default'))) {
+        leaveGlances()
+        return inner[command]()
+      }
+      const place = inner.resolveWorkspaceOpenContext(inner.activeTab.value)
+      if (!place.project && !activation) return inner[command]()
+      const binding = newPaneBindings[kind](place, inner)
+      if (!binding) return null
+      if (activation) return openPane({ binding, activation, placement: { mode: 'newTab' } })
+      return { ...inner.openGlance(binding), created: true, via: 'glance' as const }
+    }
+  const inLayout =
+    <A extends unknown[]>(change: (tabId: string, ...rest: A) => void) =>
+    (tabId: string, ...rest: A) => {
+      if (!isTransientTabId(tabId)) change(tabId, ...rest)
+    }
+
+  const { addBindingToPaneTarget: _, ...openers } = createPaneOpeners(openPane, state, inner)
+  return {
+    ...openers,
+    newTerminalInActiveTab: newPane('newTerminalInActiveTab', 'terminal'),
+    newAiPaneInActiveTab: newPane('newAiPaneInActiveTab', 'ai'),
+    newAiWorktreePaneInActiveTab: newPane('newAiWorktreePaneInActiveTab', 'aiWorktree'),
+    newGitCommitPaneInActiveTab: newPane('newGitCommitPaneInActiveTab', 'gitCommit'),
+    newGitCommitGraphPaneInActiveTab: newPane('newGitCommitGraphPaneInActiveTab', 'gitCommitGraph'),
+    newAiPaneInDedicatedTab: newPane('newAiPaneInDedicatedTab', 'ai', true),
+    newAiWorktreePaneInDedicatedTab: newPane('newAiWorktreePaneInDedicatedTab', 'aiWorktree', true),
+    async openAiThreadFromHistory(entry) {
+      const activation = getCurrentPaneActivation()
+      const intent = takePendingGlanceIntent()
+      if (activation || !intent || findAiPaneForThread(state.tabs, entry.id)) {
+        // In a tab behind the others it changes nothing in front.
+        if (!activation) leaveGlances()
+        return inner.openAiThreadFromHistory(entry)
+      }
+      const { id, provider, cwd, label, projectRootPath } = entry
+      const binding = createAiBinding(provider, cwd, label, id, { projectRootPath })
+      return inner.openGlance(binding, { callerThreadId: id })
+    },
+    activateTab(tabId, options) {
+      if (isGlanceTabId(tabId)) inner.returnToGlance(tabId)
+      else if (!isTransientTabId(tabId)) leaveGlances()
+      inner.activateTab(tabId, options)
+    },
+    focusPane(tabId, paneId, options) {
+      if (!isTransientTabId(tabId)) leaveGlances()
+      inner.focusPane(tabId, paneId, options)
+    },
+    openDashboard(dashboardId) {
+      leaveGlances()
+      return inner.openDashboard(dashboardId)
+    },
+    closeTabPane(tabId, paneId, options) {
+      if (isGlanceTabId(tabId)) inner.dismissGlance(tabId)
+      else inner.closeTabPane(tabId, paneId, options)
+    },
+    splitTabPane: inLayout(inner.splitTabPane),
+    togglePaneFullscreen: inLayout(inner.togglePaneFullscreen),
+    clearPaneScript: inLayout(inner.clearPaneScript),
+    movePaneOnTab: inLayout(inner.movePaneOnTab),
+    dropScriptOnTab: inLayout(inner.dropScriptOnTab),
+  }
+}

@@ -1,0 +1,154 @@
+import {
+  type AiPaneAgent,
+  createAiBinding,
+  createArtifactBinding,
+  createAutomationBinding,
+  createCustomScriptBinding,
+  createLibraryContentBinding,
+  createPullRequestBinding,
+  createScriptBinding,
+  createShellBinding,
+  createShellBindingInstance,
+  type FieldsOf,
+} from '@shared/workspace/pane-binding-factories.ts'
+import type {
+  CustomScriptBinding,
+  PaneBinding,
+  PullRequestBinding,
+  ShellBinding,
+} from '@shared/workspace/pane-binding-types.ts'
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { Velmora } from '../../store-slices.ts'
+import { createGitPaneOpeners, type GitPaneOpeners } from './git-pane-openers.ts'
+import type { OpenedPane, OpenPane, OpenPaneRequest, PaneTarget } from './open-pane.ts'
+import type { PullRequestOpenOptions } from './pane-view-state.ts'
+import { createTaskPaneOpeners, type TaskPaneOpeners } from './task-pane-openers.ts'
+
+type Opened = Promise<OpenedPane | null>
+type ShellFields = FieldsOf<ShellBinding>
+type CommandFields = Parameters<typeof createCustomScriptBinding>[0]
+type PullRequestFields = FieldsOf<PullRequestBinding>
+
+export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
+  openPane: OpenPane
+  /** Shows the script where it is open, or else in the active tab. */
+  openScript: (scriptId: string) => Opened
+  openScriptInDedicatedTab: (scriptId: string) => Opened
+  openScriptInNewTab: (scriptId: string) => Opened
+  addScriptToActiveDashboard: (scriptId: string) => Opened
+  openShellInDedicatedTab: (shell: ShellFields) => Opened
+  openShellInNewTab: (shell: ShellFields) => Opened
+  /** A further terminal at the same place. */
+  openShellInNewDedicatedTab: (shell: ShellFields) => Opened
+  openCustomScriptInDedicatedTab: (script: FieldsOf<CustomScriptBinding>) => Opened
+  /** Runs a command for somebody who waits for its session; rejects when there is none. */
+  openAutomationShellPane: (script: CommandFields & { focus?: boolean }) => Promise<TerminalPaneState>
+  /** These three give null for an automation that is gone. */
+  openAutomationPane: (automationId: string, mode?: 'activeTab' | 'dedicated') => Opened
+  openAutomationPaneInDedicatedTab: (automationId: string) => Opened
+  openAutomationPaneInActiveTab: (automationId: string) => Opened
+  openLibraryContentPaneInDedicatedTab: (projectId: string | null, label: string, type?: string) => Opened
+  /** Beside what the person looks at or in a tab of its own, as the settings say. */
+  openArtifact: (artifactId: string, label?: string, options?: { focus?: boolean }) => Opened
+  openPullRequestPaneInDedicatedTab: (fields: PullRequestFields, options?: PullRequestOpenOptions) => Opened
+  openPullRequestPaneInActiveTab: (fields: PullRequestFields, options?: PullRequestOpenOptions) => Opened
+  openAiPaneInDedicatedTab: (agent: AiPaneAgent, cwd: string, label: string, threadId?: string) => Opened
+  addAiPaneToActiveTab: (agent: AiPaneAgent, cwd: string, label: string, threadId?: string) => Opened
+  addBindingToPaneTarget: (target: PaneTarget, binding: PaneBinding) => Promise<string | null>
+}
+
+/** The ways in which the rest of the page opens something. */
+export function createPaneOpeners(
+  openPane: OpenPane,
+  state: AppState,
+  store: Pick<Velmora, 'resolveBindingLabel' | 'runScript'>,
+): PaneOpeners {
+  type More = Omit<OpenPaneRequest, 'binding' | 'placement'>
+  const dedicated = (binding: PaneBinding, more?: More) =>
+    openPane({ binding, placement: { mode: 'dedicated' }, reuse: { dedicated: true }, ...more })
+  const newTab = (binding: PaneBinding, more?: More) =>
+    openPane({ binding, placement: { mode: 'newTab' }, ...more })
+  const activeTab = (binding: PaneBinding, more?: More) =>
+    openPane({ binding, placement: { mode: 'activeTab' }, ...more })
+
+  const shellBinding = (shell: ShellFields) =>
+    store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
+  function automationBinding(automationId: string): PaneBinding | null {
+    const automation = state.data.automations.find(({ id }) => id === automationId)
+    return automation ? createAutomationBinding(automationId, automation.projectId, automation.name) : null
+  }
+  const openAutomation = async (automationId: string, open: (binding: PaneBinding) => Opened) => {
+    const binding = automationBinding(automationId)
+    return binding && open(binding)
+  }
+
+  return {
+    ...createGitPaneOpeners(openPane),
+    ...createTaskPaneOpeners(openPane, state),
+    openPane,
+    openScript: scriptId =>
+      openPane({
+        binding: createScriptBinding(scriptId),
+        placement: { mode: 'activeTab', defaultTemplateGate: false },
+        reuse: { anyOpenPane: true },
+      }),
+    openScriptInDedicatedTab: scriptId => dedicated(createScriptBinding(scriptId)),
+    openScriptInNewTab: scriptId => newTab(createScriptBinding(scriptId), { reuse: { anyOpenPane: true } }),
+    addScriptToActiveDashboard: scriptId => activeTab(createScriptBinding(scriptId)),
+    openShellInDedicatedTab(shell) {
+      const binding = shellBinding(shell)
+      return dedicated(binding, { rememberShell: { binding, when: 'onCreate' } })
+    },
+    openShellInNewTab(shell) {
+      const binding = shellBinding(shell)
+      return newTab(binding, { rememberShell: { binding, when: 'onCreate' } })
+    },
+    openShellInNewDedicatedTab(shell) {
+      const binding = shellBinding(shell)
+      return newTab(createShellBindingInstance(binding), { rememberShell: { binding, when: 'always' } })
+    },
+    openCustomScriptInDedicatedTab: fields => dedicated(createCustomScriptBinding(fields)),
+    async openAutomationShellPane({ focus, ...fields }) {
+      const pane = await dedicated(createCustomScriptBinding(fields), {
+        focus,
+        effects: { autoRunCommand: 'never' },
+      })
+      if (!pane) throw new Error('Could not create automation shell pane.')
+      await store.runScript(pane.paneId)
+      const terminal = state.terminalPanes[pane.paneId]
+      if (!terminal?.sessionId) throw new Error('Automation shell pane did not start a terminal session.')
+      return terminal
+    },
+    openAutomationPane: (automationId, mode = 'dedicated') =>
+      openAutomation(automationId, mode === 'activeTab' ? activeTab : dedicated),
+    openAutomationPaneInDedicatedTab: automationId => openAutomation(automationId, dedicated),
+    openAutomationPaneInActiveTab: automationId => openAutomation(automationId, activeTab),
+    openLibraryContentPaneInDedicatedTab: (projectId, label, type = 'screenshot') =>
+      dedicated(createLibraryContentBinding({ projectId, label, filter: { type } })),
+    openArtifact: (artifactId, label, { focus } = {}) =>
+      openPane({
+        binding: createArtifactBinding(artifactId, label),
+        placement: { mode: state.settings.artifactOpenMode === 'tab' ? 'dedicated' : 'activeTab' },
+        reuse: { anyOpenPane: true },
+        focus,
+      }),
+    openPullRequestPaneInDedicatedTab: (fields, pullRequestOptions) =>
+      dedicated(createPullRequestBinding(fields), { pullRequestOptions }),
+    openPullRequestPaneInActiveTab: (fields, pullRequestOptions) =>
+      activeTab(createPullRequestBinding(fields), { pullRequestOptions }),
+    openAiPaneInDedicatedTab: (agent, cwd, label, threadId) =>
+      dedicated(createAiBinding(agent, cwd, label, threadId), { reuse: {}, callerThreadId: threadId }),
+    addAiPaneToActiveTab: (agent, cwd, label, threadId) =>
+      activeTab(createAiBinding(agent, cwd, label, threadId), { callerThreadId: threadId }),
+    async addBindingToPaneTarget(target, binding) {
+      const shown = store.resolveBindingLabel(binding)
+      const opened = await openPane({
+        binding: shown,
+        placement: { mode: 'paneTarget', target },
+        ...(shown.kind === 'shell' && { rememberShell: { binding: shown, when: 'beforeCommit' } }),
+      })
+      return opened?.paneId ?? null
+    },
+  }
+}

@@ -1,0 +1,283 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import {
+  insertIntoLayout,
+  movePaneInLayout,
+  removeLayoutNode,
+  splitWithEmptyLeaf,
+} from '@shared/workspace/layout-edits.ts'
+import {
+  bindLeaf,
+  createBoundLeaf,
+  findLayoutNode,
+  findLeaf,
+  findStackOfPane,
+  listLayoutPanes,
+  mapLayoutPanes,
+  resolveVisiblePaneId,
+} from '@shared/workspace/layout-tree.ts'
+import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
+import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
+import type { MaybePromise } from '@/model/app/then-or-now.ts'
+import {
+  findPaneNode,
+  findTab,
+  getTab,
+  isPaneOverlayTabId,
+  isTransientTabId,
+} from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
+import { clearLeafBinding, replaceLeaf, replaceNode, setStackIndex } from '../base/layout-changes.ts'
+import { findPaneInDirection } from '@/model/workspace/panes/pane-directions.ts'
+import type { PaneOverlays } from './pane-overlays.ts'
+import type { PanePlacer } from './pane-placement.ts'
+import type { TabOperations, TabPosition } from '../tabs/tab-operations.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+import { showUndoToastFor } from '../base/layout-undo-toast.ts'
+
+interface CloseOptions {
+  /** False: the panes are gone at once, without a way back by a toast. */
+  undoToast?: boolean
+}
+
+export interface PaneOperations {
+  setSplitRatio: (tabId: string, splitId: string, ratio: number) => boolean
+  splitTabPane: (tabId: string, paneId: string, direction: SplitDirection) => void
+  newEmptyStackTab: (tabId: string, paneId: string) => void
+  setStackActiveIndex: (tabId: string, stackId: string, index: number) => void
+  reorderStackTab: (tabId: string, paneId: string, stackId: string, beforePaneId: string | null) => void
+  movePaneOnTab: (tabId: string, paneId: string, targetPaneId: string, zone: DropZone) => void
+  movePaneToTab: (
+    sourceTabId: string,
+    paneId: string,
+    targetTabId: string,
+    options?: { targetPaneId?: string; zone?: DropZone; beforeTabId?: string },
+  ) => void
+  movePaneToNewTab: (tabId: string, paneId: string, position?: TabPosition) => void
+  /** Drops a dragged script or other thing on a pane, or with null on the empty place of the tab. */
+  dropScriptOnTab: (tabId: string, paneId: string | null, zone: DropZone, binding: PaneBinding) => void
+  dropScriptOnWorkspaceTab: (tabId: string, binding: PaneBinding) => void
+  openBindingInNewTab: (binding: PaneBinding, position?: TabPosition) => void
+  closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
+  closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
+  clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
+  /** Gives the pane a name of its own; the name of what it shows takes that away again. */
+  renamePane: (paneId: string, name: string) => void
+  focusPaneInDirection: (direction: 'left' | 'right' | 'up' | 'down') => boolean
+  switchStackTab: (direction: 'left' | 'right') => boolean
+}
+
+export function createPaneOperations(
+  context: WorkspaceContext,
+  { newWorkspace, reorderTabs }: TabOperations,
+  placer: PanePlacer,
+  { dismissPaneOverlay }: Pick<PaneOverlays, 'dismissPaneOverlay'>,
+): PaneOperations {
+  const { state, changeLayout, commitHistoryMutation, focusPane } = context
+
+  /** Changes the tree of one tab as a step, leaving the full screen; gives whether there was anything to change. */
+  function edit(tabId: string, change: (root: LayoutNode, tab: WorkspaceTab) => LayoutNode | null): boolean {
+    const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+    if (!tab?.root) return false
+    let changed = false
+    commitHistoryMutation(() => {
+      const next = change(tab.root!, tab)
+      if (next === tab.root) return
+      context.exitFullscreenBeforeTabMutation(tabId)
+      changed = changeLayout(tab, next)
+    })
+    return changed
+  }
+
+  /** The pane that is seen of one, or of a whole stack, which may dissolve where it goes. */
+  const shownIn = (tabId: string, paneId: string) =>
+    resolveVisiblePaneId(findLayoutNode(findTab(state, tabId)?.root ?? null, paneId))
+
+  /** As one step; a failure is told, and nobody waits for it. */
+  function drop(change: () => MaybePromise<unknown>): void {
+    context.commitHistoryMutationAsync(change).catch(context.setError)
+  }
+  function setStackActiveIndex(tabId: string, stackId: string, index: number): void {
+    const tab = getTab(state, tabId)
+    if (!tab.root) return
+    const next = setStackIndex(tab.root, stackId, index)
+    const stack = findLayoutNode(next, stackId)
+    if (next === tab.root || stack?.kind !== 'stack') return
+    commitHistoryMutation(() => focusPane(tabId, stack.panes[stack.activeIndex]!.id))
+  }
+
+  function movePaneToTab(
+    sourceTabId: string,
+    paneId: string,
+    targetTabId: string,
+    { targetPaneId, zone = 'right', beforeTabId }: Parameters<PaneOperations['movePaneToTab']>[3] = {},
+  ): void {
+    if (sourceTabId === targetTabId || [sourceTabId, targetTabId].some(isTransientTabId)) return
+    const source = getTab(state, sourceTabId)
+    const target = getTab(state, targetTabId)
+    const moving = findLayoutNode(source.root, paneId)
+    if (!moving || moving.kind === 'split') return
+    const moved = mapLayoutPanes(moving, leaf => context.moveLeafToTab(leaf, source, target))
+    const shown = resolveVisiblePaneId(moving)!
+    commitHistoryMutation(() => {
+      context.exitFullscreenBeforeTabMutation(sourceTabId)
+      context.exitFullscreenBeforeTabMutation(targetTabId)
+      changeLayout(source, removeLayoutNode(source.root, paneId))
+      const anchor = targetPaneId ?? getPreferredPaneId(state, target)
+      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moved as typeof moving, beforeTabId))
+      state.focusedPaneByTab[sourceTabId] = getPreferredPaneId(state, source)
+      focusPane(targetTabId, shown)
+      // The tab was there for this pane.
+      if (source.root || source.kind === 'dashboard') return
+      const index = state.tabs.findIndex(({ id }) => id === sourceTabId)
+      state.tabs.splice(index, 1)
+      delete state.focusedPaneByTab[sourceTabId]
+      context.syncActiveTabAfterRemoval(sourceTabId, index)
+    })
+  }
+
+  function takeAway(
+    tabId: string,
+    change: (root: LayoutNode) => LayoutNode | null,
+    { undoToast = true }: CloseOptions,
+    toast: { title: string; description: string },
+  ): void {
+    const removed = context.snapshotPaneBindings()
+    const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+    if (!tab?.root) return
+    const step = commitHistoryMutation(() => {
+      const focused = state.focusedPaneByTab[tabId]
+      const next = change(tab.root!)
+      if (next === tab.root) return
+      // A pane that is only emptied stays as it is shown.
+      if (listLayoutPanes(next).length < listLayoutPanes(tab.root).length)
+        context.exitFullscreenBeforeTabMutation(tabId)
+      const title = context.getTabLabel(tabId)
+      changeLayout(tab, next)
+      // An empty tab isn't called after what it once showed.
+      if (!tab.root && tab.kind === 'workspace' && tab.name === title)
+        tab.name = nextWorkspaceName(state.tabs, tabId)
+      if (focused && findLeaf(tab.root, focused)) return
+      const paneId = resolveVisiblePaneId(tab.root)
+      if (paneId && tabId === state.activeTabId) focusPane(tabId, paneId, { skipNavigationHistory: true })
+      else state.focusedPaneByTab[tabId] = paneId
+    })
+    showUndoToastFor(context, { ...toast, step: undoToast ? step : null, gone: removed() })
+  }
+  function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {
+    if (isPaneOverlayTabId(tabId)) return dismissPaneOverlay(tabId)
+    const close = (root: LayoutNode) =>
+      paneIds.reduce<LayoutNode | null>((rest, paneId) => removeLayoutNode(rest, paneId), root)
+    takeAway(
+      tabId,
+      close,
+      options,
+      paneIds.length > 1
+        ? { title: 'Panes closed', description: 'The panes were removed from the workspace.' }
+        : { title: 'Pane closed', description: 'The pane was removed from the workspace.' },
+    )
+  }
+
+  return {
+    setStackActiveIndex,
+    movePaneToTab,
+    closeTabPanes,
+    setSplitRatio: (tabId, splitId, ratio) =>
+      edit(tabId, root => {
+        const split = findLayoutNode(root, splitId)
+        const isValid = ratio > 0 && ratio < 1 && split?.kind === 'split' && split.ratio !== ratio
+        return isValid ? replaceNode(root, splitId, { ...split, ratio }) : root
+      }),
+    splitTabPane(tabId, paneId, direction) {
+      edit(tabId, root => splitWithEmptyLeaf(root, paneId, direction))
+    },
+    newEmptyStackTab(tabId, paneId) {
+      const empty = createBoundLeaf()
+      const isAdded = edit(tabId, root => {
+        if (!findLeaf(root, paneId)) return root
+        return insertIntoLayout(root, paneId, 'header', empty)
+      })
+      if (isAdded) focusPane(tabId, empty.id, { skipNavigationHistory: true })
+    },
+    reorderStackTab(tabId, paneId, stackId, beforePaneId) {
+      const shown = shownIn(tabId, paneId)
+      edit(tabId, root => movePaneInLayout(root, paneId, stackId, 'header', beforePaneId ?? undefined))
+      if (shown && state.focusedPaneByTab[tabId] !== shown) focusPane(tabId, shown)
+    },
+    movePaneOnTab(tabId, paneId, targetPaneId, zone) {
+      commitHistoryMutation(() => {
+        const shown = shownIn(tabId, paneId)
+        const isMoved = edit(tabId, root => movePaneInLayout(root, paneId, targetPaneId, zone))
+        if (isMoved && shown) focusPane(tabId, shown)
+      })
+    },
+    movePaneToNewTab(tabId, paneId, position) {
+      const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
+      if (!tab || !findLayoutNode(tab.root, paneId)) return
+      if (tab.kind === 'workspace' && listLayoutPanes(tab.root).length === 1) {
+        const last = state.tabs.at(-1)!.id
+        reorderTabs(tabId, position?.targetTabId ?? last, position?.placement ?? 'after')
+        return context.activateTab(tabId)
+      }
+      const { activeEnvByProject } = tab
+      commitHistoryMutation(() => {
+        const created = getTab(state, newWorkspace(position).tabId)
+        created.activeEnvByProject = activeEnvByProject && { ...activeEnvByProject }
+        movePaneToTab(tabId, paneId, created.id)
+      })
+    },
+    dropScriptOnTab(tabId, paneId, zone, binding) {
+      if (!isTransientTabId(tabId))
+        drop(() => placer.dropBinding(getTab(state, tabId), paneId, zone, binding))
+    },
+    dropScriptOnWorkspaceTab(tabId, binding) {
+      drop(() => placer.dropBinding(getTab(state, tabId), null, 'right', binding))
+    },
+    openBindingInNewTab(binding, position) {
+      drop(() => placer.dropBinding(getTab(state, newWorkspace(position).tabId), null, 'right', binding))
+    },
+    closeTabPane: (tabId, paneId, options) => closeTabPanes(tabId, [paneId], options),
+    clearPaneScript: (tabId, paneId, options = {}) =>
+      takeAway(tabId, root => replaceLeaf(root, paneId, clearLeafBinding), options, {
+        title: 'Pane cleared',
+        description: 'The pane binding was removed.',
+      }),
+    renamePane(paneId, text) {
+      const found = findPaneNode(state, paneId)
+      const name = text.trim()
+      if (!found || !name || name === context.getPaneTitle(paneId)) return
+      const { tab, leaf } = found
+      const { binding } = leaf
+      const usual = getBindingTitle(binding, context.getScriptById)
+      const named =
+        binding?.kind === 'customScript'
+          ? { ...bindLeaf(leaf, { ...binding, name }), titleOverride: null }
+          : { ...leaf, titleOverride: name === usual ? null : name }
+      commitHistoryMutation(() =>
+        changeLayout(
+          tab,
+          replaceLeaf(tab.root!, paneId, () => named),
+        ),
+      )
+    },
+    focusPaneInDirection(direction) {
+      const tab = context.activeTab.value
+      const paneId = tab && findPaneInDirection(tab.root, getPreferredPaneId(state, tab), direction)
+      if (paneId) focusPane(tab.id, paneId)
+      return !!paneId
+    },
+    switchStackTab(direction) {
+      const tab = context.activeTab.value
+      const stack = tab && findStackOfPane(tab.root, getPreferredPaneId(state, tab) ?? '')
+      if (!stack) return false
+      const count = stack.panes.length
+      setStackActiveIndex(
+        tab.id,
+        stack.id,
+        (stack.activeIndex + (direction === 'right' ? 1 : -1) + count) % count,
+      )
+      return true
+    },
+  }
+}

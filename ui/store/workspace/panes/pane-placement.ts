@@ -1,0 +1,137 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
+import { bindLeaf, createBoundLeaf, findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { DropZone } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
+import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import { getTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createWorkspaceTab } from '../../app/state.ts'
+import { createDefaultTemplateGate } from '../templates/default-template-gate.ts'
+import { insertBindingBeside, replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+/** The one way in which something gets into a tree of panes: for opening, drops and templates. */
+export interface PanePlacer {
+  /** A tab at the end of the list, neither shown nor focused. */
+  createWorkspaceForBinding: (
+    binding: PaneBinding,
+  ) => MaybePromise<{ workspace: WorkspaceTab; paneId: string }>
+  /** Beside the pane on screen for the anchor, or else the first one. */
+  placeBindingOnTab: (
+    tab: WorkspaceTab,
+    binding: PaneBinding,
+    anchorPaneId: string | null,
+    zone: DropZone,
+  ) => MaybePromise<string | null>
+  /** Beside the focused pane, whatever template the project starts from. */
+  placeBindingRaw: (tab: WorkspaceTab, binding: PaneBinding) => string
+  /** Into the pane when it is empty or may be replaced, or else beside it. */
+  assignBindingToPane: (tabId: string, paneId: string, binding: PaneBinding, replace?: boolean) => string
+  /** Lets an open pane show another place of its repository. */
+  reuseGitPane: (tabId: string, paneId: string, binding: PaneBinding) => void
+  /** Something that was dragged, on a pane or with null on the tab itself. */
+  dropBinding: (
+    tab: WorkspaceTab,
+    paneId: string | null,
+    zone: DropZone,
+    binding: PaneBinding,
+  ) => MaybePromise<string | null>
+}
+
+export function createPanePlacer(context: WorkspaceContext): PanePlacer {
+  const { state, changeLayout, focusPane } = context
+  const placeWithDefaultTemplate = createDefaultTemplateGate(context)
+
+  function insertBeside(tab: WorkspaceTab, binding: PaneBinding, anchor: string | null, zone: DropZone) {
+    const placed = insertBindingBeside(tab.root, context.bindInTab(tab, binding), anchor, zone)
+    context.exitFullscreenBeforeTabMutation(tab.id)
+    changeLayout(tab, placed.root)
+    focusPane(tab.id, placed.paneId)
+    return placed.paneId
+  }
+
+  /** A layout that was made for a project keeps a place for what the project didn't have. */
+  function fillTemplatePlaceholder(
+    tab: WorkspaceTab,
+    paneId: string | null,
+    wanted: PaneBinding,
+  ): MaybePromise<string | null> {
+    const waiting = listLayoutPanes(tab.root).filter(({ binding }) => binding?.kind === 'unresolvedBinding')
+    if (!waiting.length) return null
+    const binding = context.bindInTab(tab, wanted)
+    function fill(place: string): string {
+      changeLayout(
+        tab,
+        replaceLeaf(tab.root!, place, leaf => bindLeaf(leaf, binding)),
+      )
+      focusPane(tab.id, place)
+      return place
+    }
+    const target = waiting.find(({ id }) => id === paneId)?.binding
+    if (target?.kind === 'unresolvedBinding' && target.originalKind === wanted.kind) return fill(paneId!)
+    return invokeBackend('fill_workspace_template_placeholder', { root: tab.root, binding }).then(filled =>
+      findLeaf(tab.root, filled?.paneId ?? '') ? fill(filled!.paneId) : null,
+    )
+  }
+
+  return {
+    createWorkspaceForBinding(binding) {
+      const project = context.getProjectForBinding(binding)
+      const activeEnvByProject = project && normalizeActiveEnvMap({ [project.id]: getBindingEnvId(binding) })
+      const tab: WorkspaceTab = { ...createWorkspaceTab(), activeEnvByProject }
+      context.pinNewTabToActiveSpace(tab, project?.id)
+      const leaf = createBoundLeaf(context.resolveBindingLabel(binding))
+      const placed = placeWithDefaultTemplate(tab, binding, () => {
+        tab.root = layoutValue(leaf)
+        return leaf.id
+      })
+      return thenOrNow(placed, paneId => {
+        tab.name = workspaceTabTitle(state, tab)
+        state.tabs.push(tab)
+        return { workspace: getTab(state, tab.id), paneId }
+      })
+    },
+    placeBindingOnTab: (tab, binding, anchor, zone) =>
+      placeWithDefaultTemplate(tab, binding, () => insertBeside(tab, binding, anchor, zone)),
+    placeBindingRaw: (tab, binding) => insertBeside(tab, binding, getPreferredPaneId(state, tab), 'right'),
+    assignBindingToPane(tabId, paneId, wanted, replace = false) {
+      const tab = getTab(state, tabId)
+      const leaf = findLeaf(tab.root, paneId)
+      if (!leaf || (leaf.binding && !replace)) return insertBeside(tab, wanted, paneId, 'right')
+      const binding = context.bindInTab(tab, wanted)
+      const isReplaced = leaf.binding !== null
+      if (!isReplaced) context.exitFullscreenBeforeTabMutation(tabId)
+      const next = isReplaced ? replaceLeafContent(leaf, binding) : bindLeaf(leaf, binding)
+      changeLayout(
+        tab,
+        replaceLeaf(tab.root!, paneId, () => next),
+      )
+      focusPane(tabId, paneId)
+      return paneId
+    },
+    reuseGitPane(tabId, paneId, binding) {
+      const tab = getTab(state, tabId)
+      if (!findLeaf(tab.root, paneId)) return
+      context.exitFullscreenBeforeTabMutation(tabId)
+      changeLayout(
+        tab,
+        replaceLeaf(tab.root!, paneId, leaf => bindLeaf(leaf, binding)),
+      )
+      focusPane(tabId, paneId)
+    },
+    dropBinding(tab, paneId, zone, dropped) {
+      const binding = context.resolveBindingLabel(dropped)
+      if (binding.kind === 'shell') context.rememberShellBinding(binding)
+      const filled = paneId && zone !== 'center' ? null : fillTemplatePlaceholder(tab, paneId, binding)
+      return thenOrNow(filled, place => {
+        if (place) return place
+        if (paneId) return insertBeside(tab, binding, paneId, zone)
+        const anchor = getPreferredPaneId(state, tab)
+        return placeWithDefaultTemplate(tab, binding, () => insertBeside(tab, binding, anchor, zone))
+      })
+    },
+  }
+}

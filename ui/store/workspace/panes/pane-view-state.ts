@@ -1,0 +1,175 @@
+import type { AiSubagentPaneState, LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import {
+  createArtifactBinding,
+  createGitBlameBinding,
+  createGitCommitGraphBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
+import { normalizeTaskBinding } from '@shared/workspace/pane-binding-normalize.ts'
+import type {
+  BindingOf,
+  GitBlameBinding,
+  GitCommitGraphBinding,
+  PaneBindingKind,
+  TaskBinding,
+} from '@shared/workspace/pane-binding-types.ts'
+import { bindLeaf } from '@shared/workspace/layout-tree.ts'
+import { normalizeAiSubagentPane } from '@/model/workspace/panes/ai-subagent-pane.ts'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
+import { replaceLeaf } from '../base/layout-changes.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+/** What a pull request's pane shows first. */
+export interface PullRequestOpenOptions {
+  tab?: string
+  path?: string
+  line?: number | null
+}
+type View<Field extends keyof LayoutLeaf> = NonNullable<LayoutLeaf[Field]>
+
+/** What a pane keeps of its view: saved with its tab, but no step that can be undone. */
+export interface PaneViewState {
+  /** Changes a pane in any tab, also one that lies over the workspace; false when there is no such pane. */
+  updateLeaf: (paneId: string, edit: (leaf: LayoutLeaf) => LayoutLeaf) => boolean
+  getTerminalViewMode: (paneId: string) => View<'terminalViewMode'> | null
+  setTerminalViewMode: (paneId: string, mode: View<'terminalViewMode'>) => boolean
+  setPullRequestReviewDrafts: (
+    paneId: string,
+    drafts: View<'pullRequestReviewDrafts'>,
+    /** Of the review that was sent. */
+    fingerprint?: string | null,
+  ) => void
+  setPullRequestViewedFiles: (paneId: string, viewed: View<'pullRequestViewedFiles'> | null) => void
+  setPullRequestPaneTab: (paneId: string, tab: string) => void
+  setPullRequestDiffLayout: (paneId: string, layout: View<'pullRequestDiffLayout'> | null) => void
+  setPullRequestChat: (paneId: string, chat: View<'pullRequestChat'> | null) => void
+  applyPullRequestOpenOptions: (paneId: string, options: PullRequestOpenOptions) => void
+  /** The given fields over the present ones; null forgets them all. */
+  setAiSubagentPane: (paneId: string, change: Partial<AiSubagentPaneState> | null) => void
+  setGitCommitSplit: (paneId: string, split: View<'gitCommitSplit'> | null) => void
+  setTaskBoardSubTasks: (paneId: string, shown: boolean) => void
+  updateTaskPane: (paneId: string, binding: TaskBinding) => void
+  updateBrowserPage: (paneId: string, page: { url: string; title?: string | null }) => void
+  updateArtifactLabel: (paneId: string, label: string) => void
+  /** A field that is left out keeps its value; null selects nothing. */
+  updateLibraryPaneView: (
+    paneId: string,
+    view: { selectedArtifactId?: string | null; listSize?: number | null },
+  ) => void
+  /** These two show something else, and can be undone. */
+  updateGitCommitGraphPane: (
+    paneId: string,
+    change: Partial<Pick<GitCommitGraphBinding, 'branchMode' | 'branchRefs'>>,
+  ) => void
+  updateGitBlamePane: (
+    paneId: string,
+    change: Partial<Pick<GitBlameBinding, 'path' | 'rev' | 'label'>>,
+  ) => void
+}
+
+export function createPaneViewState({
+  state,
+  changeLayout,
+  commitHistoryMutation,
+}: WorkspaceContext): PaneViewState {
+  let reveals = 0
+
+  function updateLeaf(paneId: string, edit: (leaf: LayoutLeaf) => LayoutLeaf): boolean {
+    const found = findPaneNode(state, paneId)
+    if (!found) return false
+    changeLayout(found.tab, replaceLeaf(found.tab.root!, paneId, edit))
+    return true
+  }
+  const keep = (paneId: string, view: Partial<LayoutLeaf>) => {
+    updateLeaf(paneId, leaf => ({ ...leaf, ...view }))
+  }
+  /** Only while the pane still shows that kind. */
+  function rebind<K extends PaneBindingKind>(
+    paneId: string,
+    kind: K,
+    edit: (binding: BindingOf<K>) => BindingOf<K>,
+  ): void {
+    updateLeaf(paneId, leaf => {
+      if (leaf.binding?.kind !== kind) return leaf
+      const next = edit(leaf.binding as BindingOf<K>)
+      return next === leaf.binding ? leaf : bindLeaf(leaf, next)
+    })
+  }
+
+  return {
+    updateLeaf,
+    getTerminalViewMode: paneId => findPaneNode(state, paneId)?.leaf.terminalViewMode ?? null,
+    setTerminalViewMode: (paneId, mode) =>
+      updateLeaf(paneId, leaf =>
+        leaf.terminalViewMode === mode ? leaf : { ...leaf, terminalViewMode: mode },
+      ),
+    setPullRequestReviewDrafts: (paneId, drafts, fingerprint) =>
+      keep(paneId, {
+        pullRequestReviewDrafts: drafts.map(draft => ({ ...draft })),
+        ...(fingerprint !== undefined && { pullRequestReviewSubmittedFingerprint: fingerprint }),
+      }),
+    setPullRequestViewedFiles: (paneId, viewed) =>
+      keep(paneId, { pullRequestViewedFiles: viewed && { ...viewed, paths: [...viewed.paths] } }),
+    setPullRequestPaneTab: (paneId, tab) => keep(paneId, { pullRequestTab: tab }),
+    setPullRequestDiffLayout: (paneId, layout) =>
+      keep(paneId, { pullRequestDiffLayout: layout && { ...layout } }),
+    setPullRequestChat: (paneId, chat) =>
+      keep(paneId, { pullRequestChat: chat && { ...chat }, pullRequestSemanticChat: null }),
+    applyPullRequestOpenOptions(paneId, { tab, path, line = null }) {
+      const shown = path ? 'changes' : tab
+      if (shown) keep(paneId, { pullRequestTab: shown })
+      if (path) state.pullRequestRevealRequest = { paneId, path, line, token: ++reveals }
+    },
+    setAiSubagentPane: (paneId, change) =>
+      void updateLeaf(paneId, leaf => ({
+        ...leaf,
+        aiSubagentPane:
+          change && normalizeAiSubagentPane({ ...normalizeAiSubagentPane(leaf.aiSubagentPane), ...change }),
+      })),
+    setGitCommitSplit: (paneId, split) => keep(paneId, { gitCommitSplit: split && { ...split } }),
+    setTaskBoardSubTasks: (paneId, shown) =>
+      void updateLeaf(paneId, leaf =>
+        leaf.binding?.kind === 'taskBoard' ? { ...leaf, taskBoardSubTasks: shown } : leaf,
+      ),
+    updateTaskPane(paneId, binding) {
+      const task = normalizeTaskBinding(binding)
+      if (task) rebind(paneId, 'task', () => task)
+    },
+    updateBrowserPage: (paneId, { url, title }) =>
+      rebind(paneId, 'browser', binding => {
+        if (binding.url === url && (binding.label ?? '') === (title ?? '')) return binding
+        const { label: _, ...page } = binding
+        return { ...page, url, ...(title && { label: title }) }
+      }),
+    updateArtifactLabel: (paneId, label) =>
+      rebind(paneId, 'artifact', binding =>
+        !label || binding.label === label ? binding : createArtifactBinding(binding.artifactId, label),
+      ),
+    updateLibraryPaneView: (paneId, view) =>
+      rebind(paneId, 'libraryContent', binding => {
+        const { selectedArtifactId: selected, listSize: size, ...rest } = binding
+        const nextSelected =
+          view.selectedArtifactId === undefined ? selected : view.selectedArtifactId || undefined
+        const nextSize = view.listSize ?? size
+        if (nextSelected === selected && nextSize === size) return binding
+        return {
+          ...rest,
+          ...(nextSize !== undefined && { listSize: nextSize }),
+          ...(nextSelected && { selectedArtifactId: nextSelected }),
+        }
+      }),
+    updateGitCommitGraphPane: (paneId, change) =>
+      void commitHistoryMutation(() =>
+        rebind(paneId, 'gitCommitGraph', binding => {
+          const { projectId, cwd, label, branchMode, branchRefs } = { ...binding, ...change }
+          return createGitCommitGraphBinding(projectId, cwd, label, branchMode, branchRefs)
+        }),
+      ),
+    updateGitBlamePane: (paneId, change) =>
+      void commitHistoryMutation(() =>
+        rebind(paneId, 'gitBlame', binding => {
+          const { projectId, cwd, label, path, rev } = { ...binding, ...change }
+          return createGitBlameBinding(projectId, cwd, label, path, rev)
+        }),
+      ),
+  }
+}

@@ -1,0 +1,96 @@
+import { createThreadId } from '@shared/ids.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import {
+  createDraftTaskBinding,
+  createTaskBinding,
+  createTaskBoardBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { formatTaskLabel } from '@/model/tasks/task-display.ts'
+import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import type { OpenedPane, OpenPane, PanePlacement } from './open-pane.ts'
+import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
+
+type Opened = Promise<OpenedPane | null>
+interface TaskPaneOptions {
+  placement?: PanePlacement
+  activation?: PaneActivation
+  source?: PaneAddress
+  /** What the task is called, where it may not be loaded. */
+  label?: string
+}
+
+export interface TaskPaneOpeners {
+  openTaskPane: (projectId: string, taskId: string, options?: TaskPaneOptions) => Opened
+  /** Goes on with a task of the project that is being written or was left half-written, if there is one. */
+  openNewTaskPane: (projectId: string, seed?: TaskSeed, options?: TaskPaneOptions) => Opened
+  openTaskBoardPane: (projectId: string) => Opened
+}
+
+export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): TaskPaneOpeners {
+  function findDraftId(projectId: string): string | undefined {
+    for (const { root } of allTabs(state))
+      for (const { binding } of listLayoutPanes(root))
+        if (binding?.kind === 'task' && binding.projectId === projectId && binding.draftId)
+          return binding.draftId
+    return undefined
+  }
+  /** The tasks that were begun, with their projects. */
+  const begun = new Map<string, string>()
+  /** One that nobody shows any more, though something is written in it. */
+  function takeLeftDraft(projectId: string, { body, parentId = null, status }: TaskSeed = {}) {
+    if (body) return undefined
+    const shown = new Set(
+      allTabs(state).flatMap(({ root }) =>
+        listLayoutPanes(root).map(({ binding }) => (binding?.kind === 'task' ? binding.draftId : null)),
+      ),
+    )
+    const id = [...begun.keys()].findLast(known => {
+      const draft = state.tasks.drafts[known]
+      const isLeft = begun.get(known) === projectId && !shown.has(known) && draft?.parentId === parentId
+      return isLeft && !!(draft.title.trim() || draft.body.trim() || draft.attachments.length)
+    })
+    if (id && status) state.tasks.drafts[id]!.status = status
+    return id
+  }
+  const dedicated = { mode: 'dedicated' } as const
+  return {
+    openTaskPane(projectId, taskId, { label, placement = dedicated, ...request } = {}) {
+      const task = findTaskById(state.tasks, taskId)
+      return openPane({
+        ...request,
+        binding: createTaskBinding(projectId, taskId, label ?? (task ? formatTaskLabel(task) : '')),
+        placement,
+        reuse: { anyOpenPane: true },
+      })
+    },
+    openNewTaskPane(projectId, taskSeed, { placement = dedicated, activation, source } = {}) {
+      const wanted = activation ?? getCurrentPaneActivation() ?? undefined
+      const draftId =
+        (wanted ? undefined : findDraftId(projectId)) ??
+        takeLeftDraft(projectId, taskSeed) ??
+        createThreadId()
+      begun.set(draftId, projectId)
+      return openPane({
+        binding: createDraftTaskBinding(projectId, draftId),
+        placement,
+        activation: wanted,
+        source,
+        taskSeed,
+        reuse: { anyOpenPane: true },
+      })
+    },
+    openTaskBoardPane: projectId =>
+      openPane({
+        binding: createTaskBoardBinding(
+          projectId,
+          state.data.projects.find(({ id }) => id === projectId)?.name,
+        ),
+        placement: dedicated,
+        reuse: { anyOpenPane: true },
+      }),
+  }
+}

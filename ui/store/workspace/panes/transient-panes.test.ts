@@ -1,0 +1,98 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { FakeBackend } from '../../app/fake-adapter.ts'
+import type { Velmora } from '../../store-slices.ts'
+import type * as Intent from './glance-intent.ts'
+
+let store: Velmora
+let intent: typeof Intent
+let registry: ReturnType<(typeof import('../routing/open-handler-registry.ts'))['useOpenHandlerRegistry']>
+const scripts = ['a', 'b', 'c'].map(id => ({ id, label: id, command: 'vite', cwd: '/p' }))
+const project = {
+  id: 'p',
+  name: 'Shop',
+  path: '/p',
+  scriptGroups: [{ id: 'g', label: 'root', path: '/p', scripts }],
+} as unknown as Project
+
+beforeEach(async () => {
+  const backend = new FakeBackend()
+  backend.setProjects([project])
+  store = await backend.openPage()
+  await store.init()
+  intent = await import('./glance-intent.ts')
+  registry = (await import('../routing/open-handler-registry.ts')).useOpenHandlerRegistry()
+})
+const glance = (scriptId: string) =>
+  intent.withGlanceIntent('modifier', () => store.openScriptInDedicatedTab(scriptId))
+const shownScripts = () =>
+  store.state.glances.map(({ tab }) => store.getPaneScriptId(listLayoutPanes(tab.root)[0]!.id))
+
+test('a glance changes no tab until it is put into one, there or where it was opened', async () => {
+  const before = JSON.stringify(store.state.tabs)
+  const origin = store.state.activeTabId
+  const [a, b] = [await glance('a'), await glance('b')]
+  await glance('c')
+  expect(JSON.stringify(store.state.tabs)).toBe(before)
+  store.closeTabPane(b!.tabId, b!.paneId)
+  expect(shownScripts()).toEqual(['a', 'c'])
+  store.activateTab(a!.tabId)
+  expect([shownScripts(), store.state.focusedTransientTabId]).toEqual([['a'], a!.tabId])
+
+  const other = store.newWorkspace().tabId
+  store.state.settings.glancePromoteTarget = 'currentWorkspace'
+  expect(store.promoteGlance()).toEqual({ tabId: origin, paneId: a!.paneId })
+  expect([store.state.glances.length, store.state.activeTabId]).toEqual([0, origin])
+  store.activateTab(other)
+  store.state.settings.glancePromoteTarget = 'newWorkspace'
+  await glance('b')
+  const tabs = store.state.tabs.length
+  store.promoteGlance()
+  expect(store.state.tabs).toHaveLength(tabs + 1)
+})
+
+test('who looks at things first still gets a new tab where one is asked for', async () => {
+  const open = (kind: Intent.GlanceIntent, openScript: (id: string) => Promise<{ via: string } | null>) =>
+    intent.withGlanceIntent(kind, () => openScript('a')).then(opened => opened?.via)
+  expect(await open('default', store.openScriptInDedicatedTab)).toBe('glance')
+  expect(await open('default', store.openScriptInNewTab)).toBe('created')
+  expect(await open('modifier', store.openScriptInNewTab)).toBe('glance')
+  expect(await store.openScriptInDedicatedTab('b')).toMatchObject({ via: 'created' })
+})
+
+test('a task lies over the board that is in front, follows it and goes with it', async () => {
+  const board = (await store.openTaskBoardPane('p'))!
+  const address = { ...board }
+  const remove = registry.registerOpenHost({
+    hostId: 'taskBoard',
+    label: 'Tasks',
+    get tabId() {
+      return address.tabId
+    },
+    paneId: board.paneId,
+    canHost: ({ binding }) => (binding.kind === 'task' ? 'cover' : null),
+  })
+  const first = await store.openTaskPane('p', 't1')
+  expect(first).toMatchObject({ via: 'paneOverlay', created: true })
+  expect(store.state.focusedTransientTabId).toBe(first!.tabId)
+  // What lies over the board hides it from a second one, but not from who asks for the same.
+  const source = { tabId: board.tabId, paneId: board.paneId }
+  expect(await store.openTaskPane('p', 't1', { source })).toMatchObject({ ...first, created: false })
+
+  const tab = store.newWorkspace().tabId
+  expect(await store.openTaskPane('p', 't2')).toMatchObject({ via: 'created' })
+  store.movePaneToTab(board.tabId, board.paneId, tab)
+  address.tabId = tab
+  await Promise.resolve()
+  expect(store.state.paneOverlays[0]).toMatchObject({ returnTo: { tabId: tab, paneId: board.paneId } })
+  expect(store.expandPaneOverlay(first!.tabId)).toMatchObject({ paneId: first!.paneId })
+
+  store.activateTab(tab)
+  await store.openTaskPane('p', 't3')
+  expect(store.state.paneOverlays).toHaveLength(1)
+  store.closeTabPane(tab, board.paneId, { undoToast: false })
+  await Promise.resolve()
+  expect([store.state.paneOverlays.length, store.state.focusedTransientTabId]).toEqual([0, null])
+  remove()
+})

@@ -1,0 +1,141 @@
+import { findEnv, isLocalEnvId, normalizeActiveEnvMap, worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { watch } from 'vue'
+import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
+import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import type { Velmora } from '../../store-slices.ts'
+import { createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
+import type { WorktreeEnv } from '../base/project-envs.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+export interface EnvSwitching {
+  /** Lets the tab show the project in another environment. What runs in the one before runs on. */
+  setActiveEnv: (
+    tabId: string,
+    projectId: string,
+    envId: string,
+    options?: { /** A thread stays where it works; the tab only follows it. */ keepAiPanes?: boolean },
+  ) => void
+  /** Keeps a pane in an environment of its project, whatever its tab shows; null lets it follow the tab again. */
+  pinPaneEnv: (tabId: string, paneId: string, envId: string | null) => void
+  /** Lets a pane that came from elsewhere show what it shows where the tab shows its project. */
+  applyTabEnvToPane: (tabId: string, paneId: string, fromEnvId: string) => void
+  /** Brings panes home whose worktree is gone; `former` are the environments known before. */
+  leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
+}
+
+export function createEnvSwitching(
+  context: WorkspaceContext,
+  store: Pick<Velmora, 'preCreateFreshAiSession'>,
+): EnvSwitching {
+  const { state, changeLayout, getProjectEnvs, getProjectForBinding } = context
+  const aiPanes = createEnvAiPanes(state, store)
+
+  function editPanes(tab: WorkspaceTab, edit: (leaf: LayoutLeaf) => LayoutLeaf): void {
+    if (tab.root) changeLayout(tab, mapLayoutPanes(tab.root, edit))
+  }
+  function chooseEnv(tab: WorkspaceTab, projectId: string, envId: string): void {
+    tab.activeEnvByProject = normalizeActiveEnvMap({ ...tab.activeEnvByProject, [projectId]: envId })
+  }
+  const isGone = (envs: readonly WorktreeEnv[], id: string | null | undefined): id is string =>
+    !isLocalEnvId(id) && !findEnv(envs, id)
+
+  function leaveRemovedEnvs(projectId: string, former: readonly WorktreeEnv[]): void {
+    const envs = getProjectEnvs(projectId)
+    const local = envs[0]
+    const project = context.getProjectById(projectId)
+    if (!local || !project) return
+    const activeIds = allTabs(state).map(tab => tab.activeEnvByProject?.[projectId])
+    const gone = new Set([...former.map(({ id }) => id), ...activeIds].filter(id => isGone(envs, id)))
+    /** The folder of a command in a removed worktree no longer tells its project. */
+    function isOfProject(binding: PaneBinding | null): boolean {
+      const own = getProjectForBinding(binding)
+      return own ? own.id === projectId : gone.has(getBindingEnvId(binding))
+    }
+    const folders = [...gone].flatMap(id => worktreePathOfEnvId(id) ?? [])
+    for (const tab of allTabs(state)) {
+      const active = tab.activeEnvByProject?.[projectId]
+      if (isGone(envs, active)) chooseEnv(tab, projectId, local.id)
+      editPanes(tab, leaf => {
+        if (isAiLeaf(leaf)) return aiPanes.leaveFolders(leaf, project, folders)
+        if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf
+        const left = [leaf.pinnedEnvId, active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
+        const parked = Object.entries(leaf.envBindings ?? {})
+        if (!left && !parked.some(([id]) => isGone(envs, id))) return leaf
+        if (left) gone.add(left)
+        const roots = [
+          ...[...envs, ...former].map(({ rootPath }) => rootPath),
+          worktreePathOfEnvId(left) ?? local.rootPath,
+        ]
+        const next = left ? switchLeafEnv({ ...leaf, pinnedEnvId: null }, left, local, roots) : leaf
+        const kept = Object.entries(next.envBindings ?? {}).filter(([id]) => !isGone(envs, id))
+        return { ...next, envBindings: kept.length ? Object.fromEntries(kept) : null }
+      })
+    }
+    for (const envId of gone)
+      invokeBackend('release_env_terminal_runtimes', { envId, onlyIfGone: true }).catch(context.setError)
+  }
+
+  // A step back, or a tab or dashboard that is opened again, may bring a worktree back that is gone since.
+  watch(
+    () =>
+      state.tabs.flatMap(({ activeEnvByProject }) =>
+        Object.entries(activeEnvByProject ?? {}).flatMap(([projectId, envId]) =>
+          state.git.linkedWorktrees[projectId] && isGone(getProjectEnvs(projectId), envId) ? projectId : [],
+        ),
+      ),
+    projectIds => new Set(projectIds).forEach(id => leaveRemovedEnvs(id, [])),
+  )
+
+  /** Takes the pane to where it works after `change`. */
+  function movePane(
+    tabId: string,
+    paneId: string,
+    fromEnvId: string | null,
+    change: (leaf: LayoutLeaf) => LayoutLeaf = leaf => leaf,
+  ): void {
+    const tab = findTab(state, tabId)
+    const leaf = findLeaf(tab?.root ?? null, paneId)
+    const projectId = leaf && getProjectForBinding(leaf.binding)?.id
+    if (!tab || !projectId || leaf.binding?.kind === 'ai') return
+    const envs = getProjectEnvs(projectId)
+    const from = fromEnvId ?? getPaneEnvId(leaf, tab, projectId, envs)
+    const changed = change(leaf)
+    const env = findEnv(envs, getPaneEnvId(changed, tab, projectId, envs))
+    const roots = envs.map(({ rootPath }) => rootPath)
+    const next = env ? switchLeafEnv(changed, from, env, roots) : changed
+    editPanes(tab, pane => (pane.id === paneId ? next : pane))
+  }
+
+  return {
+    pinPaneEnv: (tabId, paneId, envId) =>
+      void context.commitHistoryMutation(() =>
+        movePane(tabId, paneId, null, leaf => ({ ...leaf, pinnedEnvId: envId })),
+      ),
+    applyTabEnvToPane: (tabId, paneId, fromEnvId) => movePane(tabId, paneId, fromEnvId),
+    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false } = {}) {
+      const tab = findTab(state, tabId)
+      const envs = getProjectEnvs(projectId)
+      const env = findEnv(envs, envId)
+      const from = context.getActiveEnvId(tabId, projectId)
+      const isOther = env?.id !== from
+      if (!tab || !env || (!isOther && keepAiPanes)) return
+      const roots = envs.map(({ rootPath }) => rootPath)
+      context.commitHistoryMutation(() => {
+        if (isOther) chooseEnv(tab, projectId, env.id)
+        editPanes(tab, leaf => {
+          const project = getProjectForBinding(leaf.binding)
+          if (project?.id !== projectId) return leaf
+          if (isAiLeaf(leaf)) return keepAiPanes ? leaf : aiPanes.enterEnv(leaf, project, env, envs)
+          return leaf.pinnedEnvId || !isOther ? leaf : switchLeafEnv(leaf, from, env, roots)
+        })
+        if (isOther) context.markDashboardDirty(tab)
+      })
+    },
+    leaveRemovedEnvs,
+  }
+}

@@ -1,0 +1,49 @@
+import { type Ref, ref } from 'vue'
+import { abbreviateHomePath } from '@/model/app/texts/home-path.ts'
+import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-bridge.ts'
+import { useVelmora } from '../../useVelmora.ts'
+import type { RelocateProjectResult } from './projects-slice.ts'
+
+/** The person's home folder; empty until it is known. */
+const home = ref('')
+let isAsked = false
+
+/** Lets the person point to the folder of a project that was moved, and tells how it went. */
+export function useLocateProjectFolder(): {
+  home: Readonly<Ref<string>>
+  /** With `quiet`, the caller tells of a failure. */
+  locate: (projectId: string, quiet?: boolean) => Promise<RelocateProjectResult>
+} {
+  const store = useVelmora()
+  const toasts = useToastQueue()
+  if (!isAsked) {
+    isAsked = true
+    getActivePlatformAdapter()
+      .paths.homeDir()
+      .then(
+        path => (home.value = path),
+        () => {},
+      )
+  }
+  return {
+    home,
+    async locate(projectId, quiet = false) {
+      const name = store.getProjectById(projectId)?.name ?? 'Folder'
+      const result = await store.relocateProject(projectId)
+      if (result.ok)
+        toasts.add({
+          title: `${name} found`,
+          description: `Now at ${abbreviateHomePath(result.path, home.value)}`,
+          icon: 'i-lucide-circle-check',
+        })
+      else if ('error' in result && !quiet)
+        toasts.add({
+          title: 'Unable to locate folder',
+          description: result.error,
+          icon: 'i-lucide-circle-alert',
+          color: 'error',
+        })
+      return result
+    },
+  }
+}

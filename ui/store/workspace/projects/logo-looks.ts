@@ -1,0 +1,52 @@
+import { shallowReactive } from 'vue'
+import {
+  classifyLogoPixels,
+  type LogoClassification,
+} from '@/model/workspace/projects/logo-classification.ts'
+
+const SIDE = 32
+
+const looks = shallowReactive(new Map<string, LogoClassification | null>())
+const loading = new Map<string, HTMLImageElement>()
+
+function readPixels(image: HTMLImageElement): Uint8ClampedArray | null {
+  const canvas = document.createElement('canvas')
+  canvas.width = canvas.height = SIDE
+  const context = canvas.getContext('2d', { willReadFrequently: true })
+  if (!context) return null
+  context.drawImage(image, 0, 0, SIDE, SIDE)
+  return context.getImageData(0, 0, SIDE, SIDE).data
+}
+
+/** Looks at an image once; null is for one that can't be read. */
+function classifyLogoImage(src: string): void {
+  if (looks.has(src) || loading.has(src)) return
+  const image = new Image(SIDE, SIDE)
+  loading.set(src, image)
+  const settle = (look: LogoClassification | null) => {
+    if (loading.get(src) !== image) return
+    loading.delete(src)
+    looks.set(src, look)
+  }
+  image.onerror = () => settle(null)
+  image.onload = () => {
+    try {
+      const pixels = readPixels(image)
+      settle(pixels && classifyLogoPixels(pixels, SIDE, SIDE))
+    } catch {
+      settle(null)
+    }
+  }
+  image.src = src
+}
+
+/** What an image looks like, as soon as that is known. */
+export function lookOfLogo(src: string): LogoClassification | null {
+  classifyLogoImage(src)
+  return looks.get(src) ?? null
+}
+/** For an image that no project shows any more. */
+export function forgetLogoImage(src: string): void {
+  loading.delete(src)
+  looks.delete(src)
+}

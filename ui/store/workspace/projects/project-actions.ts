@@ -1,0 +1,299 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
+import type { GitActions } from '../../git/useGitActions.ts'
+import { openPathInEditor, openPathInFileManager } from '../../app/open-local.ts'
+import type { Velmora } from '../../useVelmora.ts'
+
+export type ProjectActionType =
+  | 'locateFolder'
+  | 'openInEditor'
+  | 'openFolder'
+  | 'openTerminal'
+  | 'newAiSession'
+  | 'addProjectScript'
+  | 'newAutomation'
+  | 'viewTasks'
+  | 'newTask'
+  | 'openTaskSettings'
+  | 'applyDefaultTemplate'
+  | 'initGitRepository'
+  | 'createCommit'
+  | 'syncRepository'
+  | 'openBranchPicker'
+  | 'openStashDialog'
+  | 'openStashPalette'
+  | 'scanProject'
+  | 'archiveAllAiSessions'
+  | 'openProjectNotifications'
+  | 'openProjectScriptScanning'
+  | 'removeProject'
+
+/** What decides which actions a project offers right now. */
+export interface ProjectActionState {
+  folderMissing: boolean
+  scanning: boolean
+  /** The project's folder is on this machine. */
+  canOpenLocalPaths: boolean
+  canViewTasks: boolean
+  canCreateTask: boolean
+  canConfigureTasks: boolean
+  canApplyDefaultTemplate: boolean
+  /** Its repository was read. */
+  hasGitSnapshot: boolean
+  canInitGitRepository: boolean
+  syncing: boolean
+  /** How many threads of it can be put away at once, where threads are listed. */
+  archivableThreads: number
+}
+
+/** How panes are opened for a project. Who shows projects otherwise than in the workspace brings ways of its own. */
+export interface ProjectOpeners {
+  openTerminal: (project: Project) => unknown
+  newAiSession: (project: Project) => unknown
+  createCommit: (project: Project) => unknown
+}
+export interface ProjectActionContext {
+  store: Velmora
+  git: Pick<GitActions, 'initRepository' | 'sync'>
+  openers: ProjectOpeners
+  locate: (projectId: string) => Promise<unknown>
+}
+
+interface ProjectActionRow extends Pick<
+  MenuEntry<ProjectActionType>,
+  'label' | 'icon' | 'command' | 'color' | 'opensPane'
+> {
+  type: ProjectActionType
+  isOffered: (state: ProjectActionState) => boolean
+  isRunning?: (state: ProjectActionState) => boolean
+  run: (project: Project, context: ProjectActionContext) => unknown
+}
+
+const hasFolder = ({ folderMissing }: ProjectActionState) => !folderMissing
+const hasRepository = (state: ProjectActionState) => hasFolder(state) && state.hasGitSnapshot
+const hasFolderHere = (state: ProjectActionState) => hasFolder(state) && state.canOpenLocalPaths
+
+/** What can be done with a project, in the groups and the order of its menu. A feature adds its rows. */
+const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
+  [
+    {
+      type: 'locateFolder',
+      label: 'Locate folder…',
+      icon: 'i-lucide-folder-search',
+      isOffered: state => state.folderMissing && state.canOpenLocalPaths,
+      run: ({ id }, { locate }) => locate(id),
+    },
+  ],
+  [
+    {
+      type: 'openInEditor',
+      label: 'Open in editor',
+      icon: 'i-lucide-code',
+      isOffered: hasFolderHere,
+      run: ({ path }) => openPathInEditor(path),
+    },
+    {
+      type: 'openFolder',
+      label: 'Open folder',
+      icon: 'i-lucide-folder-open',
+      isOffered: hasFolderHere,
+      run: ({ path }) => openPathInFileManager(path),
+    },
+  ],
+  [
+    {
+      type: 'openTerminal',
+      label: 'Open terminal',
+      icon: 'i-lucide-square-terminal',
+      command: 'openExplorerRowTerminal',
+      opensPane: true,
+      isOffered: hasFolder,
+      run: (project, { openers }) => openers.openTerminal(project),
+    },
+    {
+      type: 'newAiSession',
+      label: 'New AI session',
+      icon: 'i-lucide-bot',
+      opensPane: true,
+      isOffered: hasFolder,
+      run: (project, { openers }) => openers.newAiSession(project),
+    },
+    {
+      type: 'addProjectScript',
+      label: 'Add script…',
+      icon: 'i-lucide-plus',
+      isOffered: hasFolder,
+      run: ({ id }, { store }) => store.createProjectScript(id),
+    },
+    {
+      type: 'newAutomation',
+      label: 'New automation',
+      icon: 'i-lucide-workflow',
+      opensPane: true,
+      isOffered: hasFolder,
+      run: ({ id }, { store }) => store.createAutomation(id),
+    },
+    {
+      type: 'viewTasks',
+      label: 'View all tasks',
+      icon: 'i-lucide-square-kanban',
+      command: 'openTaskBoard',
+      opensPane: true,
+      isOffered: ({ canViewTasks }) => canViewTasks,
+      run: ({ id }, { store }) => store.openTaskBoardPane(id),
+    },
+    {
+      type: 'newTask',
+      label: 'New task',
+      icon: 'i-lucide-circle-dot',
+      opensPane: true,
+      isOffered: ({ canCreateTask }) => canCreateTask,
+      run: ({ id }, { store }) => store.openNewTaskPane(id),
+    },
+    {
+      type: 'openTaskSettings',
+      label: 'Task settings…',
+      icon: 'i-lucide-settings-2',
+      isOffered: ({ canConfigureTasks }) => canConfigureTasks,
+      run: ({ id }, { store }) => store.openProjectTaskSettings(id),
+    },
+    {
+      type: 'applyDefaultTemplate',
+      label: 'Apply default template',
+      icon: 'i-lucide-layout-grid',
+      isOffered: ({ canApplyDefaultTemplate }) => canApplyDefaultTemplate,
+      run: ({ id }, { store }) => store.applyDefaultTemplateToProject(id),
+    },
+  ],
+  [
+    {
+      type: 'initGitRepository',
+      label: 'Initialize git repository',
+      icon: 'i-lucide-git-branch',
+      isOffered: state => hasFolder(state) && state.canInitGitRepository,
+      run: ({ id }, { git }) => git.initRepository(id),
+    },
+  ],
+  [
+    {
+      type: 'createCommit',
+      label: 'Create commit',
+      icon: 'i-lucide-plus',
+      command: 'openGitCommitPane',
+      opensPane: true,
+      isOffered: hasRepository,
+      run: (project, { openers }) => openers.createCommit(project),
+    },
+    {
+      type: 'syncRepository',
+      label: 'Sync repository',
+      icon: 'i-lucide-refresh-cw',
+      isOffered: hasRepository,
+      isRunning: ({ syncing }) => syncing,
+      run: ({ id }, { git }) => git.sync(id),
+    },
+    {
+      type: 'openBranchPicker',
+      label: 'Open branch picker',
+      icon: 'i-lucide-split',
+      command: 'openGitBranchPicker',
+      isOffered: hasRepository,
+      run: ({ id }, { store }) => store.openGitBranchPicker(id),
+    },
+    {
+      type: 'openStashDialog',
+      label: 'Stash changes…',
+      icon: 'i-lucide-archive',
+      isOffered: hasRepository,
+      run: ({ id }, { store }) => store.openGitStashDialog(id),
+    },
+    {
+      type: 'openStashPalette',
+      label: 'Manage stashes…',
+      icon: 'i-lucide-archive-restore',
+      isOffered: hasRepository,
+      run: ({ id }, { store }) => store.openGitStashPalette(id),
+    },
+  ],
+  [
+    {
+      type: 'scanProject',
+      label: 'Rescan project',
+      icon: 'i-lucide-refresh-cw',
+      isOffered: hasFolder,
+      isRunning: ({ scanning }) => scanning,
+      run: ({ id }, { store }) => store.scanProject(id),
+    },
+    {
+      type: 'archiveAllAiSessions',
+      label: 'Archive all',
+      icon: 'i-lucide-archive',
+      isOffered: ({ archivableThreads }) => archivableThreads > 0,
+      run: ({ id }, { store }) => store.archiveAllAiSessionsForProject(id),
+    },
+    {
+      type: 'openProjectNotifications',
+      label: 'Project notification settings',
+      icon: 'i-lucide-settings-2',
+      isOffered: () => true,
+      run: ({ id }, { store }) => store.openProjectNotifications(id),
+    },
+    {
+      type: 'openProjectScriptScanning',
+      label: 'Script scanning settings',
+      icon: 'i-lucide-scan-search',
+      isOffered: () => true,
+      run: ({ id }, { store }) => store.openProjectScriptScanning(id),
+    },
+    {
+      type: 'removeProject',
+      label: 'Remove project',
+      icon: 'i-lucide-trash-2',
+      color: 'error',
+      command: 'deleteExplorerRow',
+      isOffered: () => true,
+      run: ({ id }, { store }) => store.removeProject(id),
+    },
+  ],
+]
+
+/** `newItem` is what the key for a new item does where the menu stands. */
+export function buildProjectActionMenu(
+  state: ProjectActionState,
+  newItem?: ProjectActionType,
+): MenuGroups<ProjectActionType> {
+  return PROJECT_ACTIONS.map(group =>
+    group
+      .filter(({ isOffered }) => isOffered(state))
+      .map(({ type, isOffered: _, isRunning, run: _run, ...entry }) => ({
+        ...entry,
+        ...(type === newItem && { command: 'newExplorerProjectItem' }),
+        action: type,
+        loading: isRunning?.(state),
+      })),
+  )
+}
+/** What stands behind the button of a row that has buttons for the rest. */
+const TILE_ACTIONS: readonly (readonly ProjectActionType[])[] = [
+  ['openStashDialog', 'openStashPalette'],
+  [
+    'applyDefaultTemplate',
+    'archiveAllAiSessions',
+    'openProjectNotifications',
+    'openProjectScriptScanning',
+    'removeProject',
+  ],
+]
+/** The short menu of a project; only lists of repositories have its stashes there. */
+export function buildProjectTileMenu(
+  state: ProjectActionState,
+  withStashes = false,
+): MenuGroups<ProjectActionType> {
+  const offered = buildProjectActionMenu(state).flat()
+  return TILE_ACTIONS.slice(withStashes ? 0 : 1).map(types =>
+    types.flatMap(type => offered.filter(({ action }) => action === type)),
+  )
+}
+export function findProjectAction(type: ProjectActionType): ProjectActionRow {
+  return PROJECT_ACTIONS.flat().find(row => row.type === type)!
+}

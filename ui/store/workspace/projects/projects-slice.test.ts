@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Project } from '@shared/contract/workspace.ts'
+import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
+import { FakeBackend } from '../../app/fake-adapter.ts'
+import type { Velmora } from '../../store-slices.ts'
+
+const SETUP = [
+  { id: 'install', label: 'npm install', reason: '', command: 'npm install', cwd: '/shop' },
+  { id: 'build', label: 'npm run build', reason: '', command: 'npm run build', cwd: '/shop' },
+]
+let backend: FakeBackend
+let store: Velmora
+beforeEach(async () => {
+  vi.useFakeTimers()
+  backend = new FakeBackend()
+  store = await backend.openPage()
+  await store.init()
+})
+afterEach(() => void vi.useRealTimers())
+const fail = (message: string) => () => {
+  throw new Error(message)
+}
+
+test('a new folder is scanned and offers its set-up; a known one is only found', async () => {
+  expect(await store.addProjectFromDialog()).toEqual({ kind: 'cancelled' })
+  backend.pickedFolder = '/shop'
+  backend.answers.analyze_project_setup = () => SETUP
+  // Someone else's failure is not ours.
+  store.state.error = 'Something else failed.'
+  expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/shop' })
+  expect(store.state.error).toBe('Something else failed.')
+  expect(store.state.projectSetup).toMatchObject({ open: true, source: 'folder' })
+
+  store.toggleProjectSetupCommand('install', false)
+  const run = vi.fn(async () => {})
+  await store.confirmProjectSetup(run)
+  expect(run.mock.calls).toEqual([[SETUP[1]]])
+  expect(store.state.projectSetup.open).toBe(false)
+
+  expect(await store.addProjectFromDialog()).toEqual({ kind: 'existing', projectId: 'id:/shop' })
+  expect(backend.countCalls('scan_project')).toBe(1)
+})
+
+test('a failure before the folder is a project goes back to the dialog, a later one to everybody', async () => {
+  backend.pickedFolder = '/shop'
+  const { add_project } = backend.answers
+  backend.answers.add_project = fail('There is no folder /shop.')
+  expect(await store.addProjectFromDialog()).toEqual({ kind: 'failed', message: 'There is no folder /shop.' })
+  expect(store.state.error).toBe('')
+  backend.answers.add_project = add_project!
+  backend.answers.scan_project = fail('Cannot read package.json.')
+  expect(await store.addProjectFromDialog()).toMatchObject({ kind: 'failed' })
+  expect(store.state.error).toBe('Cannot read package.json.')
+  expect(store.state.scanningProjectIds.size).toBe(0)
+})
+
+test('adds every path once, whatever becomes of the others', async () => {
+  backend.answers.add_project = ({ path }: { path: string }) =>
+    path === '/bad' ? fail('No such folder.')() : backend.addProject(path)
+  expect(await store.addProjectPaths(['/a', '/bad', '/a', '/b'])).toEqual({
+    added: ['id:/a', 'id:/b'],
+    failed: [{ path: '/bad', message: 'No such folder.' }],
+  })
+})
+
+test('asks for a path where the system has no folder dialog', async () => {
+  const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
+  const { setFolderPathPresenter } = await import('./project-folders.ts')
+  const missing = Object.assign(new Error('install one'), { name: 'DialogUnavailableError' })
+  getActivePlatformAdapter().dialog.openFolder = () => Promise.reject(missing)
+  setFolderPathPresenter(async () => '/typed')
+  expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/typed' })
+})
+
+test('removes a project only when asked to, with what was kept for it', async () => {
+  const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
+  await store.addProjectPaths(['/a', '/b'])
+  store.state.explorer.expandedListIds = ['id:/a', 'id:/b']
+  store.openProjectAppearance('id:/a')
+  const lost = { kind: 'unresolvedBinding', originalKind: 'script', hint: {} } as const
+  const panes = ['id:/a', 'id:/b'].map(projectId => createBoundLeaf({ ...lost, projectId }))
+  store.state.tabs[0]!.root = createSplitNode('vertical', panes[0]!, panes[1]!)
+  const mixedTabId = store.state.tabs[0]!.id
+  const [{ id: projectId, name: label, path: cwd }] = store.state.data.projects as [Project]
+  await store.openShellInDedicatedTab({ scope: 'project', projectId, label, cwd, groupId: null })
+  setConfirmationPresenter(async () => false)
+  await store.removeProject('id:/a')
+  expect(backend.countCalls('remove_project')).toBe(0)
+  setConfirmationPresenter(async () => true)
+  await store.removeProject('id:/a')
+  expect(store.state.explorer).toMatchObject({ projectOrder: ['id:/b'], expandedListIds: ['id:/b'] })
+  expect(store.state.projectAppearanceOpen).toBe(false)
+  expect(store.state.tabs.map(({ id, root }) => [id, root?.id])).toEqual([[mixedTabId, panes[1]!.id]])
+})
+
+test('folders reported missing during a check are newer than its answer', async () => {
+  const { createFolderWatch } = await import('./project-folders.ts')
+  const release = backend.hold('check_project_folders')
+  const checked = createFolderWatch(store.state).checkProjectFolders()
+  backend.emit('projects:folders', ['gone'])
+  release()
+  await checked
+  expect(store.state.missingProjectIds).toEqual(['gone'])
+})

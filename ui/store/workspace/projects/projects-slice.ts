@@ -1,0 +1,236 @@
+import type { AppData, Project } from '@shared/contract/workspace.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { followAppData, saveShownShells } from '@/model/explorer/stored-explorer.ts'
+import { normalizeAppData, repairDashboardLayouts } from '@/model/workspace/stored-data.ts'
+import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { settingsForSubmit } from '@/settings/schema-engine.ts'
+import { settingsSchema } from '@/settings/settings-schema.ts'
+import { normalizeAppSettings, settingsEqual } from '@/settings/settings-snapshots.ts'
+import { recordError } from '../../app/app-log.ts'
+import { askConfirmation } from '../../app/confirmation.ts'
+import { createStaleResultGuard } from '../../app/stale-results.ts'
+import type { Velmora } from '../../store-slices.ts'
+import { applyAppData, changeAppData } from '../base/app-data.ts'
+import { createFolderWatch, pickFolder } from './project-folders.ts'
+import { findRuns, stopRuns } from './project-scripts-slice.ts'
+
+export type AddProjectResult =
+  | { kind: 'cancelled' }
+  | { kind: 'existing' | 'added'; projectId: string }
+  | { kind: 'failed'; message: string }
+export type RelocateProjectResult =
+  | { ok: true; path: string }
+  | { ok: false; cancelled: true }
+  | { ok: false; error: string }
+
+export interface ProjectsSlice {
+  /**
+   * Loads everything that is stored; used at the start and after the backend was replaced. False when the answer came
+   * too late to be used.
+   */
+  refreshFromBackend: () => Promise<boolean>
+  /** Writes dashboards whose layout had been lost; a start doesn't wait for it. */
+  saveRepairedDashboards: () => Promise<void>
+  isProjectFolderMissing: (projectId: string) => boolean
+  /** `onRegistered` runs as soon as the folder is a project, before its scripts are read. */
+  addProjectFromDialog: (onRegistered?: (projectId: string) => void) => Promise<AddProjectResult>
+  addProjectPaths: (
+    paths: string[],
+  ) => Promise<{ added: string[]; failed: { path: string; message: string }[] }>
+  scanProject: (projectId: string) => Promise<boolean>
+  removeProject: (projectId: string) => Promise<void>
+  relocateProject: (projectId: string) => Promise<RelocateProjectResult>
+}
+type Others = Pick<
+  Velmora,
+  | 'applyCommittedSettings'
+  | 'changeLayout'
+  | 'closeProjectPanelsOf'
+  | 'followProject'
+  | 'noteProjectTabs'
+  | 'pruneProjectSpaces'
+  | 'queueProjectSetupPrompt'
+  | 'restorePersistedState'
+  | 'syncDashboardTabs'
+>
+
+export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
+  const { checkProjectFolders } = createFolderWatch(state)
+  const findProject = (id: string) => state.data.projects.find(project => project.id === id)
+
+  let hasRepairedDashboards = false
+  const change = (answer: Promise<AppData>) => changeAppData(state, answer)
+
+  async function keepSettings(stored: AppSettings): Promise<void> {
+    if (settingsEqual(stored, state.settings)) return
+    await invokeBackend('save_settings', { settings: settingsForSubmit(settingsSchema, state.settings) })
+  }
+
+  async function refreshFromBackend(): Promise<boolean> {
+    const isCurrent = createStaleResultGuard(state)
+    const { data, settings, workspace, explorer } = await invokeBackend('get_app_state')
+    if (!isCurrent()) return false
+    state.data = normalizeAppData(data)
+    const projectIds = state.data.projects.map(({ id }) => id)
+    // After a restart of the backend, what is on screen is newer than what was stored.
+    const isRestoring = !state.ready
+    if (!isRestoring) await keepSettings(normalizeAppSettings(settings, projectIds))
+    else {
+      others.applyCommittedSettings(settings, { recordHistory: false })
+      others.restorePersistedState({ workspace, explorer }, new Set(projectIds))
+    }
+    if (!isCurrent()) return false
+    state.settingsHydrated = true
+    state.explorer.panelOrder = [...state.settings.explorerPanelLayout.order]
+    followAppData(state, state.data)
+    void checkProjectFolders()
+    const repaired = repairDashboardLayouts(state.data.dashboards, state.tabs)
+    if (repaired) state.data.dashboards = repaired
+    hasRepairedDashboards ||= repaired !== null
+    if (isRestoring)
+      saveShownShells(
+        state.explorer,
+        [...state.tabs, ...state.data.dashboards].map(({ root }) => root),
+      )
+    others.syncDashboardTabs()
+    return true
+  }
+
+  async function register(path: string): Promise<{ projectId: string; existed: boolean }> {
+    const before = new Set(state.data.projects.map(({ id }) => id))
+    const { projects } = await change(invokeBackend('add_project', { path }))
+    const added =
+      projects.find(project => project.path === path) ?? projects.find(({ id }) => !before.has(id))
+    if (!added) throw new Error('The selected folder was not registered as a project.')
+    return { projectId: added.id, existed: before.has(added.id) }
+  }
+  async function scan(projectId: string): Promise<void> {
+    state.scanningProjectIds.add(projectId)
+    try {
+      await change(invokeBackend('scan_project', { projectId }))
+    } finally {
+      state.scanningProjectIds.delete(projectId)
+    }
+  }
+  function handleScanCompleted({ project }: { project: Project }): void {
+    const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
+    applyAppData(state, { ...state.data, projects })
+  }
+  void subscribeBackendEvent('scan:completed', handleScanCompleted)
+  void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
+
+  /** Panes that stand for something that was not found in the project, and now never will be. */
+  function dropUnresolvedPanes(projectId: string): void {
+    for (const tab of state.tabs)
+      for (const { id, binding } of listLayoutPanes(tab.root))
+        if (binding?.kind === 'unresolvedBinding' && binding.projectId === projectId)
+          others.changeLayout(tab, removeLayoutNode(tab.root, id))
+  }
+
+  async function confirmRemoval({ name, scriptGroups }: Project): Promise<boolean> {
+    const runs = await findRuns(scriptGroups.flatMap(({ scripts }) => scripts.map(({ id }) => id)))
+    const description = `Remove ${name} from the explorer? You can add it again later by choosing its folder again.`
+    const running = `Still running: ${runs.map(({ label }) => label).join(', ')}. Unless stopped, that goes on and is listed in Activity.`
+    const answer = await askConfirmation({
+      title: 'Remove project',
+      confirmColor: 'error',
+      ...(runs.length
+        ? {
+            description: `${description} ${running}`,
+            confirmLabel: 'Stop and remove',
+            secondaryLabel: 'Remove only',
+          }
+        : { description, confirmLabel: 'Remove' }),
+    })
+    if (answer === true) await stopRuns(runs)
+    return answer !== false
+  }
+
+  return {
+    refreshFromBackend,
+    async saveRepairedDashboards() {
+      if (!hasRepairedDashboards) return
+      hasRepairedDashboards = false
+      await change(invokeBackend('save_dashboards', { dashboards: state.data.dashboards }))
+    },
+    isProjectFolderMissing: id => state.missingProjectIds.includes(id),
+
+    async addProjectFromDialog(onRegistered) {
+      let registered = false
+      try {
+        const path = await pickFolder()
+        if (!path) return { kind: 'cancelled' }
+        const { projectId, existed } = await register(path)
+        registered = true
+        onRegistered?.(projectId)
+        if (existed) return { kind: 'existing', projectId }
+        await scan(projectId)
+        await others.followProject({ kind: 'added', projectId })
+        if (state.addProject.host !== 'setup') await others.queueProjectSetupPrompt(projectId, 'folder')
+        return { kind: 'added', projectId }
+      } catch (error) {
+        // By now nobody looks at the place where the folder was chosen.
+        if (registered) recordError(state, 'projects', error)
+        return { kind: 'failed', message: toErrorMessage(error) }
+      }
+    },
+    async addProjectPaths(paths) {
+      const added: string[] = []
+      const failed: { path: string; message: string }[] = []
+      for (const path of new Set(paths)) {
+        try {
+          const { projectId } = await register(path)
+          await scan(projectId)
+          await others.followProject({ kind: 'added', projectId })
+          added.push(projectId)
+        } catch (error) {
+          failed.push({ path, message: toErrorMessage(error) })
+        }
+      }
+      return { added, failed }
+    },
+    async scanProject(projectId) {
+      try {
+        await scan(projectId)
+        await others.followProject({ kind: 'scanned', projectId })
+        return true
+      } catch (error) {
+        recordError(state, 'projects', error)
+        return false
+      }
+    },
+    async removeProject(projectId) {
+      const project = findProject(projectId)
+      try {
+        if (project && !(await confirmRemoval(project))) return
+        const closeTabs = others.noteProjectTabs(projectId)
+        await change(invokeBackend('remove_project', { projectId }))
+        others.closeProjectPanelsOf(projectId)
+        closeTabs()
+        dropUnresolvedPanes(projectId)
+        others.pruneProjectSpaces()
+        if (project) await others.followProject({ kind: 'removed', projectId, project })
+      } catch (error) {
+        recordError(state, 'projects', error)
+      }
+    },
+    async relocateProject(projectId) {
+      // The dialog would open on the desktop, where nobody may be.
+      if (isRemoteControlClient()) return { ok: false, cancelled: true }
+      try {
+        const chosen = await pickFolder(await invokeBackend('get_nearest_existing_folder', { projectId }))
+        if (!chosen) return { ok: false, cancelled: true }
+        await change(invokeBackend('relocate_project', { projectId, path: chosen }))
+        state.missingProjectIds = state.missingProjectIds.filter(id => id !== projectId)
+        await others.followProject({ kind: 'relocated', projectId })
+        return { ok: true, path: findProject(projectId)?.path ?? chosen }
+      } catch (error) {
+        return { ok: false, error: toErrorMessage(error) }
+      }
+    },
+  }
+}

@@ -1,0 +1,84 @@
+import type { Project } from '@shared/contract/workspace.ts'
+import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { MenuGroups } from '@/model/app/menu-entry.ts'
+import { isLocalDesktopHost } from '../../app/open-local.ts'
+import { canInitGitRepository } from '../../git/repository-init.ts'
+import { useGitActions } from '../../git/useGitActions.ts'
+import { useTaskAccess } from '../../tasks/task-access.ts'
+import { useVelmora } from '../../useVelmora.ts'
+import { useLocateProjectFolder } from './locate-project-folder.ts'
+import {
+  buildProjectActionMenu,
+  buildProjectTileMenu,
+  findProjectAction,
+  type ProjectActionState,
+  type ProjectActionType,
+  type ProjectOpeners,
+} from './project-actions.ts'
+
+export interface ProjectMenuOptions {
+  /** The project's threads are listed here, and can be archived together. */
+  withThreads?: boolean
+  /** Its stashes are offered in the short menu, too. */
+  withStashes?: boolean
+  /** What the key for a new item does in the list. */
+  newItem?: ProjectActionType
+}
+export interface ProjectActions {
+  menuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
+  /** What is left for a row that has buttons for the rest. */
+  tileMenuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
+  /** To be called within the click itself, which says whether a pane opens in a new tab. */
+  runAction: (type: ProjectActionType, projectId: string) => unknown
+}
+
+/** What can be done with a project, wherever it is shown. */
+export function useProjectActions(openers: Partial<ProjectOpeners> = {}): ProjectActions {
+  const store = useVelmora()
+  const { locate } = useLocateProjectFolder()
+  const tasks = useTaskAccess(store)
+  const context = {
+    store,
+    git: useGitActions(),
+    locate,
+    openers: {
+      openTerminal: (project: Project) =>
+        store.openShellInNewDedicatedTab(createProjectShellBinding(project)),
+      newAiSession: ({ name, path }: Project) =>
+        store.openPane({
+          binding: createAiBinding(store.getPreferredAiPaneAgent(), path, `AI · ${name}`),
+          placement: { mode: 'dedicated' },
+          reuse: { ai: true },
+          aiProjectCwd: path,
+          adoptProjectDraft: true,
+        }),
+      createCommit: ({ id, path, name }: Project) =>
+        store.openGitCommitPaneInDedicatedTab(id, path, `Git · ${name}`),
+      ...openers,
+    },
+  }
+  const stateOf = (
+    { id }: Project,
+    { withThreads = false }: ProjectMenuOptions = {},
+  ): ProjectActionState => ({
+    folderMissing: store.isProjectFolderMissing(id),
+    scanning: store.state.scanningProjectIds.has(id),
+    canOpenLocalPaths: isLocalDesktopHost(),
+    canViewTasks: tasks.canRead.value,
+    canCreateTask: tasks.canWrite.value,
+    canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),
+    canApplyDefaultTemplate: store.canApplyDefaultTemplateToProject(id),
+    hasGitSnapshot: !!store.getGitRepoSnapshot(id),
+    canInitGitRepository: canInitGitRepository(store.state, id),
+    syncing: store.state.git.loadingRemoteProjectIds.has(id),
+    archivableThreads: withThreads ? store.getActiveAiSessionEntriesForProject(id).length : 0,
+  })
+  return {
+    menuOf: (project, options) => buildProjectActionMenu(stateOf(project, options), options?.newItem),
+    tileMenuOf: (project, options) => buildProjectTileMenu(stateOf(project, options), options?.withStashes),
+    runAction(type, projectId) {
+      const project = store.getProjectById(projectId)
+      return project && findProjectAction(type).run(project, context)
+    },
+  }
+}

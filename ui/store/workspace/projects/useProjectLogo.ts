@@ -1,0 +1,36 @@
+import { computed, type ComputedRef } from 'vue'
+import { logoTileBackground } from '@/model/workspace/projects/logo-classification.ts'
+import { projectMonogramColor } from '@/model/workspace/projects/monogram.ts'
+import { useColorScheme } from '../../settings/useColorScheme.ts'
+import { lookOfLogo } from './logo-looks.ts'
+import { useProjectLogoStore } from './useProjectLogoStore.ts'
+
+export interface ProjectLogo {
+  /** Absent while the project is known by its letter. */
+  src: ComputedRef<string | undefined>
+  /** The image covers its square from edge to edge. */
+  isFullBleed: ComputedRef<boolean>
+  /** What the image stands on, in the light and in the dark scheme. */
+  tile: ComputedRef<Record<string, string>>
+  /** The project's own colour. */
+  accent: ComputedRef<string>
+}
+
+export function useProjectLogo(projectId: () => string): ProjectLogo {
+  const logos = useProjectLogoStore()
+  const { resolved: scheme } = useColorScheme()
+  const src = computed(() => logos.srcFor(projectId()))
+  const look = computed(() => (src.value ? lookOfLogo(src.value) : null))
+  return {
+    src,
+    isFullBleed: computed(() => look.value?.kind === 'fullBleed'),
+    tile: computed(() => {
+      const background = logos.logoFor(projectId())?.tileBackground ?? 'auto'
+      return {
+        '--project-logo-tile-light': logoTileBackground(look.value, background, 'light'),
+        '--project-logo-tile-dark': logoTileBackground(look.value, background, 'dark'),
+      }
+    }),
+    accent: computed(() => projectMonogramColor(projectId(), scheme.value, look.value)),
+  }
+}

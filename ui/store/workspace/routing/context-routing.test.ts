@@ -1,0 +1,96 @@
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
+
+const toasts: Partial<Toast>[] = []
+vi.mock('@/platform/backend-bridge.ts', async original => ({
+  ...(await original<object>()),
+  useToastQueue: () => ({ add: (toast: Partial<Toast>) => toasts.push(toast) }),
+}))
+const { createContextRouting } = await import('./context-routing.ts')
+const { createContextSinks } = await import('./context-sinks.ts')
+const { createOpenHandlerRegistry } = await import('./open-handler-registry.ts')
+
+const leaf = (id: string) => ({ ...createBoundLeaf(createAiBinding('a', '/p', id)), id })
+const context = () =>
+  createPaneContext(
+    'text',
+    { kind: 'file', path: 'a.ts', startLine: null, endLine: null },
+    { tabId: 'one', paneId: 'source' },
+  )
+function open(panesByTab: Record<string, string[]>) {
+  const registry = createOpenHandlerRegistry()
+  const sinks = createContextSinks(registry)
+  const tabs = Object.entries(panesByTab).map(([id, panes]) => ({
+    id,
+    root:
+      panes.length > 1
+        ? { type: 'stack', id: 's', panes: panes.map(leaf), activePaneId: panes[0] }
+        : leaf(panes[0]!),
+  }))
+  const store = {
+    state: { activeTabId: 'one', tabs, focusedPaneByTab: {}, aiSessions: {}, aiThreadSummaries: {} },
+    getPaneEnvLocation: () => null,
+    activateTab: vi.fn(),
+    focusPane: vi.fn(),
+    newAiPaneInActiveTab: vi.fn(async () => ({ tabId: 'one', paneId: 'new' })),
+  }
+  const routing = createContextRouting(registry, sinks, store as never)
+  const sink = (paneId: string, accept: () => boolean) =>
+    sinks.register(paneId, {
+      sinkId: 'aiPrompt',
+      paneId,
+      tabId: 'one',
+      label: paneId,
+      detail: '',
+      accepts: '*',
+      accept,
+    })
+  return { routing, sink, store }
+}
+beforeEach(() => void toasts.splice(0))
+
+test('the one thread in sight gets it, and the person goes there', async () => {
+  const { routing, sink, store } = open({ one: ['a'], two: ['b'] })
+  const accept = vi.fn(() => true)
+  sink('a', accept)
+  expect(await routing.routeContext(context())).toBe('sent')
+  expect(accept).toHaveBeenCalledOnce()
+  expect(store.focusPane).toHaveBeenCalledWith('one', 'a')
+})
+
+test('a thread in another tab is never chosen without asking', async () => {
+  const { routing } = open({ two: ['b'] })
+  const wanted = context()
+  expect(await routing.routeContext(wanted)).toBe('ambiguous')
+  expect(routing.picker.context).toBe(wanted)
+})
+
+test('without a thread a new one opens, which gets it once its composer is there', async () => {
+  const { routing, sink, store } = open({})
+  expect(await routing.routeContext(context())).toBe('opening')
+  expect(store.newAiPaneInActiveTab).toHaveBeenCalledOnce()
+  const accept = vi.fn(() => true)
+  sink('new', accept)
+  await vi.waitFor(() => expect(accept).toHaveBeenCalledOnce())
+})
+
+test('a pane that refuses says so', async () => {
+  const { routing, sink } = open({ one: ['a'] })
+  sink('a', () => false)
+  expect(await routing.routeContext(context())).toBe('none')
+  expect(await routing.routeToSink(context(), 'gone')).toBe(false)
+  expect(toasts.map(({ title }) => title)).toEqual([
+    'a could not take the selection.',
+    'That pane is no longer open.',
+  ])
+})
+
+test('threads of the same name can be told apart', () => {
+  const { routing, sink } = open({ one: ['a'], two: ['b'], three: ['c'] })
+  sink('a', () => true)
+  const names = routing.resolveCandidates(context()).map(({ label, paneId }) => `${paneId}: ${label}`)
+  expect(names).toEqual(['a: a', 'b: AI thread (1)', 'c: AI thread (2)'])
+})

@@ -1,0 +1,169 @@
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { shallowReactive } from 'vue'
+import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
+import {
+  type OpenIntent,
+  pickDefaultSink,
+  type RoutingCandidate,
+  tellTwinsApart,
+} from '@/model/workspace/panes/open-intents.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { useVelmora } from '../../useVelmora.ts'
+import { useContextProviders } from './context-providers.ts'
+import { type ContextSinks, useContextSinks } from './context-sinks.ts'
+import { type OpenHandlerRegistry, useOpenHandlerRegistry } from './open-handler-registry.ts'
+import { createRoutingEnvironment } from './routing-environment.ts'
+
+/** "opening": a new thread was opened for it; "ambiguous": the person is asked where to. */
+export type ContextRouteResult = 'sent' | 'opening' | 'ambiguous' | 'none'
+interface RouteOptions {
+  /** What was selected stays so when this is false. */
+  clearSourceSelection?: boolean
+}
+
+export interface ContextRouting {
+  /** What waits for the person to choose a pane. */
+  readonly picker: { context: PaneContext | null; clearsSelection: boolean }
+  resolveCandidates: (context: PaneContext) => RoutingCandidate[]
+  resolveDefaultSink: (context: PaneContext) => RoutingCandidate | null
+  routeToSink: (context: PaneContext, paneId: string, options?: RouteOptions) => Promise<boolean>
+  /** Sends it where it most likely belongs. */
+  routeContext: (
+    context: PaneContext,
+    options?: RouteOptions & { targetPaneId?: string },
+  ) => Promise<ContextRouteResult>
+  /** The same with what is selected in the pane. */
+  captureAndRoute: (paneId: string, options?: RouteOptions) => Promise<ContextRouteResult>
+  openAiPaneWith: (
+    payload: { contexts: PaneContext[]; promptText?: string },
+    open: () => Promise<PaneAddress | null>,
+  ) => Promise<PaneAddress | null>
+  openNewAiThreadFor: (context: PaneContext) => Promise<void>
+  openSinkPicker: (context: PaneContext, clearsSelection?: boolean) => void
+  closeSinkPicker: () => void
+}
+
+/** The composer of every pane with a thread. */
+export const AI_PROMPT_SINK = 'aiPrompt'
+
+type Store = Pick<
+  ReturnType<typeof useVelmora>,
+  'state' | 'getPaneEnvLocation' | 'activateTab' | 'focusPane' | 'newAiPaneInActiveTab'
+>
+
+/** A thread that isn't on the page takes text as well: it gets it as soon as its pane is shown. */
+function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<Store, 'state'>): void {
+  registry.declare({
+    bindingKind: 'ai',
+    handlerId: AI_PROMPT_SINK,
+    kinds: ['context'],
+    label: ({ node }) => {
+      const key = getBindingRuntimeKey(node.binding, node.id) ?? ''
+      const title = startedThreadTitle(state.aiThreadSummaries[threadIdOfSessionKey(key) ?? ''])
+      return title || state.aiSessions[key]?.label || 'AI thread'
+    },
+    detail: ({ node }) => (node.binding?.kind === 'ai' ? node.binding.cwd : ''),
+    // A run in which nobody writes has no composer, now or later.
+    canHandle: (_, { node }) =>
+      !state.aiSessions[getBindingRuntimeKey(node.binding, node.id) ?? '']?.automatedReadOnly,
+  })
+}
+
+export function createContextRouting(
+  registry: OpenHandlerRegistry,
+  sinks: ContextSinks,
+  store: Store,
+): ContextRouting {
+  declareAiPromptHandler(registry, store)
+  const providers = useContextProviders()
+  const picker = shallowReactive({ context: null as PaneContext | null, clearsSelection: true })
+  const fail = (title: string) =>
+    void useToastQueue().add({ title, color: 'error', icon: 'i-lucide-triangle-alert' })
+  const refusal = (label: string) => `${label} could not take the selection.`
+  const resolveCandidates = (context: PaneContext) => {
+    const environment = createRoutingEnvironment(store)
+    const order = environment.layoutPanes!().map(({ node }) => node.id)
+    return tellTwinsApart(sinks.candidates(context, environment), order)
+  }
+
+  const routing: ContextRouting = {
+    picker,
+    resolveCandidates,
+    resolveDefaultSink(context) {
+      const found = pickDefaultSink(resolveCandidates(context))
+      return found.kind === 'target' ? found.target : null
+    },
+    async routeToSink(context, paneId, { clearSourceSelection = true } = {}) {
+      const candidate = resolveCandidates(context).find(found => found.paneId === paneId)
+      if (!candidate) {
+        const sink = sinks.get(paneId)
+        fail(sink ? refusal(sink.label) : 'That pane is no longer open.')
+        return false
+      }
+      const { handlerId, label, tabId } = candidate
+      const onDeclined = () => fail(refusal(label))
+      const intent: OpenIntent = { kind: 'context', contexts: [context] }
+      if (!(await registry.deliver({ paneId, handlerId }, intent, { onDeclined }))) {
+        onDeclined()
+        return false
+      }
+      if (clearSourceSelection) providers.get(context.origin.paneId)?.clear()
+      if (tabId) {
+        store.activateTab(tabId)
+        store.focusPane(tabId, paneId)
+      }
+      return true
+    },
+    async routeContext(context, { targetPaneId, clearSourceSelection = true } = {}) {
+      const found = targetPaneId ? null : pickDefaultSink(resolveCandidates(context))
+      if (found?.kind === 'none') {
+        await routing.openNewAiThreadFor(context)
+        return 'opening'
+      }
+      if (found?.kind === 'ambiguous') {
+        routing.openSinkPicker(context, clearSourceSelection)
+        return 'ambiguous'
+      }
+      const paneId = targetPaneId ?? found!.target.paneId
+      return (await routing.routeToSink(context, paneId, { clearSourceSelection })) ? 'sent' : 'none'
+    },
+    async captureAndRoute(paneId, options) {
+      const context = providers.getActive(paneId)?.capture()
+      return context ? routing.routeContext(context, options) : 'none'
+    },
+    async openAiPaneWith(payload, open) {
+      try {
+        const address = await open()
+        if (!address) throw new Error('Could not open an AI thread.')
+        const target = { paneId: address.paneId, handlerId: AI_PROMPT_SINK }
+        const onDeclined = () => fail(refusal('The new AI thread'))
+        // The composer isn't there yet: it gets this as soon as it is.
+        if (!(await registry.deliver(target, { kind: 'context', ...payload }, { onDeclined }))) onDeclined()
+        return address
+      } catch (error) {
+        fail(toErrorMessage(error))
+        return null
+      }
+    },
+    async openNewAiThreadFor(context) {
+      await routing.openAiPaneWith({ contexts: [context] }, store.newAiPaneInActiveTab)
+    },
+    openSinkPicker(context, clearsSelection = true) {
+      Object.assign(picker, { context, clearsSelection })
+    },
+    closeSinkPicker() {
+      Object.assign(picker, { context: null, clearsSelection: true })
+    },
+  }
+  return routing
+}
+
+let routing: ContextRouting | undefined
+/** Sends what is selected in one pane to another, which neither of them knows. */
+export function useContextRouting(): ContextRouting {
+  return (routing ??= createContextRouting(useOpenHandlerRegistry(), useContextSinks(), useVelmora()))
+}

@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest'
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { type OpenIntent, pickDefaultSink } from '@/model/workspace/panes/open-intents.ts'
+import { createOpenHandlerRegistry, type OpenHandler } from './open-handler-registry.ts'
+
+const intent: OpenIntent = { kind: 'context', contexts: [] }
+const handler = (paneId: string, tabId = 'tab', more: Partial<OpenHandler> = {}): OpenHandler => ({
+  handlerId: 'aiPrompt',
+  paneId,
+  tabId,
+  label: paneId,
+  detail: '',
+  kinds: ['context'],
+  canHandle: () => true,
+  handle: () => true,
+  ...more,
+})
+
+test('what is sent to a pane that is not there yet arrives in order, if it comes in time', async () => {
+  let now = 0
+  const registry = createOpenHandlerRegistry(() => now)
+  const target = { paneId: 'a', handlerId: 'aiPrompt' }
+  const onDeclined = vi.fn()
+  const second: OpenIntent = { ...intent, promptText: 'second' }
+  expect(await registry.deliver(target, intent)).toBe(true)
+  now = 4999
+  await registry.deliver(target, second, { onDeclined })
+  const handle = vi.fn((given: OpenIntent) => given !== second)
+  const remove = registry.register('a', handler('a', 'tab', { handle }))
+  expect(handle).not.toHaveBeenCalled()
+  await vi.waitFor(() => expect(onDeclined).toHaveBeenCalled())
+  expect(handle.mock.calls).toEqual([[intent], [second]])
+
+  // The pane came again before its old self was gone.
+  registry.register('a', handler('a'))
+  remove()
+  expect(registry.get('a', 'aiPrompt')).not.toBeNull()
+
+  await registry.deliver({ ...target, paneId: 'b' }, intent)
+  now = 10_000
+  const late = vi.fn()
+  registry.register('b', handler('b', 'tab', { handle: late }))
+  await Promise.resolve()
+  expect(late).not.toHaveBeenCalled()
+})
+
+test('a kind answers for its panes that are not on the page, and steps back for those that are', () => {
+  const registry = createOpenHandlerRegistry()
+  const leaf = (id: string) => ({ ...createBoundLeaf(createAiBinding('a', '/p', id)), id })
+  const layoutPanes = () => ['a', 'b'].map(id => ({ tabId: 'tab', node: leaf(id) }))
+  registry.declare({
+    bindingKind: 'ai',
+    handlerId: 'aiPrompt',
+    kinds: ['context'],
+    label: ({ node }) => `declared ${node.id}`,
+    detail: () => '',
+    canHandle: () => true,
+  })
+  registry.register('a', handler('a', 'tab', { canHandle: () => false }))
+  const labels = registry.candidates(intent, { layoutPanes }).map(({ label }) => label)
+  expect(labels).toEqual(['declared b'])
+})
+
+const at = (envId: string) => ({ projectId: 'p', envId, rootPath: '/' })
+test.each<[string, OpenHandler[], string | null, string]>([
+  ['nobody', [], null, 'none'],
+  ['the pane that the person is in', [handler('a'), handler('b')], 'b', 'b'],
+  ['the only one in the tab', [handler('a', 'other'), handler('b')], null, 'b'],
+  ['the only one at the same place', [handler('a'), handler('b', 'tab', { env: () => at('x') })], null, 'b'],
+  ['none that is somewhere else', [handler('a', 'other')], null, 'ambiguous'],
+  ['none that wants to be chosen', [handler('a', 'tab', { routing: 'explicit' })], null, 'none'],
+])('without a choice it goes to %s', (_, handlers, focusedPaneId, expected) => {
+  const registry = createOpenHandlerRegistry()
+  for (const each of handlers) registry.register(each.paneId, each)
+  const task: OpenIntent = { kind: 'openTask', projectId: 'p', taskId: 't', source: null }
+  const from = { ...task, source: { tabId: 'tab', paneId: 'source', env: at('x') } }
+  for (const each of handlers) Object.assign(each, { kinds: ['openTask'] })
+  const found = pickDefaultSink(registry.candidates(from, { activeTabId: 'tab', focusedPaneId }))
+  expect(found.kind === 'target' ? found.target.paneId : found.kind).toBe(expected)
+})

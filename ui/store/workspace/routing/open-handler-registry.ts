@@ -1,0 +1,173 @@
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
+import type { PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
+import {
+  compareRouteCandidates,
+  intentEnvironment,
+  type OpenIntent,
+  rankRoute,
+  type RouteOptions,
+  type RoutingCandidate,
+  type RoutingEnvironment,
+} from '@/model/workspace/panes/open-intents.ts'
+import type { EnvLocation } from '@/model/workspace/panes/pane-environments.ts'
+import type { OverlayType, PaneAddress } from '@/model/workspace/state.ts'
+import { createKeyedEntries } from '../base/keyed-entries.ts'
+import type { OpenPaneRequest } from '../panes/open-pane.ts'
+
+type Kind = OpenIntent['kind']
+type Answer = boolean | Promise<boolean>
+
+/** What a pane on the page takes. `label`, `detail` and the address are read anew each time, so they may be live. */
+export interface OpenHandler extends PaneAddress, RouteOptions {
+  handlerId: string
+  label: string
+  detail: string
+  kinds: readonly Kind[]
+  env?: () => EnvLocation | null
+  canHandle: (intent: OpenIntent) => boolean
+  /** False when the pane doesn't take it after all. */
+  handle: (intent: OpenIntent) => Answer
+}
+interface DeclaredPane {
+  tabId: string
+  node: LayoutLeaf
+}
+/** The same for every pane of a kind, also one that isn't on the page: what it takes waits until it is. */
+export interface DeclaredOpenHandler extends RouteOptions {
+  bindingKind: PaneBindingKind
+  handlerId: string
+  kinds: readonly Kind[]
+  label: (pane: DeclaredPane) => string
+  detail: (pane: DeclaredPane) => string
+  canHandle: (intent: OpenIntent, pane: DeclaredPane) => boolean
+}
+/** A pane that can show another one over itself. */
+export interface OpenHost extends PaneAddress, Pick<RouteOptions, 'priority'> {
+  hostId: string
+  label: string
+  env?: () => EnvLocation | null
+  canHost: (request: OpenPaneRequest) => OverlayType | null | undefined
+}
+interface HandlerAddress {
+  paneId: string
+  handlerId: string
+}
+interface PendingOpenIntent extends HandlerAddress {
+  intent: OpenIntent
+  expiresAt: number
+  onDeclined?: () => void
+}
+
+/** A computed value that asks it follows what comes and goes. */
+export interface OpenHandlerRegistry {
+  register: (paneId: string, handler: OpenHandler) => () => void
+  declare: (handler: DeclaredOpenHandler) => () => void
+  registerOpenHost: (host: OpenHost) => () => void
+  get: (paneId: string, handlerId: string) => OpenHandler | null
+  has: (kind: Kind) => boolean
+  /** The best one first. */
+  candidates: (intent: OpenIntent, environment?: RoutingEnvironment) => RoutingCandidate[]
+  openHostCandidates: (
+    request: OpenPaneRequest,
+    environment: RoutingEnvironment,
+  ) => { host: OpenHost; overlayType: OverlayType }[]
+  /** True also when it waits for a pane that isn't on the page yet; `onDeclined` then tells how that ended. */
+  deliver: (
+    target: HandlerAddress,
+    intent: OpenIntent,
+    options?: { onDeclined?: () => void },
+  ) => Promise<boolean>
+}
+
+const WAIT_MS = 5000
+const keyOf = (...parts: string[]) => parts.join('\0')
+
+export function createOpenHandlerRegistry(now: () => number = Date.now): OpenHandlerRegistry {
+  const handlers = createKeyedEntries<OpenHandler>()
+  const declared = createKeyedEntries<DeclaredOpenHandler>()
+  const hosts = createKeyedEntries<OpenHost>()
+  let waiting: PendingOpenIntent[] = []
+
+  const get = (paneId: string, handlerId: string) => (paneId ? handlers.get(keyOf(paneId, handlerId)) : null)
+  function dropExpired(): void {
+    waiting = waiting.filter(({ expiresAt }) => expiresAt > now())
+  }
+  async function drain(paneId: string, handler: OpenHandler): Promise<void> {
+    dropExpired()
+    const isFor = (entry: PendingOpenIntent) =>
+      entry.paneId === paneId && entry.handlerId === handler.handlerId
+    const due = waiting.filter(isFor)
+    if (!due.length) return
+    waiting = waiting.filter(entry => !isFor(entry))
+    // The pane ends its set-up first.
+    await Promise.resolve()
+    for (const { intent, onDeclined } of due) if (!(await handler.handle(intent))) onDeclined?.()
+  }
+
+  return {
+    get,
+    register(paneId, handler) {
+      const remove = handlers.set(keyOf(paneId, handler.handlerId), handler)
+      drain(paneId, handler).catch(error => console.error('[open-intents] a pane failed:', error))
+      return remove
+    },
+    declare: handler => declared.set(keyOf(handler.bindingKind, handler.handlerId), handler),
+    registerOpenHost: host => hosts.set(keyOf(host.paneId, host.hostId), host),
+    has: kind => handlers.list().some(({ kinds }) => kinds.includes(kind)),
+    candidates(intent, environment = {}) {
+      const wantedEnv = intentEnvironment(intent, environment)
+      // A pane beside the workspace, such as the rail's, is where the person is when something comes from it.
+      const origin = intent.kind === 'context' ? intent.contexts[0]?.origin : undefined
+      const outside = origin?.paneId && !origin.tabId ? origin.paneId : null
+      const place = outside ? { ...environment, focusedPaneId: outside } : environment
+      const mounted = handlers.list().flatMap(handler => {
+        const { handlerId, tabId, paneId, label, detail, icon, routing = 'default', priority } = handler
+        if (!handler.kinds.includes(intent.kind) || !handler.canHandle(intent)) return []
+        const rank = rankRoute({ tabId, paneId }, handler.env?.(), wantedEnv, place)
+        const isSameTab = rank.isSameTab || paneId === outside
+        return { handlerId, tabId, paneId, label, detail, icon, routing, priority, ...rank, isSameTab }
+      })
+      const others = (environment.layoutPanes?.() ?? []).flatMap(pane =>
+        declared.list().flatMap(handler => {
+          const { bindingKind, handlerId, icon, routing = 'default', priority } = handler
+          const address = { tabId: pane.tabId, paneId: pane.node.id }
+          if (bindingKind !== pane.node.binding?.kind || !handler.kinds.includes(intent.kind)) return []
+          if (handlers.get(keyOf(address.paneId, handlerId)) || !handler.canHandle(intent, pane)) return []
+          const [label, detail] = [handler.label(pane), handler.detail(pane)]
+          const rank = rankRoute(address, null, wantedEnv, place, false)
+          return { handlerId, ...address, label, detail, icon, routing, priority, ...rank }
+        }),
+      )
+      return [...mounted, ...others]
+        .toSorted(compareRouteCandidates)
+        .map(({ priority: _, ...candidate }) => candidate)
+    },
+    openHostCandidates(request, environment) {
+      const { source } = request
+      const wantedEnv = (source && environment.envOf?.(source.tabId, source.paneId)) || null
+      return hosts
+        .list()
+        .flatMap(host => {
+          const overlayType = host.canHost(request)
+          if (!overlayType) return []
+          const rank = rankRoute(host, host.env?.(), wantedEnv, environment)
+          return { host, overlayType, priority: host.priority, ...rank }
+        })
+        .toSorted(compareRouteCandidates)
+        .map(({ host, overlayType }) => ({ host, overlayType }))
+    },
+    async deliver({ paneId, handlerId }, intent, { onDeclined } = {}) {
+      const handler = get(paneId, handlerId)
+      if (handler) return handler.handle(intent)
+      dropExpired()
+      waiting.push({ paneId, handlerId, intent, expiresAt: now() + WAIT_MS, onDeclined })
+      return true
+    },
+  }
+}
+
+let registry: OpenHandlerRegistry | undefined
+/** The page's one registry of what panes can take from each other. */
+export function useOpenHandlerRegistry(): OpenHandlerRegistry {
+  return (registry ??= createOpenHandlerRegistry())
+}

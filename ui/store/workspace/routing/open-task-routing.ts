@@ -1,0 +1,51 @@
+import { toErrorMessage } from '@shared/errors.ts'
+import { createTaskBinding } from '@shared/workspace/pane-binding-factories.ts'
+import type { OpenTaskTarget } from '@/model/workspace/panes/open-intents.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import { canReadTasks } from '../../tasks/task-access.ts'
+import { useVelmora } from '../../useVelmora.ts'
+import type { PanePlacement } from '../panes/open-pane.ts'
+import type { OpenHostCandidate } from '../panes/pane-overlays.ts'
+
+interface TaskReference {
+  projectId: string
+  taskId: string
+}
+export interface OpenTaskRouting {
+  /** Shows the task where it is open already, over a board that can be seen, or in a tab of its own. */
+  openTask: (task: TaskReference, source?: PaneAddress | null) => Promise<void>
+  /** The panes that can show the task now, without the one that asks. */
+  resolveOpenTaskTargets: (task: TaskReference, source?: PaneAddress | null) => OpenHostCandidate[]
+  openTaskIn: (task: TaskReference, target: OpenTaskTarget, source?: PaneAddress | null) => Promise<void>
+}
+
+export function useOpenTaskRouting(): OpenTaskRouting {
+  const store = useVelmora()
+  const { state } = store
+
+  async function openTask(
+    { projectId, taskId }: TaskReference,
+    source?: PaneAddress | null,
+    placement?: PanePlacement,
+  ): Promise<void> {
+    if (!canReadTasks(state.settings)) return
+    try {
+      await store.openTaskPane(projectId, taskId, { placement, source: source ?? undefined })
+    } catch (error) {
+      state.error = toErrorMessage(error)
+    }
+  }
+  return {
+    openTask: (task, source) => openTask(task, source),
+    resolveOpenTaskTargets: ({ projectId, taskId }, source) =>
+      store
+        .listOpenHostCandidates({
+          binding: createTaskBinding(projectId, taskId, ''),
+          placement: { mode: 'dedicated' },
+          source: source ?? undefined,
+        })
+        .filter(({ host }) => host.paneId !== source?.paneId),
+    openTaskIn: (task, target, source) =>
+      openTask(task, source, target === 'pane' ? { mode: 'newTab' } : { mode: 'paneOverlay', ...target }),
+  }
+}

@@ -1,0 +1,24 @@
+import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { RoutingEnvironment } from '@/model/workspace/panes/open-intents.ts'
+import type { Velmora } from '../../store-slices.ts'
+import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+
+/** The workspace as it is now. */
+export function createRoutingEnvironment({
+  state,
+  getPaneEnvLocation,
+}: Pick<Velmora, 'state' | 'getPaneEnvLocation'>): RoutingEnvironment {
+  const { activeTabId } = state
+  return {
+    activeTabId: activeTabId || null,
+    focusedPaneId: state.focusedPaneByTab[activeTabId] ?? null,
+    envOf: getPaneEnvLocation,
+    layoutPanes: () =>
+      state.tabs.flatMap(({ id: tabId, root }) => listLayoutPanes(root).map(node => ({ tabId, node }))),
+    isPaneVisible(tabId, paneId) {
+      const tab = findWorkspaceTab(state, tabId)
+      if (!tab) return true
+      return tabId === activeTabId && listVisibleLayoutPanes(tab.root).some(({ id }) => id === paneId)
+    },
+  }
+}

@@ -1,0 +1,240 @@
+import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
+import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
+import { resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
+import { mergeDashboardAiBindings } from '@/model/workspace/panes/ai-binding-merge.ts'
+import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
+import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { layoutValue } from '@/model/workspace/tabs/tabs.ts'
+import { askConfirmation } from '../../app/confirmation.ts'
+import { withShellLabels } from '../base/layout-changes.ts'
+import { cancelRenameDashboard, cancelSaveDashboard } from '../base/layout-dialogs.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+import { showUndoToastFor } from '../base/layout-undo-toast.ts'
+
+interface DashboardMeta {
+  name: string
+  icon?: string
+  attachedProjectId?: string | null
+}
+
+export interface Dashboards {
+  /** `spaceProjectId` is the space in which its tab stood before it was closed. */
+  openDashboard: (dashboardId: string, spaceProjectId?: string | null) => { tabId: string } | null
+  /** Saves the active tab: a dashboard at once, a workspace after asking for a name. */
+  promptSaveDashboard: () => void
+  confirmSaveDashboard: () => Promise<void>
+  /** Saves the active tab under a name; false when there is nothing to save or no name. */
+  saveDashboard: (name: string, icon?: string, attachedProjectId?: string | null) => Promise<boolean>
+  cancelSaveDashboard: () => void
+  saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<void>
+  promptRenameDashboard: (tabId: string) => void
+  confirmRenameDashboard: () => Promise<void>
+  cancelRenameDashboard: () => void
+  renameDashboard: (tabId: string, name: string) => Promise<void>
+  promptDeleteDashboard: (tabId?: string) => Promise<void>
+  promptDeleteSavedDashboard: (dashboardId: string) => Promise<void>
+  /** Shows in the open tabs what their dashboards hold now. */
+  syncDashboardTabs: () => void
+}
+
+/** Layouts that the person keeps under a name. */
+export function createDashboards(context: WorkspaceContext): Dashboards {
+  const { state, commitHistoryMutation, commitHistoryMutationAsync, upsertDashboard } = context
+  const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
+  const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
+
+  const shownLayout = ({ root }: SavedDashboard) =>
+    layoutValue(withShellLabels(root, state.explorer.shellLabels))
+
+  async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<void> {
+    const { id, root, dashboardId = null, activeEnvByProject } = tab
+    if (!root) return
+    await commitHistoryMutationAsync(async () => {
+      const saved = await upsertDashboard(() => ({
+        dashboardId,
+        name: meta.name,
+        icon: dashboardIcon(meta.icon),
+        attachedProjectId: meta.attachedProjectId ?? null,
+        activeEnvByProject: { ...activeEnvByProject },
+        root,
+      }))
+      const open = findTab(state, id)
+      if (!saved || !open) return
+      const isCurrent = open.root === root && open.activeEnvByProject === activeEnvByProject
+      Object.assign(open, {
+        kind: 'dashboard',
+        name: saved.name,
+        icon: saved.icon,
+        dashboardId: saved.id,
+        templateEdit: null,
+        dirty: !isCurrent,
+        readOnly: isCurrent,
+      })
+      if (!isCurrent) context.markDashboardDirty(open)
+    })
+  }
+  async function updateDashboardMeta(
+    dashboardId: string,
+    { name, icon, attachedProjectId }: DashboardMeta,
+  ): Promise<boolean> {
+    const known = findSaved(dashboardId)
+    if (!known) return false
+    const saved = await upsertDashboard(() => ({
+      dashboardId,
+      name,
+      icon: dashboardIcon(icon),
+      attachedProjectId: attachedProjectId ?? null,
+      activeEnvByProject: null,
+      root: (findSaved(dashboardId) ?? known).root,
+    }))
+    if (!saved) return false
+    for (const tab of state.tabs)
+      if (tab.dashboardId === dashboardId) Object.assign(tab, { name: saved.name, icon: saved.icon })
+    return true
+  }
+
+  async function saveDashboard(
+    text: string,
+    icon?: string,
+    attachedProjectId: string | null = null,
+  ): Promise<boolean> {
+    const name = text.trim()
+    const tab = context.activeTab.value
+    if (!name || !tab?.root) return false
+    await saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
+    return true
+  }
+  async function deleteDashboard(dashboardId: string, name: string): Promise<void> {
+    const removed = context.snapshotPaneBindings()
+    const step = await commitHistoryMutationAsync(async () => {
+      if (!(await context.deleteSavedDashboard(dashboardId))) return
+      const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
+      const tab = state.tabs[index]
+      if (!tab) return
+      state.tabs.splice(index, 1)
+      delete state.focusedPaneByTab[tab.id]
+      context.syncActiveTabAfterRemoval(tab.id, index)
+    })
+    showUndoToastFor(context, {
+      title: 'Dashboard deleted',
+      description: name ? `"${name}" was deleted.` : 'The dashboard was deleted.',
+      step,
+      gone: removed(),
+    })
+  }
+  async function promptDeleteSavedDashboard(dashboardId: string): Promise<void> {
+    const known = findOpenTab(dashboardId) ?? findSaved(dashboardId)
+    if (!known) return
+    const confirmed = await askConfirmation({
+      title: 'Delete dashboard',
+      description: known.name ? `Delete ${known.name}?` : 'Delete this dashboard?',
+      confirmLabel: 'Delete',
+      confirmColor: 'error',
+    })
+    if (confirmed === true) await deleteDashboard(dashboardId, known.name)
+  }
+
+  return {
+    saveWorkspaceAsDashboard,
+    cancelSaveDashboard: () => cancelSaveDashboard(state),
+    cancelRenameDashboard: () => cancelRenameDashboard(state),
+    promptDeleteSavedDashboard,
+    openDashboard(dashboardId, spaceProjectId = null) {
+      const saved = findSaved(dashboardId)
+      const tabId = findOpenTab(dashboardId)?.id ?? (saved && `dashboard-tab-${dashboardId}`)
+      if (!tabId) return null
+      commitHistoryMutation(() => {
+        if (!findTab(state, tabId)) {
+          const tab: WorkspaceTab = {
+            id: tabId,
+            kind: 'dashboard',
+            name: saved!.name,
+            icon: saved!.icon,
+            root: shownLayout(saved!),
+            dashboardId,
+            dirty: false,
+            readOnly: true,
+            activeEnvByProject: normalizeActiveEnvMap(saved!.activeEnvByProject),
+            spaceProjectId,
+          }
+          if (!saved!.attachedProjectId) context.pinNewTabToActiveSpace(tab)
+          state.tabs.push(tab)
+        }
+        context.activateTab(tabId)
+      })
+      return { tabId }
+    },
+    promptSaveDashboard() {
+      const tab = context.activeTab.value
+      if (!tab?.root) return
+      if (tab.dashboardId) {
+        const { name, icon, dashboardId } = tab
+        const attachedProjectId = findSaved(dashboardId)?.attachedProjectId
+        return void saveWorkspaceAsDashboard(tab, { name, icon, attachedProjectId })
+      }
+      cancelSaveDashboard(state)
+      const template = state.data.templates.find(({ id }) => id === tab.templateEdit?.templateId)
+      state.saveDashboardName = `${template?.name ?? context.getTabLabel(tab.id)} Dashboard`
+      state.saveDashboardOpen = true
+    },
+    saveDashboard,
+    async confirmSaveDashboard() {
+      const { saveDashboardIcon: icon, saveDashboardAttachedProjectId: attachedProjectId } = state
+      if (await saveDashboard(state.saveDashboardName, icon, attachedProjectId))
+        state.saveDashboardOpen = false
+    },
+    promptRenameDashboard(tabId) {
+      const { dashboardId, name, icon } = getTab(state, tabId)
+      if (!dashboardId) return
+      state.renameDashboardId = dashboardId
+      state.renameDashboardName = name
+      state.renameDashboardIcon = dashboardIcon(icon)
+      state.renameDashboardAttachedProjectId = findSaved(dashboardId)?.attachedProjectId ?? null
+      state.renameDashboardOpen = true
+    },
+    async confirmRenameDashboard() {
+      const id = state.renameDashboardId
+      const name = state.renameDashboardName.trim()
+      if (!id || !name) return
+      const { renameDashboardIcon: icon, renameDashboardAttachedProjectId: attachedProjectId } = state
+      await commitHistoryMutationAsync(async () => {
+        if (await updateDashboardMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard(state)
+      })
+    },
+    async renameDashboard(tabId, text) {
+      const name = text.trim()
+      const { dashboardId, icon } = getTab(state, tabId)
+      if (!name || !dashboardId) return
+      const attachedProjectId = findSaved(dashboardId)?.attachedProjectId
+      await commitHistoryMutationAsync(async () => {
+        await updateDashboardMeta(dashboardId, { name, icon, attachedProjectId })
+      })
+    },
+    async promptDeleteDashboard(tabId = state.activeTabId) {
+      const id = findTab(state, tabId)?.dashboardId
+      if (id) await promptDeleteSavedDashboard(id)
+    },
+    syncDashboardTabs() {
+      const removed = context.snapshotPaneBindings()
+      for (const tab of state.tabs) {
+        const saved = findSaved(tab.dashboardId)
+        if (!saved) continue
+        Object.assign(tab, { name: saved.name, icon: saved.icon })
+        if (tab.dirty) {
+          // The page was closed before it could save this.
+          context.markDashboardDirty(tab)
+          continue
+        }
+        const layout = shownLayout(saved)
+        const current = mergeDashboardAiBindings(layout, tab.root)
+        tab.root = layoutValue(current)
+        if (saved.activeEnvByProject !== undefined)
+          tab.activeEnvByProject = normalizeActiveEnvMap(saved.activeEnvByProject)
+        state.focusedPaneByTab[tab.id] = resolveVisiblePaneId(tab.root, state.focusedPaneByTab[tab.id])
+        if (current !== layout) context.markDashboardDirty(tab)
+      }
+      context.validateFullscreenPane()
+      context.queuePaneDetach(removed())
+    },
+  }
+}

@@ -1,0 +1,156 @@
+import { beforeEach, expect, test } from 'vitest'
+import { nextTick } from 'vue'
+import { buildUiState } from '@/model/app/ui-state.ts'
+import { FakeBackend } from '../../app/fake-adapter.ts'
+import type { Velmora } from '../../store-slices.ts'
+
+const [SHOP, BLOG] = ['id:/shop', 'id:/blog']
+let store: Velmora
+
+beforeEach(async () => {
+  const backend = new FakeBackend()
+  backend.answers.ensure_terminal_pane = () => ({ key: 'k', sessionId: 's', epoch: 1, stateSeq: 1 })
+  backend.answers.drop_terminal_pane = () => undefined
+  backend.addProject('/shop')
+  backend.addProject('/blog')
+  store = await backend.openPage()
+  await store.init()
+})
+
+const shown = () => store.visibleTabs.value.map(({ id }) => id)
+const openShell = async (projectId: string) =>
+  (await store.openShellInNewTab({
+    scope: 'project',
+    groupId: null,
+    label: 'Terminal',
+    projectId,
+    cwd: projectId.slice(3),
+  }))!.tabId
+
+test('a space shows its own tabs, makes one if it has none, and comes back to the last one used', async () => {
+  const { state } = store
+  const first = state.activeTabId
+  const [shop, blog] = [await openShell(SHOP), await openShell(BLOG)]
+  store.openSpace(SHOP)
+  expect([shown(), state.activeTabId]).toEqual([[shop], shop])
+  const { tabId: second } = store.newWorkspace()
+  expect(shown()).toEqual([shop, second])
+
+  // What belongs elsewhere takes its space along, and leaves a way back.
+  store.activateTab(blog)
+  expect([store.activeSpace.value, shown(), store.lastAutoSwitchFrom.value]).toEqual([BLOG, [blog], SHOP])
+  store.navigateBack()
+  expect([store.activeSpace.value, state.activeTabId, store.lastAutoSwitchFrom.value]).toEqual([
+    SHOP,
+    second,
+    null,
+  ])
+  store.openSpace(null)
+  expect(shown()).toEqual([first, shop, blog, second])
+
+  await store.closeTabsBatch([blog])
+  store.openSpace(BLOG)
+  expect(shown()).toEqual([state.activeTabId])
+  expect(store.activeTab.value).toMatchObject({ root: null, spaceProjectId: BLOG })
+  await store.newTerminalInActiveTab()
+  expect(store.getPaneBinding(store.activePaneId.value!)).toMatchObject({ projectId: BLOG, cwd: '/blog' })
+  store.openSpace('unknown')
+  expect(store.activeSpace.value).toBe(BLOG)
+})
+
+test('closing stays within the space, which is never empty', async () => {
+  const { state } = store
+  const [shop, blog] = [await openShell(SHOP), await openShell(BLOG)]
+  store.openSpace(SHOP)
+  await store.closeTab(shop)
+  expect(store.activeSpace.value).toBe(SHOP)
+  expect(shown()).toEqual([state.activeTabId])
+  const empty = state.activeTabId
+  await store.closeTab(empty)
+  expect(state.activeTabId).toBe(empty)
+  store.newWorkspace()
+  await store.closeOtherTabs(state.activeTabId)
+  expect(state.tabs.map(({ id }) => id)).toContain(blog)
+  await store.undo()
+  store.reopenClosedWorkspace(shop)
+  expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, shop])
+})
+
+test('a tab that is put into another space leaves this one', async () => {
+  const { state } = store
+  const [shop, other] = [await openShell(SHOP), await openShell(SHOP)]
+  store.openSpace(SHOP)
+  store.activateTab(shop)
+  store.setTabSpace(shop, BLOG)
+  expect([shown(), state.activeTabId]).toEqual([[other], other])
+  store.setTabSpace(other, 'unknown')
+  expect(shown()).toEqual([other])
+  store.setTabSpace(other, BLOG)
+  expect([store.activeSpace.value, shown().length, state.activeTabId === other]).toEqual([SHOP, 1, false])
+})
+
+test('what someone works in stays on screen when its panes or the setting change, but goes with its project', async () => {
+  const { state } = store
+  const shop = await openShell(SHOP)
+  const blog = await openShell(BLOG)
+  store.openSpace(SHOP)
+  await nextTick()
+  store.closeTabPane(shop, store.activePaneId.value!, { undoToast: false })
+  await nextTick()
+  expect([shown(), state.activeTabId]).toEqual([[shop], shop])
+
+  state.settings.spacesFilterTabs = false
+  await nextTick()
+  store.activateTab(blog)
+  expect(store.activeSpace.value).toBe(SHOP)
+  state.settings.spacesFilterTabs = true
+  await nextTick()
+  expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, shop])
+
+  // Undoing what happened elsewhere shows where it did.
+  store.activateTab(blog)
+  store.splitTabPane(blog, store.activePaneId.value!, 'vertical')
+  store.openSpace(SHOP)
+  await store.undo()
+  await nextTick()
+  expect([store.activeSpace.value, state.activeTabId]).toEqual([BLOG, blog])
+
+  const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
+  setConfirmationPresenter(async () => true)
+  await store.removeProject(BLOG)
+  expect(store.activeSpace.value).toBeNull()
+  expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
+})
+
+test('the rail follows the order of the explorer, and what was hidden keeps its place', () => {
+  const names = () => store.spaceProjects.value.map(({ id }) => id)
+  store.reorderProjects(BLOG, SHOP, 'before')
+  expect(names()).toEqual([BLOG, SHOP])
+  store.setSpaceHidden(BLOG, true)
+  expect(names()).toEqual([SHOP])
+  store.setSpaceHidden(BLOG, false)
+  expect(names()).toEqual([BLOG, SHOP])
+})
+
+test('a project that is being cloned has a space, which becomes its own or goes without a trace', async () => {
+  const { state } = store
+  store.openSpace(SHOP)
+  const before = state.activeTabId
+  const lost = store.createPendingProject('lost', 'https://example.com/lost.git')
+  await nextTick()
+  expect(shown()).toEqual([state.activeTabId])
+  expect(state.activeTabId).not.toBe(before)
+  const { tabs, activeTabId, projectSpaces } = buildUiState(state).workspace as unknown as typeof state
+  expect([activeTabId, projectSpaces.active]).toEqual([before, SHOP])
+  expect(tabs.some(({ spaceProjectId }) => spaceProjectId === lost)).toBe(false)
+  store.discardPendingProject(lost)
+  await nextTick()
+  expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, before])
+
+  const key = store.createPendingProject('blog', 'https://example.com/blog.git')
+  const own = state.activeTabId
+  store.resolvePendingProject(key, BLOG)
+  await nextTick()
+  expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([BLOG, own, [own]])
+  expect(state.pendingProjects).toEqual([])
+})

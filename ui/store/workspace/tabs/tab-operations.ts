@@ -1,0 +1,226 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { createLayoutNodeId } from '@shared/ids.ts'
+import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
+import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
+import {
+  pushClosedWorkspaces,
+  removeClosedWorkspace,
+  toClosedWorkspace,
+} from '@/model/workspace/tabs/closed-workspaces.ts'
+import { findTab, getTab, isTransientTabId, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { canCloseTab, layoutValue, otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
+import { askConfirmation } from '../../app/confirmation.ts'
+import { createWorkspaceTab } from '../../app/state.ts'
+import type { Dashboards } from './dashboards.ts'
+import { withShellLabels } from '../base/layout-changes.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+const CYCLE_MS = 1500
+
+/** Where a new tab goes; at the end without one. */
+export interface TabPosition {
+  targetTabId: string
+  placement: 'before' | 'after'
+}
+
+export interface TabOperations {
+  newWorkspace: (position?: TabPosition) => { tabId: string }
+  reorderTabs: (tabId: string, targetTabId: string, placement: 'before' | 'after') => void
+  duplicateTab: (tabId: string) => void
+  /** Under a name of its own, a workspace with panes becomes a dashboard. */
+  renameTab: (tabId: string, name: string) => Promise<void>
+  closeTab: (tabId: string) => Promise<void>
+  closeCurrentTab: () => Promise<void>
+  closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
+  /** Tabs that are there for nothing but a worktree that is gone; nobody can open them again. */
+  closeDeletedGitWorktreeTabs: (worktreePath: string) => void
+  /** Notes the tabs that are there for nothing but one project; the answer closes them once it is gone. */
+  noteProjectTabs: (projectId: string) => () => void
+  closeOtherTabs: (tabId: string) => Promise<void>
+  closeTabsToTheRight: (tabId: string) => Promise<void>
+  promptDeleteActiveTab: () => Promise<void>
+  reopenClosedWorkspace: (id: string) => void
+  reopenLastClosedWorkspace: () => void
+  navigateBack: () => void
+  navigateForward: () => void
+  /** Walks through the tabs in the order of their last use, which stands still while one key follows another. */
+  cycleRecentTabs: (direction: 'forward' | 'backward') => void
+}
+
+export function createTabOperations(context: WorkspaceContext, dashboards: Dashboards): TabOperations {
+  const { state, commitHistoryMutation, selectTab, activateTab } = context
+
+  function insertTab(tab: WorkspaceTab, position?: TabPosition): void {
+    const target = state.tabs.findIndex(({ id }) => id === position?.targetTabId)
+    const index = target < 0 ? state.tabs.length : target + (position?.placement === 'after' ? 1 : 0)
+    state.tabs.splice(index, 0, tab)
+  }
+  function newWorkspace(position?: TabPosition): { tabId: string } {
+    const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null) }
+    context.pinNewTabToActiveSpace(tab)
+    commitHistoryMutation(() => {
+      insertTab(tab, position)
+      selectTab(tab.id)
+    })
+    return { tabId: tab.id }
+  }
+
+  function recordClosedWorkspaces(tabs: readonly WorkspaceTab[]): void {
+    const closed = tabs.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
+    state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
+  }
+  async function closeTabsBatch(tabIds: readonly string[]): Promise<void> {
+    const asked = state.tabs.filter(({ id }) => tabIds.includes(id))
+    await context.flushDirtyDashboards(asked)
+    // One that could not be saved stays open.
+    const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
+    if (!closing.length) return
+    const removed = context.snapshotPaneBindings()
+    commitHistoryMutation(() => {
+      // An empty tab has nothing to come back for.
+      recordClosedWorkspaces(closing.filter(({ root }) => root))
+      takeOut(closing.map(({ id }) => id))
+    })
+    context.queuePaneDetach(removed())
+  }
+  function takeOut(ids: readonly string[]): void {
+    const activeIndex = state.tabs.findIndex(({ id }) => id === state.activeTabId)
+    const before = state.tabs.slice(0, activeIndex).filter(({ id }) => !ids.includes(id)).length
+    ids.forEach(context.exitFullscreenBeforeTabMutation)
+    state.tabs = state.tabs.filter(({ id }) => !ids.includes(id))
+    for (const id of ids) delete state.focusedPaneByTab[id]
+    context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
+  }
+  function closeDeletedGitWorktreeTabs(worktreePath: string): void {
+    const bare = (path: string) => path.replace(/[/\\]+$/, '')
+    const ids = state.tabs.flatMap(({ id, kind, root }) => {
+      const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
+      return binding?.kind === 'gitWorktree' && bare(binding.worktreePath) === bare(worktreePath) ? id : []
+    })
+    closeForGood(ids)
+  }
+  /** Without a place among those that can come back. */
+  function closeForGood(ids: readonly string[]): void {
+    if (!ids.length) return
+    const removed = context.snapshotPaneBindings()
+    commitHistoryMutation(() => takeOut(ids))
+    context.queuePaneDetach(removed())
+  }
+  async function closeTab(tabId: string): Promise<void> {
+    const tab = findTab(state, tabId)
+    if (tab && canCloseTab(tab, context.visibleTabs.value)) await closeTabsBatch([tabId])
+  }
+
+  function reopenClosedWorkspace(id: string): void {
+    const closed = state.recentlyClosedWorkspaces.find(entry => entry.id === id)
+    if (!closed) return
+    state.recentlyClosedWorkspaces = removeClosedWorkspace(state.recentlyClosedWorkspaces, id)
+    if (closed.dashboardId) return void dashboards.openDashboard(closed.dashboardId, closed.spaceProjectId)
+    if (findTab(state, id)) return activateTab(id)
+    const { closedAt: _, ...fields } = closed
+    const root = layoutValue(withShellLabels(closed.root, state.explorer.shellLabels))
+    const tab = { ...createWorkspaceTab(), ...fields, root }
+    context.pinNewTabToActiveSpace(tab)
+    commitHistoryMutation(() => {
+      insertTab(tab)
+      activateTab(id)
+    })
+  }
+
+  function navigate(from: 'back' | 'forward', to: 'back' | 'forward'): void {
+    const target = context.popLocation(from)
+    if (!target) return
+    const here = context.currentLocation()
+    if (target.paneId) context.focusPane(target.tabId, target.paneId, { skipNavigationHistory: true })
+    else selectTab(target.tabId, { skipNavigationHistory: true })
+    context.pushLocation(to, here)
+    context.lastAutoSwitchFrom.value = null
+  }
+
+  return {
+    newWorkspace,
+    closeTab,
+    closeTabsBatch,
+    closeDeletedGitWorktreeTabs,
+    noteProjectTabs(projectId) {
+      const ids = state.tabs.filter(tab => context.isTabOfOneProject(tab, projectId)).map(({ id }) => id)
+      return () => closeForGood(state.tabs.flatMap(({ dirty, id }) => (ids.includes(id) && !dirty ? id : [])))
+    },
+    reopenClosedWorkspace,
+    closeCurrentTab: async () => {
+      if (context.activeTab.value) await closeTab(context.activeTab.value.id)
+    },
+    closeOtherTabs: tabId => closeTabsBatch(otherTabIds(context.visibleTabs.value, tabId)),
+    closeTabsToTheRight: tabId => closeTabsBatch(tabIdsToTheRight(context.visibleTabs.value, tabId)),
+    reorderTabs(tabId, targetTabId, placement) {
+      const tab = findWorkspaceTab(state, tabId)
+      if (!tab || tabId === targetTabId || !findTab(state, targetTabId)) return
+      commitHistoryMutation(() => {
+        state.tabs.splice(state.tabs.indexOf(tab), 1)
+        insertTab(tab, { targetTabId, placement })
+      })
+    },
+    duplicateTab(tabId) {
+      const tab = findTab(state, tabId)
+      if (!tab?.root || isTransientTabId(tabId)) return
+      const copy: WorkspaceTab = {
+        ...createWorkspaceTab(),
+        id: createLayoutNodeId('workspace'),
+        name: `${tab.name} (copy)`,
+        root: layoutValue(cloneLayoutWithNewIds(tab.root)),
+        activeEnvByProject: tab.activeEnvByProject ? { ...tab.activeEnvByProject } : null,
+        spaceProjectId: tab.spaceProjectId ?? null,
+      }
+      context.pinNewTabToActiveSpace(copy)
+      commitHistoryMutation(() => {
+        insertTab(copy, { targetTabId: tabId, placement: 'after' })
+        activateTab(copy.id)
+      })
+    },
+    async renameTab(tabId, text) {
+      const name = text.trim()
+      const tab = findTab(state, tabId)
+      if (!name || !tab) return
+      if (tab.kind === 'dashboard') await dashboards.renameDashboard(tabId, name)
+      else if (tab.root) await dashboards.saveWorkspaceAsDashboard(tab, { name })
+      else commitHistoryMutation(() => (getTab(state, tabId).name = name))
+    },
+    async promptDeleteActiveTab() {
+      const tab = context.activeTab.value
+      if (tab?.dashboardId) return dashboards.promptDeleteDashboard(tab.id)
+      if (!tab || state.tabs.length < 2) return
+      const title = context.getTabLabel(tab.id)
+      const confirmed = await askConfirmation({
+        title: 'Delete workspace',
+        description: title ? `Delete "${title}"?` : 'Delete this workspace?',
+        confirmLabel: 'Delete',
+        confirmColor: 'error',
+      })
+      if (confirmed === true) await closeTab(tab.id)
+    },
+    reopenLastClosedWorkspace() {
+      const closed = state.recentlyClosedWorkspaces.find(({ id, dashboardId }) =>
+        dashboardId
+          ? state.data.dashboards.some(known => known.id === dashboardId) &&
+            !state.tabs.some(tab => tab.dashboardId === dashboardId)
+          : !findTab(state, id),
+      )
+      if (closed) reopenClosedWorkspace(closed.id)
+    },
+    navigateBack: () => navigate('back', 'forward'),
+    navigateForward: () => navigate('forward', 'back'),
+    cycleRecentTabs(direction) {
+      context.normalizeRecentTabIds()
+      const recent = state.recentTabIds.filter(context.isTabVisible)
+      if (recent.length < 2) return
+      const now = Date.now()
+      const running =
+        state.recentTabCycle && state.recentTabCycle.expiresAt >= now ? state.recentTabCycle : null
+      const ids = running?.ids.length === recent.length ? running.ids : [...recent]
+      const from = ids === running?.ids ? running.index : Math.max(0, ids.indexOf(state.activeTabId))
+      const index = (from + (direction === 'forward' ? 1 : -1) + ids.length) % ids.length
+      state.recentTabCycle = { ids, index, expiresAt: now + CYCLE_MS }
+      activateTab(ids[index]!, { fromCycle: true })
+    },
+  }
+}

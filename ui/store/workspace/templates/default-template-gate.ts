@@ -1,0 +1,100 @@
+import type { CommandResult } from '@shared/contract/index.ts'
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { createLayoutNodeId } from '@shared/ids.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { MaybePromise } from '@/model/app/then-or-now.ts'
+import { renewExtensionInstances } from '@/model/workspace/layout-copies.ts'
+import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { askConfirmation } from '../../app/confirmation.ts'
+import { createDefaultTemplateToasts } from './default-template-toasts.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+export type DefaultTemplateCandidate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
+export type ApplyTemplateToPane = (
+  tab: WorkspaceTab,
+  binding: PaneBinding,
+  candidate: DefaultTemplateCandidate,
+  paneId: string,
+) => Promise<string>
+/** `place` puts the pane there alone and answers it, as the whole does. */
+export type PlaceWithDefaultTemplate = (
+  tab: WorkspaceTab,
+  binding: PaneBinding,
+  place: () => string,
+) => MaybePromise<string>
+
+/** Every placement into an empty tab passes here: the project's default template may surround the first pane. */
+export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithDefaultTemplate {
+  const { state } = context
+
+  const applyTemplateToPane: ApplyTemplateToPane = async (
+    tab,
+    droppedBinding,
+    { template, projectId },
+    paneId,
+  ) => {
+    const made = await invokeBackend('apply_workspace_template_to_pane', {
+      templateId: template.id,
+      projectId,
+      droppedBinding,
+      paneId,
+      tabKind: tab.kind,
+      tabName: tab.name,
+    })
+    if (tab.kind === 'dashboard' && made.workspaceName) tab.name = made.workspaceName
+    context.changeLayout(tab, renewExtensionInstances(made.root, paneId))
+    return made.paneId
+  }
+  const toasts = createDefaultTemplateToasts(context, applyTemplateToPane)
+
+  async function getDefaultTemplateCandidate(binding: PaneBinding): Promise<DefaultTemplateCandidate | null> {
+    try {
+      return await invokeBackend('get_default_workspace_template_candidate', { tabHasRoot: false, binding })
+    } catch (error) {
+      context.setError(error)
+      return null
+    }
+  }
+  async function isWanted({ template }: DefaultTemplateCandidate): Promise<boolean> {
+    const behavior = state.settings.defaultWorkspaceTemplateBehavior
+    if (behavior !== 'confirmModal') return behavior === 'auto'
+    const answer = await askConfirmation({
+      title: 'Apply default template?',
+      description: `Apply "${template.name}" before opening this pane?`,
+      confirmLabel: 'Apply template',
+      cancelLabel: 'Skip',
+    })
+    return answer === true
+  }
+  async function placeAfterAsking(
+    tab: WorkspaceTab,
+    wanted: PaneBinding,
+    place: () => string,
+  ): Promise<string> {
+    const candidate = await getDefaultTemplateCandidate(wanted)
+    const beforeName = tab.name
+    // The person may have filled the tab while the question stood there.
+    if (candidate && (await isWanted(candidate)) && !tab.root) {
+      const binding = context.bindInTab(tab, wanted)
+      const paneId = await applyTemplateToPane(tab, binding, candidate, createLayoutNodeId('terminal'))
+      if (findTab(state, tab.id)) context.focusPane(tab.id, paneId)
+      if (state.settings.defaultWorkspaceTemplateBehavior === 'auto')
+        toasts.showAutoApplied({ tab, paneId, binding, beforeName }, candidate)
+      return paneId
+    }
+    const paneId = place()
+    if (candidate && state.settings.defaultWorkspaceTemplateBehavior === 'confirmToast')
+      toasts.showConfirm({ tab, paneId, binding: wanted, beforeName }, candidate)
+    return paneId
+  }
+
+  return (tab, binding, place) => {
+    const isOff = state.settings.defaultWorkspaceTemplateBehavior === 'disabled'
+    // Without a default nothing is asked, so that a pane is there at once.
+    return tab.root || isOff || !hasAnyTemplateDefault(state.data)
+      ? place()
+      : placeAfterAsking(tab, binding, place)
+  }
+}

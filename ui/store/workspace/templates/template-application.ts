@@ -1,0 +1,98 @@
+import { bindLeaf, findLeaf, listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { findTab, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findWorkspaceTemplate, hasExtensionPane } from '@/model/workspace/templates.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { replaceLeaf } from '../base/layout-changes.ts'
+import type { TabOperations } from '../tabs/tab-operations.ts'
+import { stampWorkspaceTemplate, withStateError } from './template-calls.ts'
+import type { TemplateRecords } from './template-records.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+export interface TemplateApplication {
+  /** In place of what the tab holds. */
+  applyTemplateToTab: (templateId: string, tabId: string, projectId: string) => Promise<void>
+  /** Answers the new tab; null for a template without panes. */
+  instantiateTemplateAsNewWorkspace: (templateId: string, projectId: string) => Promise<string | null>
+  canApplyDefaultTemplateToProject: (projectId: string) => boolean
+  applyDefaultTemplateToProject: (projectId: string) => Promise<void>
+  /** Puts what the person chose where a layout had something that the project doesn't have. */
+  resolveUnresolvedPane: (tabId: string, paneId: string, binding: PaneBinding) => Promise<void>
+}
+
+/** Makes the panes of a saved layout anew for a project. */
+export function createTemplateApplication(
+  context: WorkspaceContext,
+  { newWorkspace }: Pick<TabOperations, 'newWorkspace'>,
+  { getDefaultTemplateForProject }: TemplateRecords,
+): TemplateApplication {
+  const { state } = context
+
+  function isUsable(templateId: string): boolean {
+    const template = findWorkspaceTemplate(state, templateId)
+    return !template || !isRemoteControlClient() || !hasExtensionPane(template)
+  }
+  function show(tabId: string): void {
+    const [first] = listVisibleLayoutPanes(findTab(state, tabId)?.root ?? null)
+    if (first) context.focusPane(tabId, first.id)
+  }
+  async function instantiateTemplateAsNewWorkspace(
+    templateId: string,
+    projectId: string,
+  ): Promise<string | null> {
+    const template = findWorkspaceTemplate(state, templateId)
+    if (!template || !listLayoutPanes(template.root).length || !isUsable(templateId)) return null
+    // A tab is only made for what can be shown in it.
+    const made = await stampWorkspaceTemplate(state, templateId, projectId, { kind: 'workspace', name: '' })
+    if (!made) return null
+    let tabId = ''
+    context.commitHistoryMutation(() => {
+      tabId = newWorkspace().tabId
+      context.changeLayout(findTab(state, tabId)!, made.root)
+      show(tabId)
+    })
+    return tabId
+  }
+  function usableDefault(projectId: string): string | null {
+    const template = context.getProjectById(projectId) && getDefaultTemplateForProject(projectId)
+    return template && listLayoutPanes(template.root).length ? template.id : null
+  }
+
+  return {
+    async applyTemplateToTab(templateId, tabId, projectId) {
+      const asked = findWorkspaceTab(state, tabId)
+      if (!asked || !isUsable(templateId)) return
+      const made = await stampWorkspaceTemplate(state, templateId, projectId, asked)
+      const tab = findWorkspaceTab(state, tabId)
+      if (!made || !tab) return
+      const removed = context.snapshotPaneBindings()
+      context.commitHistoryMutation(() => {
+        context.exitFullscreenBeforeTabMutation(tabId)
+        if (tab.kind === 'dashboard' && made.workspaceName) tab.name = made.workspaceName
+        context.changeLayout(tab, made.root)
+        show(tabId)
+      })
+      context.queuePaneDetach(removed())
+    },
+    instantiateTemplateAsNewWorkspace,
+    canApplyDefaultTemplateToProject: projectId => usableDefault(projectId) !== null,
+    async applyDefaultTemplateToProject(projectId) {
+      const templateId = usableDefault(projectId)
+      // The failure is told already.
+      if (templateId) await instantiateTemplateAsNewWorkspace(templateId, projectId).catch(() => null)
+    },
+    async resolveUnresolvedPane(tabId, paneId, binding) {
+      const root = findTab(state, tabId)?.root
+      if (!root) return
+      const next = await withStateError(state, () =>
+        invokeBackend('replace_dashboard_pane_binding', { root, paneId, binding }),
+      )
+      const bound = findLeaf(next, paneId)?.binding
+      const tab = findTab(state, tabId)
+      if (!bound || !tab?.root) return
+      // Only this pane: the others may have changed meanwhile.
+      const layout = replaceLeaf(tab.root, paneId, leaf => bindLeaf(leaf, bound))
+      context.commitHistoryMutation(() => context.changeLayout(tab, layout))
+    },
+  }
+}

@@ -1,0 +1,113 @@
+import type {
+  AppData,
+  ProjectTemplateDefault,
+  WorkspaceTab,
+  WorkspaceTemplate,
+} from '@shared/contract/workspace.ts'
+import { trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
+import type { LayoutNode } from '@shared/workspace/layout-types.ts'
+import { markRaw } from 'vue'
+import type { AppState } from '@/model/app/app-state.ts'
+import { renewExtensionInstances } from '@/model/workspace/layout-copies.ts'
+import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { recordError } from '../../app/app-log.ts'
+import { createStaleResultGuard } from '../../app/stale-results.ts'
+import { applyAppData, changeAppData } from '../base/app-data.ts'
+import type { CommandResult } from '@shared/contract/index.ts'
+
+/** Runs a step whose failure everybody should see, the caller included. */
+export async function withStateError<T>(state: AppState, step: () => Promise<T>): Promise<T> {
+  try {
+    return await step()
+  } catch (error) {
+    recordError(state, 'templates', error)
+    throw error
+  }
+}
+
+/** A template that is not stored yet, or that `asNew` makes a copy of, gets an id from the backend. */
+export async function saveWorkspaceTemplate(
+  state: AppState,
+  template: WorkspaceTemplate,
+  { asNew = false, preserveId = false } = {},
+): Promise<WorkspaceTemplate> {
+  const isStored = state.data.templates.some(({ id }) => id === template.id)
+  const { name, icon, description, root } = template
+  const isCurrent = createStaleResultGuard(state)
+  const saved = await invokeBackend('upsert_workspace_template', {
+    templateId: preserveId || (isStored && !asNew) ? template.id : null,
+    name,
+    icon: icon || null,
+    description: description || null,
+    root,
+  })
+  if (isCurrent()) applyAppData(state, saved.data)
+  return saved.template
+}
+export function deleteWorkspaceTemplate(state: AppState, templateId: string): Promise<AppData> {
+  return changeAppData(state, invokeBackend('delete_workspace_template', { templateId }))
+}
+export function setDefaultWorkspaceTemplate(state: AppState, templateId: string | null): Promise<AppData> {
+  return changeAppData(state, invokeBackend('set_default_workspace_template', { templateId }))
+}
+export function setProjectDefaultWorkspaceTemplate(
+  state: AppState,
+  projectId: string,
+  value: ProjectTemplateDefault | null,
+): Promise<AppData> {
+  return changeAppData(state, invokeBackend('set_project_default_workspace_template', { projectId, value }))
+}
+
+export async function loadBuiltinWorkspaceTemplates(state: AppState): Promise<void> {
+  const isCurrent = createStaleResultGuard(state)
+  const templates = await invokeBackend('list_builtin_workspace_templates')
+  if (isCurrent()) state.builtinTemplates = markRaw(templates)
+}
+
+/** The panes of a template as they are in one project. */
+export async function stampWorkspaceTemplate(
+  state: AppState,
+  templateId: string,
+  projectId: string,
+  { kind, name }: Pick<WorkspaceTab, 'kind' | 'name'>,
+): Promise<{ root: LayoutNode; workspaceName?: string } | null> {
+  const stamped = await withStateError(state, () =>
+    invokeBackend('apply_workspace_template', { templateId, projectId, tabKind: kind, tabName: name }),
+  )
+  return stamped?.root ? { ...stamped, root: renewExtensionInstances(stamped.root) } : null
+}
+
+/** A template out of what a tab shows; null for a tab that shows nothing. */
+export async function buildTemplateFromTab(
+  tab: WorkspaceTab,
+  given: { name: string; fallbackName?: string; icon?: string; description?: string },
+): Promise<WorkspaceTemplate | null> {
+  const root = tab.root && (await invokeBackend('build_workspace_template_root', { root: tab.root }))
+  if (!root) return null
+  return {
+    id: '',
+    name: trimmedOrAbsent(given.name) ?? given.fallbackName ?? tab.name,
+    icon: trimmedOrAbsent(given.icon) ?? DEFAULT_DASHBOARD_ICON,
+    description: trimmedOrNull(given.description),
+    root,
+    createdAt: '',
+    updatedAt: '',
+  }
+}
+
+/** What the gallery has chosen when it opens. */
+export function getApplyTemplatePromptDefaults(
+  { activeTabId, tabs }: AppState,
+  requestedTemplateId: string | null,
+): Promise<CommandResult<'get_apply_workspace_template_prompt_defaults'>> {
+  return invokeBackend('get_apply_workspace_template_prompt_defaults', {
+    requestedTemplateId,
+    activeTabId,
+    tabs,
+  })
+}
+/** The project that most of a layout belongs to. */
+export function inferTemplateProjectId(root: LayoutNode): Promise<string | null> {
+  return invokeBackend('infer_workspace_template_project_id', { root })
+}

@@ -1,0 +1,139 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
+import { ref } from 'vue'
+import { mergeOrder } from '@/model/app/lists.ts'
+import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findWorkspaceTemplate, isBuiltinWorkspaceTemplate } from '@/model/workspace/templates.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import type { Velmora } from '../../store-slices.ts'
+import type { TabOperations } from '../tabs/tab-operations.ts'
+import type { TemplateApplication } from './template-application.ts'
+import { buildTemplateFromTab, withStateError } from './template-calls.ts'
+import type { TemplatePrompts } from './template-prompts.ts'
+import type { TemplateRecords } from './template-records.ts'
+import type { WorkspaceContext } from '../base/workspace-context.ts'
+
+/** The template that its page in the settings shows. */
+export const pendingTemplateHighlight = ref<string | null>(null)
+
+export interface TemplateEditing {
+  /** Opens the layout in a tab of its own and answers that tab; null for one that can't be changed. */
+  editTemplate: (templateId: string, projectId?: string) => Promise<string | null>
+  duplicateAndEditTemplate: (templateId: string, projectId?: string) => Promise<string | null>
+  updateTemplateFromTab: (tabId: string) => Promise<boolean>
+  saveTemplateEditAsNew: (tabId: string) => void
+  discardTemplateEdit: (tabId: string) => Promise<void>
+  /** The project that the person works in, by the tab and then by those used before it. */
+  inferTemplateTargetProject: (tabId?: string) => string | null
+}
+
+/** What happens to a tab when the template in it has been saved. */
+export function createTemplateEditEnd(
+  context: WorkspaceContext,
+  store: Pick<Velmora, 'openSettings'>,
+): {
+  endTemplateEdit: (tab: WorkspaceTab, templateId: string) => void
+  returnToSettings: typeof returnToSettings
+} {
+  const { state } = context
+  /** Only for an edit that began there. */
+  function returnToSettings(tabId: string, templateId: string): void {
+    if (state.templateEditReturnTabId !== tabId) return
+    state.templateEditReturnTabId = null
+    pendingTemplateHighlight.value = templateId
+    store.openSettings('templates')
+  }
+  return {
+    returnToSettings,
+    endTemplateEdit(tab, templateId) {
+      tab.templateEdit = null
+      tab.name = context.getTabLabel(tab.id) ?? tab.name
+      returnToSettings(tab.id, templateId)
+    },
+  }
+}
+
+export function createTemplateEditing(
+  context: WorkspaceContext,
+  { closeTab }: Pick<TabOperations, 'closeTab'>,
+  { duplicateTemplate, saveTemplate }: TemplateRecords,
+  { instantiateTemplateAsNewWorkspace }: TemplateApplication,
+  { promptSaveTemplate }: TemplatePrompts,
+  { endTemplateEdit, returnToSettings }: ReturnType<typeof createTemplateEditEnd>,
+): TemplateEditing {
+  const { state } = context
+  const findEdited = (tab: WorkspaceTab | undefined) =>
+    findWorkspaceTemplate(state, tab?.templateEdit?.templateId)
+
+  function inferTemplateTargetProject(tabId = state.activeTabId): string | null {
+    for (const id of new Set([tabId, ...state.recentTabIds])) {
+      const tab = findTab(state, id)
+      const project =
+        context.getLayoutProject(tab?.root ?? null) ?? context.getProjectById(tab?.spaceProjectId)
+      if (project) return project.id
+    }
+    const ids = state.data.projects.map(({ id }) => id)
+    return mergeOrder(state.explorer.projectOrder, ids)[0] ?? null
+  }
+  async function editTemplate(templateId: string, given?: string): Promise<string | null> {
+    const template = findWorkspaceTemplate(state, templateId)
+    const projectId = given ?? inferTemplateTargetProject()
+    if (!template || isBuiltinWorkspaceTemplate(template) || !projectId) return null
+    const tabId = await instantiateTemplateAsNewWorkspace(templateId, projectId)
+    const tab = tabId && findTab(state, tabId)
+    if (!tab) return null
+    tab.templateEdit = { templateId, projectId }
+    tab.name = context.getTabLabel(tab.id) ?? tab.name
+    return tab.id
+  }
+  function saveTemplateEditAsNew(tabId: string): void {
+    const tab = findTab(state, tabId)
+    if (!tab?.templateEdit) return
+    promptSaveTemplate(tabId)
+    const template = findEdited(tab)
+    if (!template || state.saveTemplateSourceTabId !== tabId) return
+    state.saveTemplateName = `${template.name} copy`
+    state.saveTemplateIcon = dashboardIcon(template.icon)
+    state.saveTemplateDescription = template.description ?? ''
+  }
+
+  return {
+    inferTemplateTargetProject,
+    editTemplate,
+    async duplicateAndEditTemplate(templateId, projectId) {
+      try {
+        const copy = await duplicateTemplate(templateId)
+        return copy && (await editTemplate(copy.id, projectId))
+      } catch {
+        // It is told already.
+        return null
+      }
+    },
+    async updateTemplateFromTab(tabId) {
+      const tab = findTab(state, tabId)
+      if (!tab?.templateEdit) return false
+      const template = findEdited(tab)
+      if (!template || isBuiltinWorkspaceTemplate(template)) {
+        saveTemplateEditAsNew(tabId)
+        return false
+      }
+      try {
+        const built = await withStateError(state, () => buildTemplateFromTab(tab, { name: template.name }))
+        if (!built) return false
+        await saveTemplate({ ...template, icon: dashboardIcon(template.icon), root: built.root })
+      } catch {
+        // It is told already.
+        return false
+      }
+      endTemplateEdit(tab, template.id)
+      useToastQueue().add({ title: 'Template updated', icon: 'lucide:check' })
+      return true
+    },
+    saveTemplateEditAsNew,
+    async discardTemplateEdit(tabId) {
+      const templateId = findTab(state, tabId)?.templateEdit?.templateId
+      await closeTab(tabId)
+      if (templateId && !findTab(state, tabId)) returnToSettings(tabId, templateId)
+    },
+  }
+}
