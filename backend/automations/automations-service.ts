@@ -117,6 +117,10 @@ export function createAutomationsService(
     automations: live,
     projects,
     task: async (taskId: string) => (await around.invoke('get_task', { taskId }))?.task ?? null,
+    promptersOf: (threadId: string) =>
+      around.work
+        .promptedBy(threadId)
+        .flatMap(source => (source.kind === 'automation' && source.automationId) || []),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)
