@@ -75,7 +75,11 @@ export function createAutomationsService(
         console.error('[automations]', error)
       }
     },
-    ({ automation, trigger }, reason) => runs.refuse(automation.id, trigger.id, reason),
+    ({ automation, trigger }, reason) => {
+      runs.refuse(automation.id, trigger.id, reason)
+      const title = `“${automation.name}” wasn’t started`
+      backend.emit('automation:notification', { title, body: reason, urgency: 'normal' })
+    },
   )
 
   const stored = () => readPart(backend.database.documents, 'automations')
