@@ -4,6 +4,7 @@ import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
 
 /** Timers stand still while the machine sleeps, so the clock is looked at this often. */
@@ -148,9 +149,7 @@ export class Triggers {
     const task = await this.known.task(taskId)
     if (!task) return
     const isOne = (wanted: unknown, status: string) =>
-      typeof wanted !== 'string' ||
-      !wanted ||
-      wanted.toLowerCase().replaceAll(' ', '') === status.toLowerCase()
+      typeof wanted !== 'string' || !wanted.trim() || findTaskStatus(wanted)?.id === status
     this.each('taskStatusTrigger', ({ data }, automation) => {
       const isIt = automation.projectId === task.projectId && isOne(data.from, from) && isOne(data.to, to)
       return isIt ? { task, change: { from, to } } : null
