@@ -11,7 +11,7 @@ import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { Velmora } from '../store-slices.ts'
 import { withMentionedThreads } from './prompts/mentioned-threads.ts'
-import type { PromptSendOptions } from './prompts/send-prompts.ts'
+import type { PromptSendOptions } from './prompts/prompt-sender.ts'
 
 export type RailThreadSettings = Pick<
   AiSession,
