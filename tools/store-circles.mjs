@@ -14,9 +14,10 @@ const sources = readdirSync(join(root, 'ui/store'), { recursive: true })
   .map(name => join('ui/store', name).replaceAll('\\', '/'))
   .filter(path => path.endsWith('.ts') && !path.endsWith('.test.ts'))
 
+/** Without what is fetched only when it is needed: that breaks a circle. */
 function importsOf(file) {
   const text = readFileSync(join(root, file), 'utf8')
-  return Array.from(text.matchAll(/(?:from|import)\s*\(?\s*'([^'\n]+)'/g), ([, name]) => name)
+  return Array.from(text.matchAll(/(?:from|import)\s+'([^'\n]+)'/g), ([, name]) => name)
     .map(name =>
       name.startsWith('@/') ? name.replace('@/', 'ui/') : relative(root, join(root, dirname(file), name)),
     )
