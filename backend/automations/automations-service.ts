@@ -75,7 +75,11 @@ export function createAutomationsService(
         console.error('[automations]', error)
       }
     },
-    ({ automation, trigger }, reason) => runs.refuse(automation.id, trigger.id, reason),
+    ({ automation, trigger }, reason) => {
+      runs.refuse(automation.id, trigger.id, reason)
+      const title = `“${automation.name}” wasn’t started`
+      backend.emit('automation:notification', { title, body: reason, urgency: 'normal' })
+    },
   )
 
   const stored = () => readPart(backend.database.documents, 'automations')
@@ -117,6 +121,10 @@ export function createAutomationsService(
     automations: live,
     projects,
     task: async (taskId: string) => (await around.invoke('get_task', { taskId }))?.task ?? null,
+    promptersOf: (threadId: string) =>
+      around.work
+        .promptedBy(threadId)
+        .flatMap(source => (source.kind === 'automation' && source.automationId) || []),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)
