@@ -32,13 +32,7 @@ import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
 import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktrees/worktree-merge.ts'
-import {
-  addWorktree,
-  findUnsavedWork,
-  isDirty,
-  listWorktrees,
-  removeWorktree,
-} from './worktrees/worktrees.ts'
+import { addWorktree, isDirty, listWorktrees } from './worktrees/worktrees.ts'
 
 type Changes = typeof gitChanges
 
@@ -75,7 +69,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     checkSplit,
     cloneRepository,
     copyUntracked,
-    findUnsavedWork,
     hasCommit,
     isDirty,
     listBranches,
@@ -107,7 +100,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readTaskWork,
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
-    removeWorktree,
     searchFiles,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
@@ -115,12 +107,3 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
 }
 
 export type GitTasks = ReturnType<typeof createGitTasks>
-export interface GitRequest {
-  id: number
-  name: keyof GitTasks
-  args: unknown
-}
-export type GitReply =
-  | { id: number; result: unknown }
-  | { id: number; error: string }
-  | { changed: WorktreeChange }

@@ -151,7 +151,8 @@ export function createWorktreeEnvsSlice(
       try {
         // A program that still writes into the folder would keep it from going.
         await invokeBackend('release_env_terminal_runtimes', { envId })
-        const { worktrees } = await invokeBackend('delete_git_worktree', request)
+        const unasked = !asked
+        const { worktrees } = await invokeBackend('delete_git_worktree', { ...request, unasked })
         // Another one may be made at the same place.
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
         forgetMergePreviews(git, projectId, worktreePath)
