@@ -1,7 +1,7 @@
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
 import { compileExpression } from './expressions.ts'
-import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
+import { nextCronRun } from '@shared/automations/cron-schedule.ts'
 import {
   currentNodeType,
   normalizeAutomation,
@@ -13,7 +13,7 @@ import type {
   AutomationGraph,
   AutomationNode,
 } from '@shared/automations/records.ts'
-import { validateCronExpression } from '@shared/automation-cron.ts'
+import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppData } from '@shared/contract/workspace.ts'
