@@ -8,6 +8,7 @@ import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.t
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
 import type { Velmora } from '../store-slices.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 
 export interface WorktreeEnvsSlice {
@@ -52,6 +53,9 @@ export function createWorktreeEnvsSlice(
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
     changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
+    const path = store.getProjectById(projectId)?.path
+    // A list that is being read may still be the old one.
+    if (path) markGitWorktreeChanged(path)
     publish(projectId, worktrees)
   }
   function upsert(projectId: string, worktree: GitLinkedWorktree): void {
