@@ -1,7 +1,7 @@
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
 import { compileExpression } from './expressions.ts'
-import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
+import { nextCronRun } from '@shared/automations/cron-schedule.ts'
 import {
   currentNodeType,
   normalizeAutomation,
@@ -13,7 +13,7 @@ import type {
   AutomationGraph,
   AutomationNode,
 } from '@shared/automations/records.ts'
-import { validateCronExpression } from '@shared/automation-cron.ts'
+import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
@@ -75,7 +75,11 @@ export function createAutomationsService(
         console.error('[automations]', error)
       }
     },
-    ({ automation, trigger }, reason) => runs.refuse(automation.id, trigger.id, reason),
+    ({ automation, trigger }, reason) => {
+      runs.refuse(automation.id, trigger.id, reason)
+      const title = `“${automation.name}” wasn’t started`
+      backend.emit('automation:notification', { title, body: reason, urgency: 'normal' })
+    },
   )
 
   const stored = () => readPart(backend.database.documents, 'automations')
@@ -117,6 +121,10 @@ export function createAutomationsService(
     automations: live,
     projects,
     task: async (taskId: string) => (await around.invoke('get_task', { taskId }))?.task ?? null,
+    promptersOf: (threadId: string) =>
+      around.work
+        .promptedBy(threadId)
+        .flatMap(source => (source.kind === 'automation' && source.automationId) || []),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)

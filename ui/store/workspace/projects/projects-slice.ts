@@ -13,7 +13,15 @@ import { normalizeAppSettings, settingsEqual } from '@/settings/settings-snapsho
 import { recordError } from '../../app/app-log.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { SettingsSlice } from '../../settings/settings-slice.ts'
+import type { DashboardSaves } from '../base/dashboard-saves.ts'
+import type { ProjectSettingsPanelsSlice } from '../../settings/project-settings-panels-slice.ts'
+import type { ProjectChange } from '../../app/store-area.ts'
+import type { TabOperations } from '../tabs/tab-operations.ts'
+import type { ProjectSpaces } from '../tabs/project-spaces.ts'
+import type { ProjectSetupSlice } from './project-setup.ts'
+import type { UiStateSlice } from '../../app/ui-state-slice.ts'
+import type { Dashboards } from '../tabs/dashboards.ts'
 import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
 import { findRuns, stopRuns } from './project-scripts-slice.ts'
@@ -45,18 +53,15 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
-type Others = Pick<
-  Velmora,
-  | 'applyCommittedSettings'
-  | 'changeLayout'
-  | 'closeProjectPanelsOf'
-  | 'followProject'
-  | 'noteProjectTabs'
-  | 'pruneProjectSpaces'
-  | 'queueProjectSetupPrompt'
-  | 'restorePersistedState'
-  | 'syncDashboardTabs'
->
+type Others = Pick<SettingsSlice, 'applyCommittedSettings'> &
+  Pick<DashboardSaves, 'changeLayout'> &
+  Pick<ProjectSettingsPanelsSlice, 'closeProjectPanelsOf'> & {
+    followProject: (change: ProjectChange) => Promise<void>
+  } & Pick<TabOperations, 'noteProjectTabs'> &
+  Pick<ProjectSpaces, 'pruneProjectSpaces'> &
+  Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'> &
+  Pick<UiStateSlice, 'restorePersistedState'> &
+  Pick<Dashboards, 'syncDashboardTabs'>
 
 export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
   const { checkProjectFolders } = createFolderWatch(state)
