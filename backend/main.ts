@@ -12,6 +12,7 @@ import { serveGit } from './git/git-process.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
+import { createPullRequestsService } from './pull-requests/pull-requests-service.ts'
 import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
@@ -41,6 +42,7 @@ function createAreas(backend: Backend): Service[] {
       archiveThreadsIn: ai.archiveThreadsIn,
     }),
     createCommitSplitService(backend, ai.work),
+    createPullRequestsService(backend),
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),

@@ -27,6 +27,7 @@ import {
   migrateWorktree,
   readTaskWork,
 } from './task-completion.ts'
+import { pullChanges, pullReads } from '../pull-requests/git/pull-tasks.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
@@ -40,13 +41,12 @@ import {
   removeWorktree,
 } from './worktrees/worktrees.ts'
 
-type Changes = typeof gitChanges
-
 /** Changes of one repository run one after the other. */
-function aloneInRepository(changes: Changes): Changes {
+function aloneInRepository<Changes extends object>(changes: Changes): Changes {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,
-    (request: { cwd: string }) => runAlone(request.cwd, async () => change(request as never)),
+    (request: { cwd: string }) =>
+      runAlone(request.cwd, async () => (change as (given: unknown) => unknown)(request)),
   ])
   return Object.fromEntries(entries) as Changes
 }
@@ -66,6 +66,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
     ...aloneInRepository(gitChanges),
+    ...aloneInRepository(pullChanges),
+    ...pullReads,
     addWorktree,
     applySplit: alone(applySplit),
     branchFromFolder: inProject(branchFromFolder),

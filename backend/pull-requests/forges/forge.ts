@@ -33,6 +33,8 @@ export type ToldThreads = Told<ReviewThreadsResult>
 export interface PullRequestRights {
   /** May write to the repository. */
   push: boolean
+  /** May write to the repository that it comes from. */
+  pushHead: boolean
   /** May change title, description and state. */
   update: boolean
   label: boolean
@@ -50,6 +52,8 @@ export interface PullRequestRights {
 export interface PullRequestFacts {
   detail: Omit<PullRequestDetail, keyof ForgeRef | 'fetchedAtMs'>
   rights: PullRequestRights
+  /** The last commit of the branch that it goes to, before it was merged. */
+  baseSha: string | null
   /** Where git finds the head when the forge keeps no ref for it. */
   headCloneUrl: string | null
 }

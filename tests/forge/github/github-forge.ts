@@ -183,6 +183,9 @@ export class GitHubForge extends ForgeServer {
     await repo.git.updateRefs(moved.map(pull => `update refs/pull/${pull.number}/head ${pull.headSha}`))
   }
 
+  baseSha(repo: Repository, pull: Pull): string {
+    return pull.mergedOnto ?? repo.heads.get(pull.base)!
+  }
   failingChecks(repo: Repository, pull: Pull, required: boolean): Check[] {
     return (repo.checks.get(pull.headSha) ?? []).filter(
       check => check.required === required && check.conclusion !== 'SUCCESS',
@@ -302,6 +305,7 @@ export class GitHubForge extends ForgeServer {
         ? `${pull.title} (#${pull.number})`
         : `Merge pull request #${pull.number} from ${pull.headRepo.owner}/${pull.head}`
     const text = `${title ?? usual}\n\n${message}`
+    const mergedOnto = repo.heads.get(pull.base)
     const commit = await repo.git.merge(pull.base, pull.headSha, method, text)
     this.headsMoved = true
     if (!commit) throw new Refusal(405, 'Pull Request is not mergeable')
@@ -312,6 +316,7 @@ export class GitHubForge extends ForgeServer {
       mergedAt: now(),
       closedAt: now(),
       mergeCommit: commit,
+      mergedOnto,
       autoMerge: undefined,
       queued: false,
     })
@@ -398,6 +403,7 @@ export class GitHubForge extends ForgeServer {
       })
       response.end(isSame ? '' : data)
     }
+    if (path === '/meta') return void response.writeHead(200, { 'X-GitHub-Request-Id': 'stand-in' }).end('{}')
     if (path === '/login/device' && method === 'GET') {
       this.approveDevices('bob')
       return void response.writeHead(200, { 'Content-Type': 'text/html' }).end('<p>Bob is signed in.</p>')

@@ -104,7 +104,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
     reactionGroups: reactionGroups(comment.reactions),
   })
   async function threadNode(repo: Repository, pull: Pull, thread: Thread) {
-    const base = repo.heads.get(pull.base)!
+    const base = forge.baseSha(repo, pull)
     const [from, to] =
       thread.side === 'LEFT'
         ? [thread.baseCommit, await repo.git.mergeBase(base, pull.headSha)]
@@ -188,7 +188,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
     }
   }
   async function timeline(repo: Repository, pull: Pull) {
-    const range = `${await repo.git.mergeBase(repo.heads.get(pull.base)!, pull.headSha)}..${pull.headSha}`
+    const range = `${await repo.git.mergeBase(forge.baseSha(repo, pull), pull.headSha)}..${pull.headSha}`
     const log = await repo.git.git('log', '--reverse', '--format=%H%x00%s%x00%an%x00%cI', range)
     const commits = log
       .split('\n')
@@ -224,7 +224,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
     })
 
   function pullNode(repo: Repository, pull: Pull): object {
-    const files = () => repo.git.files(repo.heads.get(pull.base)!, pull.headSha)
+    const files = () => repo.git.files(forge.baseSha(repo, pull), pull.headSha)
     const count = (key: 'additions' | 'deletions') => async () =>
       (await files()).reduce((sum, file) => sum + file[key], 0)
     return {
@@ -247,7 +247,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
       headRefName: pull.head,
       baseRefName: pull.base,
       headRefOid: pull.headSha,
-      baseRefOid: repo.heads.get(pull.base),
+      baseRefOid: forge.baseSha(repo, pull),
       headRepository: () => repositoryNode(pull.headRepo),
       repository: () => repositoryNode(repo),
       milestone: null,
@@ -291,7 +291,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
         return connection(nodes, given)
       },
       commits: async (given: PageArguments) => {
-        const base = await repo.git.mergeBase(repo.heads.get(pull.base)!, pull.headSha)
+        const base = await repo.git.mergeBase(forge.baseSha(repo, pull), pull.headSha)
         const total = Number(await repo.git.git('rev-list', '--count', `${base}..${pull.headSha}`))
         return { ...connection([], given), totalCount: total }
       },

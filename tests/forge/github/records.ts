@@ -51,6 +51,8 @@ export interface Pull {
   /** Another repository than the one it goes to. */
   headRepo: Repository
   headSha: string
+  /** The base as it was before the merge. */
+  mergedOnto?: string
   draft: boolean
   author: string
   state: 'open' | 'closed'
