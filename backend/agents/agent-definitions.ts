@@ -203,7 +203,7 @@ export class AgentDefinitions {
     // Without an id in the file it comes from the path.
     if (before?.path !== path) delete old.fields.id
     const text = changeFrontMatter(
-      before?.path ? readFileSync(before.path, 'utf8') : '',
+      before?.path ? String(readPlainFileSync(before.path, MAX_DEFINITION) ?? '') : '',
       old,
       toFrontMatter({ ...given, id }),
     )
