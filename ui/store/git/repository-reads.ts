@@ -20,8 +20,6 @@ import type { GitReadScope, GitStoreContext } from './git-store-context.ts'
 const GRAPH_LIMIT = 300
 
 export interface RefreshGitProjectOptions {
-  /** For those who want to say so: every call reads. */
-  force?: boolean
   withWorktree?: boolean
   includeCommits?: boolean
   includeBranches?: boolean
@@ -330,7 +328,6 @@ export function createRepositoryReads(
     refreshGitProject,
     refreshGitProjectSummary: (projectId, { silent } = {}) =>
       refreshGitProject(projectId, {
-        force: true,
         silent,
         includeCommits: false,
         includeBranches: false,
@@ -375,7 +372,7 @@ export function createRepositoryReads(
     async refreshGitStatusAfterMutation(projectId, options = {}) {
       const { repoSnapshot, withWorktree = false } = options
       invalidateGitProjectReads(projectId)
-      if (repoSnapshot === undefined) return await refreshGitProject(projectId, { force: true, withWorktree })
+      if (repoSnapshot === undefined) return await refreshGitProject(projectId, { withWorktree })
       publishSnapshot(projectId, repoSnapshot)
       if (repoSnapshot && withWorktree) await refreshGitWorktree(projectId)
       return repoSnapshot

@@ -1,7 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { computed, type ComputedRef } from 'vue'
-import { orderedProjects } from '@/commands/palette/providers/projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { canCloseTab } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
