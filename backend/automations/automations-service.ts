@@ -16,11 +16,11 @@ import type {
 import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
-import { listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
+import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
@@ -134,14 +134,16 @@ export function createAutomationsService(
     line.add({ automation, trigger, seeds }),
   )
 
-  function save(automations: Automation[]): AppData {
+  function save(automations: Automation[]): AppDataChange {
     triggers.runDue()
-    putPart(backend.database.documents, 'automations', automations)
+    const changed = changeAppData(backend.database, () =>
+      putPart(backend.database.documents, 'automations', automations),
+    )
     triggers.plan()
     for (const listener of listeners) listener()
-    return readAppData(backend.database.documents)
+    return changed
   }
-  function change(id: string, patch: (automation: Automation) => Partial<Automation>): AppData {
+  function change(id: string, patch: (automation: Automation) => Partial<Automation>): AppDataChange {
     const all = stored()
     if (!all.some(automation => automation.id === id)) throw new Error('This automation no longer exists.')
     const updatedAt = new Date().toISOString()
