@@ -9,6 +9,7 @@ import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.t
 import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
 import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
 import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
+import type { FinishedTaskStore } from './tell-finished-task.ts'
 import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
 
 /** Tasks, their boards and their timelines. */
@@ -24,7 +25,7 @@ export interface TasksOperations
 
 export function createTasksArea(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>,
+  store: Pick<Velmora, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'> & FinishedTaskStore,
 ): StoreArea<TasksOperations> {
   const commands = createTaskCommands(state, store)
   const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))
