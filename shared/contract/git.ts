@@ -1,3 +1,4 @@
+import type { PullRequestPush } from '../pull-requests/checkouts.ts'
 import type { Command } from './define.ts'
 import type {
   GitBlame,
@@ -42,7 +43,7 @@ export interface GitLinkedWorktree {
   threadId: string | null
   pullRequest: number | null
   pullRequestRepo: string | null
-  pullRequestPush: unknown
+  pullRequestPush: PullRequestPush | null
   pullRequestBehind: boolean
 }
 

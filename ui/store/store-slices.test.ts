@@ -8,7 +8,7 @@ import type { Velmora } from './store-slices.ts'
 test('no area takes over the operation of another without a word', () => {
   const one = { operations: { open: () => 1 } }
   expect(() => joinOperations([one, { operations: { open: () => 2 } }])).toThrow('"open"')
-  const { store, fill } = lateStore()
+  const { store, fill } = lateStore<Velmora>()
   expect(() => store.init).toThrow('being built')
   fill({ init: 'started' } as unknown as Velmora)
   expect(store.init).toBe('started')

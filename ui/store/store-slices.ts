@@ -55,7 +55,7 @@ function createAreas(store: Velmora) {
 }
 
 export function buildStore(): Velmora {
-  const { store, fill } = lateStore()
+  const { store, fill } = lateStore<Velmora>()
   const areas = createAreas(store)
   const joined: Velmora = { state, ...joinOperations(areas), ...createStart(state, areas, store) }
   const whole = LAYERS.reduce((inner, layer) => ({ ...inner, ...layer(inner, state) }), joined)

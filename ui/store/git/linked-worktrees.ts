@@ -3,7 +3,7 @@ import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
@@ -39,7 +39,7 @@ export function createLinkedWorktrees(
     'refreshGitLinkedWorktree' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'
   >,
   publishWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void,
-  { closeDeletedGitWorktreeTabs }: Pick<Velmora, 'closeDeletedGitWorktreeTabs'>,
+  { closeDeletedGitWorktreeTabs }: Pick<TabOperations, 'closeDeletedGitWorktreeTabs'>,
 ): LinkedWorktrees {
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state

@@ -83,7 +83,7 @@ test('a dashboard that is back in the own checkout opens there again', async () 
     const known = stored.data.dashboards[0]
     const activeEnvByProject = fields.activeEnvByProject ?? known?.activeEnvByProject ?? null
     const dashboard = { ...known, ...fields, id: dashboardId ?? 'd', activeEnvByProject }
-    return { data: (stored.data = { ...stored.data, dashboards: [dashboard] }), dashboard }
+    return { change: (stored.data = { ...stored.data, dashboards: [dashboard] }), dashboard }
   }
   await store.renameTab(tabId, 'Builds')
   store.setActiveEnv(tabId, project().id, 'local')

@@ -7,7 +7,10 @@ import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
+import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 
@@ -35,10 +38,10 @@ const UNVERIFIED: ConfirmationOptions = {
 
 export function createWorktreeEnvsSlice(
   state: AppState,
-  store: Pick<
-    Velmora,
-    'closeDeletedGitWorktreeTabs' | 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'
-  >,
+  store: Pick<TabOperations, 'closeDeletedGitWorktreeTabs'> &
+    Pick<ProjectResolvers, 'getProjectById'> &
+    Pick<ProjectEnvs, 'getProjectEnvs'> &
+    Pick<EnvSwitching, 'leaveRemovedEnvs'>,
 ): WorktreeEnvsSlice & { publishLinkedWorktrees: typeof publish } {
   const { git } = state
   const fail = (error: unknown) => recordError(state, 'git', error)

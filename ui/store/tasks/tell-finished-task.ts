@@ -3,12 +3,13 @@ import { envShortLabel, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { GitPaneOpeners } from '../workspace/panes/git-pane-openers.ts'
 
-export type FinishedTaskStore = Pick<
-  Velmora,
-  'getProjectById' | 'getProjectEnvs' | 'openGitWorktreePaneInDedicatedTab'
->
+export type FinishedTaskStore = Pick<ProjectResolvers, 'getProjectById'> &
+  Pick<ProjectEnvs, 'getProjectEnvs'> &
+  Pick<GitPaneOpeners, 'openGitWorktreePaneInDedicatedTab'>
 
 /** Says where the work of a task lies that is done while its worktree stays: by default completing changes nothing in git. */
 export function tellFinishedTask(
