@@ -14,6 +14,7 @@ import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
+import { createPullRequestsService } from './pull-requests/pull-requests-service.ts'
 import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
 import { serveTasks } from './task-client.ts'
@@ -45,6 +46,7 @@ function createAreas(backend: Backend): Service[] {
       leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work),
+    createPullRequestsService(backend),
     tasks,
     createLibraryService(backend),
     createDiskSpaceService(backend),

@@ -21,7 +21,13 @@ const MAX_NAME = 40
 /** What we know of a worktree beside git. */
 type Details = Pick<
   GitLinkedWorktree,
-  'displayName' | 'awaitingName' | 'threadId' | 'targetBranch' | 'pullRequest' | 'pullRequestRepo'
+  | 'displayName'
+  | 'awaitingName'
+  | 'threadId'
+  | 'targetBranch'
+  | 'pullRequest'
+  | 'pullRequestRepo'
+  | 'pullRequestPush'
 >
 const NO_DETAILS: Details = {
   displayName: null,
@@ -30,6 +36,7 @@ const NO_DETAILS: Details = {
   targetBranch: null,
   pullRequest: null,
   pullRequestRepo: null,
+  pullRequestPush: null,
 }
 
 export interface NewWorktree {
@@ -58,7 +65,6 @@ export class LinkedWorktrees {
       dirty,
       appManaged: branch?.startsWith(OWN_BRANCHES) ?? false,
       prunable,
-      pullRequestPush: null,
       pullRequestBehind: false,
     }
   }
@@ -124,9 +130,10 @@ export class LinkedWorktrees {
     const worktree = (await this.list(projectCwd)).find(({ path }) => path === worktreePath)
     if (!worktree || !name.trim() || (onlyIfUnnamed && !worktree.awaitingName)) return null
     const { displayName: _, awaitingName: __, ...details } = { ...NO_DETAILS, ...worktree }
-    const { threadId, targetBranch, pullRequest, pullRequestRepo } = details
+    const { threadId, targetBranch, pullRequest, pullRequestRepo, pullRequestPush } = details
     const named = { displayName: name.trim(), awaitingName: false }
-    const stored: Details = { ...named, threadId, targetBranch, pullRequest, pullRequestRepo }
+    const pull = { pullRequest, pullRequestRepo, pullRequestPush }
+    const stored: Details = { ...named, threadId, targetBranch, ...pull }
     this.backend.database.documents.put(KIND, worktreePath, stored)
     return { ...worktree, ...named }
   }
