@@ -35,12 +35,12 @@ export function tellFinishedTask(
       path,
       `Worktree · ${project.name} · ${name}`,
     )
+  const stays = isNews && result?.message
   useToastQueue().add({
-    title: `#${number} is done.`,
-    description:
-      isNews && result?.message
-        ? `Its changes are merged; ${result.message}.`
-        : `Its changes are still in the worktree ${name}.`,
+    title: stays ? `#${number} is done and merged.` : `#${number} is done.`,
+    description: stays
+      ? `${stays.charAt(0).toUpperCase()}${stays.slice(1)}.`
+      : `Its changes are still in the worktree ${name}.`,
     icon: 'i-lucide-split',
     actions: [{ label: 'Open worktree', color: 'neutral', variant: 'outline', onClick: open }],
   })
