@@ -13,6 +13,7 @@ const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
   archive() {},
+  promptedBy: () => [],
   folderOf: () => null,
   changedFiles: () => [],
   ask: () => Promise.resolve(''),
@@ -35,7 +36,7 @@ function start(): void {
   run('set_task_project_interest', { projectIds: [projectId] })
 }
 function stop(): void {
-  service.close!()
+  void service.close!()
   backend.close()
 }
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {

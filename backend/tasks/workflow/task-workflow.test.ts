@@ -50,6 +50,7 @@ function puppets(): AgentWork {
       }),
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive() {},
+    promptedBy: () => [],
     folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,
     changedFiles: () => [],
     ask: () => Promise.resolve(''),
@@ -74,7 +75,7 @@ function start(): void {
   service.useAutomations(automations.workflows)
 }
 function stop(): void {
-  service.close!()
+  void service.close!()
   backend.close()
 }
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {

@@ -1,6 +1,6 @@
 import { copyAutomationRecord, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
-import type { AppData, Project } from '@shared/contract/workspace.ts'
+import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -60,7 +60,7 @@ export function createAutomationCommands(
       return false
     }
   }
-  const edit = (id: string, patch: Partial<Automation>, command: () => Promise<AppData>) =>
+  const edit = (id: string, patch: Partial<Automation>, command: () => Promise<AppDataChange>) =>
     changes.change({ id, edit: before => before && { ...before, ...patch }, command })
   const keep = (automation: Automation) =>
     changes.change({

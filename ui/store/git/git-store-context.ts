@@ -8,6 +8,8 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 export interface GitReadScope {
   path: string
   key: readonly unknown[]
+  /** For what outlasts our commands. */
+  placeKey: readonly unknown[]
   /** False once the project changed, moved or went, or another backend answers. */
   current: () => boolean
   /** The same, but for changes: what a commit holds is the same after them. */
@@ -47,6 +49,7 @@ export function createGitStoreContext(
       return {
         path,
         key: [generation, projectId, count, path],
+        placeKey: [generation, projectId, path],
         current: () => isSamePlace() && (invalidations.get(projectId) ?? 0) === count,
         isSamePlace,
       }

@@ -9,13 +9,20 @@ import type { RepositoryReads } from './repository-reads.ts'
 
 type MergePlace = [projectId: string, worktreePath: string, targetBranch: string]
 
+export interface WorktreeMergeResult {
+  /** The worktree is still there. */
+  kept: boolean
+  /** Why, when it was to go. */
+  keptFor: string | null
+}
+
 export interface LinkedWorktrees {
   getGitWorktreeMergePreview: (...place: MergePlace) => GitWorktreeMergePreview | null
   refreshGitWorktreeMergePreview: (...place: MergePlace) => Promise<GitWorktreeMergePreview | null>
   /** Brings the work of a worktree into a branch. A failure goes to the caller. */
   mergeGitWorktree: (
     ...merge: [...MergePlace, message: string, options?: { keepWorktree?: boolean }]
-  ) => Promise<{ kept: boolean }>
+  ) => Promise<WorktreeMergeResult>
 }
 
 /** What a merge would bring is another thing once the worktree's files were changed. */
@@ -72,7 +79,7 @@ export function createLinkedWorktrees(
         const { repoSnapshot } = reply
         await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
         if (kept) await reads.refreshGitLinkedWorktree(projectId, worktreePath)
-        return { kept }
+        return { kept, keptFor: reply.kept }
       } catch (error) {
         fail(error, { silent: true })
         await reads.refreshGitLinkedWorktrees(projectId)

@@ -11,6 +11,7 @@ import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
 import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 
 export interface WorktreeEnvsSlice {
@@ -55,6 +56,9 @@ export function createWorktreeEnvsSlice(
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
     changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
+    const path = store.getProjectById(projectId)?.path
+    // A list that is being read may still be the old one.
+    if (path) markGitWorktreeChanged(path)
     publish(projectId, worktrees)
   }
   function upsert(projectId: string, worktree: GitLinkedWorktree): void {
@@ -154,7 +158,8 @@ export function createWorktreeEnvsSlice(
       try {
         // A program that still writes into the folder would keep it from going.
         await invokeBackend('release_env_terminal_runtimes', { envId })
-        const { worktrees } = await invokeBackend('delete_git_worktree', request)
+        const unasked = !asked
+        const { worktrees } = await invokeBackend('delete_git_worktree', { ...request, unasked })
         // Another one may be made at the same place.
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
         forgetMergePreviews(git, projectId, worktreePath)

@@ -1,4 +1,4 @@
-import type { AppData, Project } from '@shared/contract/workspace.ts'
+import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
@@ -22,7 +22,7 @@ import type { ProjectSpaces } from '../tabs/project-spaces.ts'
 import type { ProjectSetupSlice } from './project-setup.ts'
 import type { UiStateSlice } from '../../app/ui-state-slice.ts'
 import type { Dashboards } from '../tabs/dashboards.ts'
-import { applyAppData, changeAppData } from '../base/app-data.ts'
+import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
 import { findRuns, stopRuns } from './project-scripts-slice.ts'
 
@@ -68,7 +68,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
   let hasRepairedDashboards = false
-  const change = (answer: Promise<AppData>) => changeAppData(state, answer)
+  const change = (answer: Promise<AppDataChange>) => changeAppData(state, answer)
 
   async function keepSettings(stored: AppSettings): Promise<void> {
     if (settingsEqual(stored, state.settings)) return
@@ -107,7 +107,8 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
 
   async function register(path: string): Promise<{ projectId: string; existed: boolean }> {
     const before = new Set(state.data.projects.map(({ id }) => id))
-    const { projects } = await change(invokeBackend('add_project', { path }))
+    await change(invokeBackend('add_project', { path }))
+    const { projects } = state.data
     const added =
       projects.find(project => project.path === path) ?? projects.find(({ id }) => !before.has(id))
     if (!added) throw new Error('The selected folder was not registered as a project.')
@@ -122,8 +123,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     }
   }
   function handleScanCompleted({ project }: { project: Project }): void {
-    const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
-    applyAppData(state, { ...state.data, projects })
+    if (findProject(project.id)) applyAppDataChange(state, { projects: [project] })
   }
   void subscribeBackendEvent('scan:completed', handleScanCompleted)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
