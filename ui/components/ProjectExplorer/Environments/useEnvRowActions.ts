@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -36,6 +37,14 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   const store = useVelmora()
   const toasts = useToastQueue()
   const toItems = useMenuItems()
+  const tell = (title: string) => (error: unknown) =>
+    void toasts.add({
+      title,
+      description: toErrorMessage(error),
+      icon: 'i-lucide-triangle-alert',
+      color: 'error',
+    })
+
   const shellIn = (project: Project, env: WorktreeEnv) =>
     retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
 
@@ -94,8 +103,16 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       ]
       if (isLocalDesktopHost())
         open.push(
-          { label: 'Open in editor', icon: 'i-lucide-code', action: () => openFileInEditor({ path }) },
-          { label: 'Open folder', icon: 'i-lucide-folder-open', action: () => openPathInFileManager(path) },
+          {
+            label: 'Open in editor',
+            icon: 'i-lucide-code',
+            action: () => openFileInEditor({ path }).catch(tell('Could not open in editor')),
+          },
+          {
+            label: 'Open folder',
+            icon: 'i-lucide-folder-open',
+            action: () => openPathInFileManager(path).catch(tell('Could not open folder')),
+          },
         )
       if (!worktree) return toItems([open], act => act())
       const work: Entry[] = [
