@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import type {
@@ -10,6 +10,7 @@ import type {
 } from '@shared/agents/agent-definition.ts'
 import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { readPlainFileSync } from '../read-plain-file.ts'
 import { parseFrontMatter, writeFrontMatter } from './front-matter.ts'
 
 const STANDARD_TOOLS: AgentToolPolicy = {
@@ -69,8 +70,10 @@ function over<T extends object>(usual: T, given: unknown): T {
   return { ...usual, ...Object.fromEntries(fits.map(([key]) => [key, given[key]])) }
 }
 
+const MAX_DEFINITION = 4 * 1024 * 1024
+
 function readDefinition(path: string, scope: AgentScope): AgentDefinition {
-  const found = parseFrontMatter(readFileSync(path, 'utf8'))
+  const found = parseFrontMatter(String(readPlainFileSync(path, MAX_DEFINITION) ?? ''))
   if (!found) throw new Error('The file has no head with the name of an agent.')
   const { fields, body } = found
   const handle = basename(path, '.md')

@@ -9,6 +9,7 @@ import { describeTerminal } from '../app/activity.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
 import { killProcessesOnPort } from './kill-port.ts'
@@ -37,6 +38,8 @@ export interface TerminalListener {
   printed: (key: string, bytes: Buffer) => void
   /** The program has ended, or a command of a shell. */
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
+  /** A command of a shell has ended, and here is all about it. */
+  commandRun?: (run: ShellCommandRun) => void
 }
 
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */

@@ -58,6 +58,7 @@ export interface PaneStatus {
 export interface TerminalBlock {
   id: string
   status: 'running' | 'done' | 'failed' | 'interrupted'
+  /** Empty for what was printed without a command, such as by a job in the background. */
   command: string
   cwd: string
   outputStart: number
@@ -68,10 +69,18 @@ export interface TerminalBlock {
   exitCode: number | null
   lineCount: number
 }
+/** A line that the shell wanted to go on with. It was taken back; whoever writes commands offers it to be finished. */
+export interface UnfinishedLine {
+  text: string
+  /** Tells one from the next. */
+  at: number
+}
 export interface ShellState {
   sawMarks: boolean
+  /** The shell waits for a command. */
   atPrompt: boolean
   bracketedPaste: boolean
+  unfinished?: UnfinishedLine | null
 }
 export interface BlockStreamSnapshot {
   epoch: number

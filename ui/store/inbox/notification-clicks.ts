@@ -5,11 +5,15 @@ import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ThreadOpener } from '../ai/open-thread.ts'
+import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
+import type { ActivitySlice } from '../explorer/activity-slice.ts'
 import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
-type Opener = Pick<Velmora, 'openAiThreadFromHistory' | 'openPane' | 'refreshActivity'>
+type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
+  Pick<PaneOpeners, 'openPane'> &
+  Pick<ActivitySlice, 'refreshActivity'>
 
 /** Goes to the pane that shows what has run, or opens one. */
 async function openTerminal(state: AppState, store: Opener, inboxKey: string): Promise<void> {

@@ -9,14 +9,16 @@ import {
   applyTaskTimelineChanges,
   findTaskById,
 } from '@/model/tasks/task-changes.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { RepositoryReads } from '../git/repository-reads.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import { noteTaskWorktree } from './task-commands.ts'
 import type { TaskDeletion } from './task-deletion.ts'
 import type { TaskLoaders } from './task-loaders.ts'
 
-type Store = Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>
+type Store = Pick<ProjectResolvers, 'getProjectById'> &
+  Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>
 export interface TaskEventHandlers {
   applyTasksChangedEvent: (change: EventPayload<'tasks:changed'>) => void
   applyTaskTimelineChangedEvent: (change: EventPayload<'task-timeline:changed'>) => void

@@ -13,7 +13,7 @@ import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from '../ai-context.ts'
-import type { PromptSendOptions } from './send-prompts.ts'
+import type { PromptSendOptions } from './prompt-sender.ts'
 
 const REDIRECT_TIMEOUT_MS = 10_000
 

@@ -4,7 +4,7 @@ import type { OpenTaskTarget } from '@/model/workspace/panes/open-intents.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { canReadTasks } from '../../tasks/task-access.ts'
 import { useVelmora } from '../../useVelmora.ts'
-import type { PanePlacement } from '../panes/open-pane.ts'
+import type { PanePlacement } from '../panes/open-pane-request.ts'
 import type { OpenHostCandidate } from '../panes/pane-overlays.ts'
 
 interface TaskReference {
