@@ -57,8 +57,9 @@ export class LocalPulls {
     return { cwd, ...shas }
   }
 
-  async diff(place: Place, number: number, force: boolean): Promise<PullRequestDiff> {
-    const range = await this.range(place, number, force)
+  /** The page has read the pull request right before, so its head is the newest. */
+  async diff(place: Place, number: number): Promise<PullRequestDiff> {
+    const range = await this.range(place, number, false)
     const diff = await gitClient.run('readPullDiff', range)
     if (!diff) throw new Error('The commits of this pull request are no longer here. Refresh it.')
     const omittedFileCount = Math.max(0, diff.files.length - MAX_FILES)
@@ -78,7 +79,7 @@ export class LocalPulls {
     const range = await this.range(place, number, false)
     const key = `${range.baseSha} ${range.headSha}`
     // The files are read one by one; where both lines part is looked for once.
-    const base = this.parting.get(key) ?? this.diff(place, number, false).then(({ baseSha }) => baseSha)
+    const base = this.parting.get(key) ?? this.diff(place, number).then(({ baseSha }) => baseSha)
     this.parting.set(key, base)
     base.catch(() => this.parting.delete(key))
     if (this.parting.size > 100) this.parting.delete(this.parting.keys().next().value!)
@@ -89,8 +90,8 @@ export class LocalPulls {
       ...file,
     })
   }
-  async commits(place: Place, number: number, force: boolean): Promise<PullRequestCommit[]> {
-    return await gitClient.run('readPullCommits', await this.range(place, number, force))
+  async commits(place: Place, number: number): Promise<PullRequestCommit[]> {
+    return await gitClient.run('readPullCommits', await this.range(place, number, false))
   }
 
   /** Names the comment that the forge would refuse, before any of them is sent. */

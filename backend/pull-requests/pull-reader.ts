@@ -18,8 +18,6 @@ import { ForgeError } from './forges/http.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
 import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
 
-/** What was read so recently is as good as read now: several places of the page ask at once. */
-const JUST_NOW_MS = 1000
 /** After this time what is kept is shown, and read anew behind it. */
 const FRESH_MS = 15_000
 /** One page: a list shows 25, and the rest follows. */
@@ -78,7 +76,7 @@ export class PullReader {
     const key = `${placeKey(subject.repo as ProjectRepo)}#${subject.number ?? ''}/${family}`
     const before = this.kept.get<T>(key)
     const age = Date.now() - (before?.fetchedAtMs ?? 0)
-    if (before && age < (force ? JUST_NOW_MS : FRESH_MS)) return before
+    if (before && !force && age < FRESH_MS) return before
     const now =
       (this.running.get(key) as Promise<Kept<T>> | undefined) ??
       ask().then(value => {

@@ -63,14 +63,12 @@ export function createPullRequestsService(backend: Backend): Service {
       read(cwd, async place => reader.toDetail(place, await reader.facts(place, number, forceRefresh))),
     get_pull_request_timeline: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.timeline(place, number, forceRefresh)),
-    get_pull_request_commits: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => local.commits(place, number, forceRefresh)),
+    get_pull_request_commits: ({ cwd, number }) => read(cwd, place => local.commits(place, number)),
     get_pull_request_checks: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.checks(place, number, forceRefresh)),
     get_pull_request_review_threads: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.threads(place, number, forceRefresh)),
-    get_pull_request_diff: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => local.diff(place, number, forceRefresh)),
+    get_pull_request_diff: ({ cwd, number }) => read(cwd, place => local.diff(place, number)),
     get_pull_request_file_diff: async ({ cwd, number, path, previousPath }) =>
       await local.fileTexts(await reader.require(cwd), number, { path, previousPath }),
     get_pull_request_viewed_files: ({ cwd, number, forceRefresh }) =>
