@@ -26,6 +26,22 @@ export class LocalPulls {
     private readonly accounts: ForgeAccounts,
   ) {}
 
+  private readonly coming = new Map<string, Promise<unknown>>()
+  /** Begins to fetch what the page will ask for next. */
+  prepare(place: Place, number: number): void {
+    const key = `${place.repo.root}#${number}`
+    const pullRef = place.forge.pullRef(number)
+    if (!pullRef || this.fetched.has(key) || this.coming.has(key)) return
+    const { root, remote } = place.repo
+    const fetch = this.accounts
+      .gitLogin(place.repo)
+      .then(login => gitClient.run('fetchPullRef', { cwd: root, number, remote, pullRef, login }))
+      // What fails here is tried and told again when it is needed.
+      .catch(() => {})
+      .finally(() => this.coming.delete(key))
+    this.coming.set(key, fetch)
+  }
+
   /** Makes sure that the commits are here. */
   async range(place: Place, number: number, force: boolean): Promise<Range> {
     const { value } = await this.reader.facts(place, number, force)
@@ -40,6 +56,7 @@ export class LocalPulls {
   }
   private async fetch(place: Place, number: number, facts: PullRequestFacts): Promise<Range> {
     const { repo, forge, cwd } = place
+    await this.coming.get(`${repo.root}#${number}`)
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
     const isFork = isCrossRepository && headRepoFullName
     const shas = await gitClient.run('fetchPull', {

@@ -115,6 +115,9 @@ export class PullReader {
     const { forge, instance } = repo
     return { ...value.detail, forge, instance, fetchedAtMs }
   }
+  isKept({ repo }: Place, number: number): boolean {
+    return this.kept.get(`${placeKey(repo)}#${number}/facts`) !== undefined
+  }
   private factsRead(place: Place, number: number): Omit<Read<PullRequestFacts>, 'force'> {
     return {
       subject: { ...place, number },

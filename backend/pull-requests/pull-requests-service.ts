@@ -60,7 +60,11 @@ export function createPullRequestsService(backend: Backend): Service {
     list_pull_requests: ({ cwd, filter, forceRefresh }) =>
       read(cwd, place => reader.list(place, filter, forceRefresh)),
     get_pull_request: ({ cwd, number, forceRefresh }) =>
-      read(cwd, async place => reader.toDetail(place, await reader.facts(place, number, forceRefresh))),
+      read(cwd, async place => {
+        // What was opened before has its commits here.
+        if (!reader.isKept(place, number)) local.prepare(place, number)
+        return reader.toDetail(place, await reader.facts(place, number, forceRefresh))
+      }),
     get_pull_request_timeline: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.timeline(place, number, forceRefresh)),
     get_pull_request_commits: ({ cwd, number }) => read(cwd, place => local.commits(place, number)),

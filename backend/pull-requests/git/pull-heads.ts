@@ -52,6 +52,20 @@ export interface PullHead {
 export const pullRefHere = (number: number) => `refs/orvo/pull/${number}`
 const baseRefHere = (number: number) => `refs/orvo/base/${number}`
 
+const FETCH = ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules', '--']
+
+/** Brings a head while the forge is still being asked about it. */
+export async function fetchPullRef({
+  cwd,
+  number,
+  remote,
+  pullRef,
+  login,
+}: Pick<PullHead, 'cwd' | 'number' | 'remote' | 'login'> & { pullRef: string }): Promise<null> {
+  await runAtForge(cwd, [...FETCH, remote, `+${pullRef}:${pullRefHere(number)}`], login)
+  return null
+}
+
 /** Fetches what isn't here yet, and tells the commits that were found. */
 export async function fetchPull(pull: PullHead): Promise<{ headSha: string; baseSha: string }> {
   const { root } = await requireRepository(pull.cwd)
@@ -61,10 +75,7 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
     return known.every(Boolean)
   }
   if (!(await here())) {
-    const fetch = (from: string, refs: string[]) => {
-      const options = ['--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules']
-      return runAtForge(root, ['fetch', ...options, '--', from, ...refs], login)
-    }
+    const fetch = (from: string, refs: string[]) => runAtForge(root, [...FETCH, from, ...refs], login)
     const base = `+refs/heads/${pull.baseRef}:${baseRefHere(number)}`
     const head = `:${pullRefHere(number)}`
     if (pullRef) {

@@ -9,7 +9,14 @@ import {
   type SyncPullCheckout,
   syncPullCheckout,
 } from './pull-checkouts.ts'
-import { fetchPull, readForgeRemotes, readPullCommits, readPullDiff, readShownLines } from './pull-heads.ts'
+import {
+  fetchPull,
+  fetchPullRef,
+  readForgeRemotes,
+  readPullCommits,
+  readPullDiff,
+  readShownLines,
+} from './pull-heads.ts'
 
 /** What the git process does for pull requests. Only what changes files waits for others; the network makes nobody wait. */
 export const pullTasks = {
@@ -17,6 +24,7 @@ export const pullTasks = {
   checkOutPull: (request: Parameters<typeof checkOutPull>[0]) =>
     runAlone(request.cwd, () => checkOutPull(request)),
   fetchPull,
+  fetchPullRef,
   forcePushPull,
   previewPull,
   pushHead,
