@@ -3,7 +3,8 @@ import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
-import type { PullRequestFacts } from './forges/forge.ts'
+import type { PlacedComment, PullRequestFacts } from './forges/forge.ts'
+import { placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 import { siblingUrl } from './project-repos.ts'
 
@@ -111,26 +112,17 @@ export class LocalPulls {
     return await gitClient.run('readPullCommits', await this.range(place, number, false))
   }
 
-  /** Names the comment that the forge would refuse, before any of them is sent. */
-  async requireShown(
+  async place(
     place: Place,
     number: number,
     commitId: string,
     comments: readonly ReviewLineComment[],
-  ): Promise<void> {
-    if (!comments.length) return
+  ): Promise<PlacedComment[]> {
+    if (!comments.length) return []
     const range = await this.range(place, number, false)
     const shown = await gitClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
     // Without an answer the forge itself decides.
-    if (!shown) return
-    for (const { path, line, startLine, side, startSide = side } of comments) {
-      const ranges = shown[path] ?? []
-      const has = (wanted: number, on: 'LEFT' | 'RIGHT') =>
-        ranges.some(hunk => wanted >= hunk[on][0] && wanted <= hunk[on][1])
-      if (has(line, side) && (!startLine || has(startLine, startSide))) continue
-      throw new Error(
-        `Line ${line} of ${path} is no longer part of the changes. Nothing was sent: move this comment to another line or discard it.`,
-      )
-    }
+    if (!shown) return comments.map(comment => ({ ...comment, previousPath: null, at: null, startsAt: null }))
+    return comments.map(comment => placeComment(shown, comment))
   }
 }

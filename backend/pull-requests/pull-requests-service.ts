@@ -6,16 +6,16 @@ import { ForgeAccounts } from './accounts/accounts.ts'
 import { fetchAttachment } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
-import type { PullRequestChange } from './forges/forge.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
 import { NewPulls, normalizeDescription } from './new-pulls.ts'
 import { Poller } from './poller.ts'
 import { ProjectRepos } from './project-repos.ts'
 import { listActions } from './pull-actions.ts'
-import { difference, PullChanges } from './pull-changes.ts'
+import { difference, PullChanges, type ReviewChange } from './pull-changes.ts'
 import { PullCheckouts } from './pull-checkouts.ts'
 import { type Place, PullReader } from './pull-reader.ts'
+import { ViewedMarks } from './viewed-marks.ts'
 
 interface OfPull {
   cwd: string
@@ -43,7 +43,13 @@ export function createPullRequestsService(backend: Backend): Service {
   }
   const write = async ({ cwd, number }: OfPull, change: Parameters<PullChanges['apply']>[2]) =>
     (await changes.apply(cwd, number, change)).pullRequest
-  const review = ({ cwd, number }: OfPull, change: PullRequestChange) => changes.review(cwd, number, change)
+  const review = ({ cwd, number }: OfPull, change: ReviewChange) => changes.review(cwd, number, change)
+
+  /** What the forge doesn't keep is kept here. */
+  const marks = new ViewedMarks(backend)
+  const keepsMarks = ({ forge }: Place) => forge.capabilities.support['threads.viewedFiles'] === 'emulated'
+  const headOf = async (place: Place, number: number) =>
+    (await reader.facts(place, number, false)).value.detail.headSha
 
   /** What a forge can do is known without an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
@@ -76,7 +82,10 @@ export function createPullRequestsService(backend: Backend): Service {
     get_pull_request_file_diff: async ({ cwd, number, path, previousPath }) =>
       await local.fileTexts(await reader.require(cwd), number, { path, previousPath }),
     get_pull_request_viewed_files: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => reader.viewedFiles(place, number, forceRefresh)),
+      read(cwd, async place => {
+        if (!keepsMarks(place)) return await reader.viewedFiles(place, number, forceRefresh)
+        return await marks.read(place, number, await headOf(place, number))
+      }),
     get_pull_request_actions: ({ cwd, number }) =>
       read(cwd, async place => {
         const { value } = await reader.facts(place, number, false)
@@ -153,7 +162,12 @@ export function createPullRequestsService(backend: Backend): Service {
       review(of, { kind: 'reply', inReplyTo, body }),
     set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
       review(of, { kind: 'resolve', threadNodeId, resolved }),
-    set_pull_request_file_viewed: ({ path, viewed, ...of }) => review(of, { kind: 'viewed', path, viewed }),
+    async set_pull_request_file_viewed({ path, viewed, ...of }) {
+      const place = await reader.require(of.cwd)
+      if (!keepsMarks(place)) return await review(of, { kind: 'viewed', path, viewed })
+      marks.set(place, of.number, await headOf(place, of.number), path, viewed)
+      return null
+    },
   }
 
   const around: Handlers = {

@@ -1,6 +1,7 @@
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { Forge } from './forge.ts'
 import { createGitHub } from './github/github.ts'
+import { createGitLab } from './gitlab/gitlab.ts'
 
 export interface Login {
   token: string
@@ -13,6 +14,8 @@ export function createForge(origin: ForgeRef, { token }: Login): Forge | null {
   switch (origin.forge) {
     case 'github':
       return createGitHub(origin, token)
+    case 'gitlab':
+      return createGitLab(origin, token)
     default:
       return null
   }

@@ -1,6 +1,5 @@
 import type { GitRefDiff } from '@shared/contract/git.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
-import type { ReviewSide } from '@shared/pull-requests/reviews.ts'
 import { readLog } from '../../git/commits.ts'
 import { DIFF_OPTIONS } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
@@ -121,23 +120,38 @@ export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise
   }))
 }
 
-export type ShownLines = Record<ReviewSide, [first: number, last: number]>[]
+/** What a forge's diff shows of a file. */
+export interface ShownFile {
+  previousPath: string | null
+  hunks: {
+    oldStart: number
+    newStart: number
+    /** One sign a line: "+", "-" or a blank. */
+    marks: string
+  }[]
+}
 
 /** The lines of each changed file that a forge's diff shows: comments stand on no others. */
-export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownLines>> {
+export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownFile>> {
   const { root } = await requireRepository(cwd)
   const common = (await runGit(root, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim() || baseSha
   const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U3']
   const diff = await runGit(root, ['-c', 'core.quotePath=false', 'diff', ...options, common, headSha, '--'])
-  const shown: Record<string, ShownLines> = {}
+  const shown: Record<string, ShownFile> = {}
   for (const part of diff.split(/^diff --git /m)) {
-    const path = /^\+\+\+ b\/(.+?)\t?$/m.exec(part)?.[1] ?? /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
+    const before = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
+    const path = /^\+\+\+ b\/(.+?)\t?$/m.exec(part)?.[1] ?? before
     if (!path) continue
-    const hunks = part.matchAll(/^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/gm)
-    shown[path] = [...hunks].map(([, oldStart, oldCount = 1, newStart, newCount = 1]) => ({
-      LEFT: [Number(oldStart), Number(oldStart) + Number(oldCount) - 1],
-      RIGHT: [Number(newStart), Number(newStart) + Number(newCount) - 1],
-    }))
+    const hunks = part.split(/^@@ /m).slice(1)
+    shown[path] = {
+      previousPath: before && before !== path ? before : null,
+      hunks: hunks.map(hunk => {
+        const [, oldStart, newStart] = /^-(\d+)(?:,\d+)? \+(\d+)/.exec(hunk)!
+        const lines = hunk.split('\n').slice(1)
+        const marks = lines.map(line => (/^[-+ ]/.test(line) ? line[0] : '')).join('')
+        return { oldStart: Number(oldStart), newStart: Number(newStart), marks }
+      }),
+    }
   }
   return shown
 }
