@@ -1,5 +1,6 @@
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { Forge } from './forge.ts'
+import { createGitea } from './gitea/gitea.ts'
 import { createGitHub } from './github/github.ts'
 import { createGitLab } from './gitlab/gitlab.ts'
 
@@ -16,6 +17,9 @@ export function createForge(origin: ForgeRef, { token }: Login): Forge | null {
       return createGitHub(origin, token)
     case 'gitlab':
       return createGitLab(origin, token)
+    case 'gitea':
+    case 'forgejo':
+      return createGitea(origin, token)
     default:
       return null
   }
