@@ -1,10 +1,11 @@
-import type { GitFileTexts } from '@shared/contract/git.ts'
+import type { GitDiffFile, GitFileTexts } from '@shared/contract/git.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
-import type { PlacedComment, PullRequestFacts } from './forges/forge.ts'
-import { placeComment } from './place-comment.ts'
+import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
+import type { LineMoves } from './git/pull-heads.ts'
+import { moveLine, placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 import { siblingUrl } from './project-repos.ts'
 
@@ -75,11 +76,39 @@ export class LocalPulls {
     return { cwd, ...shas }
   }
 
+  private count(place: Place, number: number, headSha: string, files: readonly GitDiffFile[]): void {
+    const sum = (key: 'additions' | 'deletions') => files.reduce((total, file) => total + file[key], 0)
+    const lines = { additions: sum('additions'), deletions: sum('deletions'), changedFiles: files.length }
+    void this.commits(place, number)
+      .then(({ length }) => this.reader.noteCounts(place, number, headSha, { ...lines, commits: length }))
+      .catch(() => {})
+  }
+  /** For forges that leave comments at the lines where they were written. */
+  followLines = async (place: Place, number: number, threads: ToldThread[]): Promise<ToldThread[]> => {
+    const from = new Set(threads.flatMap(({ writtenAt }) => writtenAt ?? []))
+    if (!from.size) return threads
+    const { headSha } = await this.range(place, number, false).catch(() => ({ headSha: '' }))
+    const moves = new Map<string, LineMoves | null>()
+    for (const commit of from)
+      if (headSha && commit !== headSha) {
+        const range = { cwd: place.repo.root, from: commit, to: headSha }
+        moves.set(commit, await gitClient.run('readLineMoves', range).catch(() => null))
+      }
+    return threads.map(({ writtenAt, ...thread }) => {
+      const moved = moves.get(writtenAt ?? '')
+      // The old side moves only with the base.
+      if (moved === undefined || thread.line === null || thread.side === 'LEFT') return thread
+      const line = moved && moveLine(moved[thread.path], thread.line)
+      return { ...thread, line, outdated: line === null }
+    })
+  }
+
   /** The page has read the pull request right before, so its head is the newest. */
   async diff(place: Place, number: number): Promise<PullRequestDiff> {
     const range = await this.range(place, number, false)
     const diff = await gitClient.run('readPullDiff', range)
     if (!diff) throw new Error('The commits of this pull request are no longer here. Refresh it.')
+    this.count(place, number, diff.headSha, diff.files)
     const omittedFileCount = Math.max(0, diff.files.length - MAX_FILES)
     return {
       headSha: diff.headSha,

@@ -34,7 +34,12 @@ export function createPullRequestsService(backend: Backend): Service {
   const created = new NewPulls(backend, reader, accounts)
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
-  accounts.onChange = () => repos.forget()
+  reader.followLines = local.followLines
+  accounts.onChange = ({ forge, instance }) => {
+    repos.forget()
+    // It was told to somebody else.
+    kept.forget(`${forge}:${instance}/`)
+  }
 
   /** Null for a folder at no known forge. */
   async function read<T>(cwd: string, ask: (place: Place) => Promise<T>): Promise<T | null> {

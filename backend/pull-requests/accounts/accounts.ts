@@ -158,7 +158,6 @@ export class ForgeAccounts {
     this.tellChange(account)
   }
   private tellChange(origin: ForgeOrigin): void {
-    this.onChange(origin)
     void this.list().then(accounts => this.backend.emit('forge-accounts:changed', accounts))
     if (isDefaultForgeRef(origin))
       void this.githubStatus().then(status => this.backend.emit('github-auth:changed', status))
@@ -167,12 +166,14 @@ export class ForgeAccounts {
     this.secrets.set(keyOf(origin), login.token)
     const { username } = login
     const { login: name, avatarUrl, scopes } = viewer
+    this.onChange(origin)
     this.put({ ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) })
   }
   remove(given: ForgeOrigin): void {
     this.secrets.set(keyOf(given), null)
     this.forges.delete(keyOf(given))
     this.documents.delete(KIND, keyOf(given))
+    this.onChange(given)
     this.tellChange(given)
   }
 

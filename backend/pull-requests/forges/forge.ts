@@ -21,13 +21,18 @@ import type {
 import type {
   ReviewLineComment,
   ReviewSubmission,
+  ReviewThread,
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
 
 /** What an adapter knows of a record; where it is from and when it was read is added for all forges alike. */
 type Told<T> = Omit<T, keyof ForgeRef | 'repoFullName' | 'number' | 'fetchedAtMs'>
 export type ToldTimeline = Told<PullRequestTimelineData>
-export type ToldThreads = Told<ReviewThreadsResult>
+export interface ToldThread extends ReviewThread {
+  /** The commit whose lines it names, where the forge doesn't move comments along. */
+  writtenAt?: string
+}
+export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads: ToldThread[] }
 
 /** What the signed-in person may do, as far as the forge tells. */
 export interface PullRequestRights {

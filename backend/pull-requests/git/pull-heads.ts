@@ -155,3 +155,32 @@ export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<
   }
   return shown
 }
+
+export type LineMoves = Record<string, { start: number; was: number; now: number }[]>
+/** What was changed in each file from one head to a later one; null when the earlier is gone. */
+export async function readLineMoves({
+  cwd,
+  from,
+  to,
+}: {
+  cwd: string
+  from: string
+  to: string
+}): Promise<LineMoves | null> {
+  const [before, after] = await Promise.all([findCommit(cwd, from), findCommit(cwd, to)])
+  if (!before || !after) return null
+  const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U0']
+  const diff = await runGit(cwd, ['-c', 'core.quotePath=false', 'diff', ...options, before, after, '--'])
+  const moves: LineMoves = {}
+  for (const part of diff.split(/^diff --git /m)) {
+    const path = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
+    if (!path) continue
+    const hunks = part.matchAll(/^@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/gm)
+    moves[path] = [...hunks].map(([, start, was = 1, now = 1]) => ({
+      start: Number(start),
+      was: Number(was),
+      now: Number(now),
+    }))
+  }
+  return moves
+}

@@ -5,8 +5,8 @@ import type {
   ReviewDecision,
   ReviewState,
 } from '@shared/pull-requests/records.ts'
-import type { ReviewComment, ReviewThread } from '@shared/pull-requests/reviews.ts'
-import { toTime, toTimeOrNull } from '../forge.ts'
+import type { ReviewComment } from '@shared/pull-requests/reviews.ts'
+import { type ToldThread, toTime, toTimeOrNull } from '../forge.ts'
 import { webAddress } from '../http.ts'
 import type {
   CommitRecord,
@@ -70,8 +70,8 @@ const readComment = (record: ReviewCommentRecord): ReviewComment => ({
   htmlUrl: webAddress(record.html_url) ?? '',
 })
 /** Comments that stand at one line are one thread; the forge has no other name for it. */
-export function readThreads(records: readonly ReviewCommentRecord[]): ReviewThread[] {
-  const threads = new Map<string, ReviewThread>()
+export function readThreads(records: readonly ReviewCommentRecord[]): ToldThread[] {
+  const threads = new Map<string, ToldThread>()
   for (const record of records.toSorted((a, b) => a.id - b.id)) {
     const side = record.position ? 'RIGHT' : 'LEFT'
     const line = record.position || record.original_position || null
@@ -89,6 +89,7 @@ export function readThreads(records: readonly ReviewCommentRecord[]): ReviewThre
         isResolved: !!record.resolver,
         viewerCanResolve: false,
         comments: [readComment(record)],
+        ...(record.commit_id && { writtenAt: record.commit_id }),
       })
   }
   return [...threads.values()]
