@@ -416,7 +416,8 @@ export class TerminalSession {
       liveCwd: this.liveCwd,
       detectedLinks: this.links.of(this.ring),
       endOffset: this.ring.endOffset,
-      shellIntegration: this.integrated,
+      // A shell that has just started has yet to tell of its first prompt.
+      shellIntegration: this.integrated || this.marks !== null,
       hasOutput: this.ring.endOffset > 0,
       promptGit: null,
     }
