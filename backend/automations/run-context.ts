@@ -7,7 +7,8 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend } from '../service.ts'
-import { quoteForShell, type ShellRequest, type ShellResult } from './shell.ts'
+import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
+import type { ShellRequest, ShellResult } from './shell.ts'
 
 /** What the areas of the backend answer, called as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
@@ -77,17 +78,19 @@ export function filledValue(context: NodeContext, name: string): unknown {
 }
 
 /** A command in which a value from elsewhere stays a value. Only one that is the whole text is taken as a command. */
-export function filledCommand(context: NodeContext, name = 'command'): string {
+export function filledCommand(context: NodeContext, name = 'command'): FilledCommand {
   const text = fieldText(context, name)
-  const [span] = templateSpans(text)
-  const isWhole =
-    span && /^\s*\{\{\s*$/.test(text.slice(0, span.from)) && /^\s*\}\}\s*$/.test(text.slice(span.to))
-  if (isWhole) return formatValue(filledValue(context, name))
-  const command = renderTemplate(text, context.scope(), (value, before) =>
-    quoteForShell(formatValue(value), before),
-  )
-  context.noteInput(name, command)
-  return command
+  const shown = filledText(context, name)
+  const spans = templateSpans(text)
+  const isWhole = spans.length === 1 && /^\s*\{\{\s*$/.test(text.slice(0, spans[0]!.from))
+  if (!spans.length || (isWhole && /^\s*\}\}\s*$/.test(text.slice(spans[0]!.to))))
+    return { command: shown, env: {} }
+  const values: CommandValue[] = []
+  const marked = renderTemplate(text, context.scope(), value => {
+    const { source } = spans[values.length]!
+    return markOf(values.push({ source, text: formatValue(value) }))
+  })
+  return fillCommand(marked, values)
 }
 /** Whether a place in a JSON text lies within one of its strings. */
 function isInString(before: string): boolean {

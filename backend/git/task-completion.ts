@@ -2,6 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
+import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
 import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
@@ -107,18 +108,21 @@ async function pushBranch(cwd: string, branch: string, push: boolean): Promise<M
   )
 }
 
-/** Moves a worktree onto a branch that stays when the worktree goes. */
-export async function branchFromWorktree(
-  request: BranchWork & { worktreePath: string },
-): Promise<MadeBranch> {
-  const { worktreePath, message, push } = request
+type WorktreeBranch = BranchWork & { worktreePath: string }
+async function moveOntoBranch({ worktreePath, message, branch: wanted }: WorktreeBranch): Promise<string> {
   await commitRest(worktreePath, message)
   const before = await currentBranch(worktreePath)
   // It has one from an earlier completion, or chosen by the person.
-  if (before && !before.startsWith(OWN_BRANCHES)) return await pushBranch(worktreePath, before, push)
-  const branch = await findFreeBranch(worktreePath, request.branch)
+  if (before && !before.startsWith(OWN_BRANCHES)) return before
+  const branch = await findFreeBranch(worktreePath, wanted)
   await runGit(worktreePath, ['switch', '--quiet', '--create', branch])
   if (before) await runGit(worktreePath, ['branch', '-D', '--', before])
+  return branch
+}
+/** Moves a worktree onto a branch that stays when the worktree goes. */
+export async function branchFromWorktree(request: WorktreeBranch): Promise<MadeBranch> {
+  const { projectCwd, worktreePath, push } = request
+  const branch = await runAlone([projectCwd, worktreePath], () => moveOntoBranch(request))
   return await pushBranch(worktreePath, branch, push)
 }
 
@@ -154,11 +158,11 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
   return { targetBranch }
 }
 
-/** Commits what agents changed in the project's folder to a branch of its own. */
-export async function branchFromFolder(
-  request: BranchWork & { paths: readonly string[]; stays: boolean },
-): Promise<MadeBranch & { files: number; targetBranch: string | null }> {
-  const { root } = await requireRepository(request.projectCwd)
+type FolderBranch = BranchWork & { paths: readonly string[]; stays: boolean }
+async function commitToBranch(
+  root: string,
+  request: FolderBranch,
+): Promise<{ branch: string; files: number; targetBranch: string | null }> {
   const before = await currentBranch(root)
   const head = await requireCommit(root, 'HEAD')
   const { own, others } = await findFolderChanges(root, request.paths)
@@ -176,7 +180,15 @@ export async function branchFromFolder(
     throw error
   }
   if (!request.stays) await goBack()
-  return { ...(await pushBranch(root, branch, request.push)), files: own.length, targetBranch: before }
+  return { branch, files: own.length, targetBranch: before }
+}
+/** Commits what agents changed in the project's folder to a branch of its own. */
+export async function branchFromFolder(
+  request: FolderBranch,
+): Promise<MadeBranch & { files: number; targetBranch: string | null }> {
+  const { root } = await requireRepository(request.projectCwd)
+  const made = await runAlone(root, () => commitToBranch(root, request))
+  return { ...made, ...(await pushBranch(root, made.branch, request.push)) }
 }
 
 export interface CommitFiles {

@@ -13,6 +13,7 @@ const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
   archive() {},
+  promptedBy: () => [],
   folderOf: () => null,
   changedFiles: () => [],
   ask: () => Promise.resolve(''),

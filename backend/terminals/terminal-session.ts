@@ -3,6 +3,7 @@ import type {
   DisplayStatus,
   ScriptRuntimeStatus,
   TerminalHealthState,
+  TerminalLink,
   TerminalPaneState,
   TerminalsEvents,
 } from '@shared/contract/terminals.ts'
@@ -46,6 +47,8 @@ export interface StoredSession {
   lastExitSuccess: boolean | null
   epoch: number
   blocks?: StoredBlocks
+  /** Found in the output, so that it needn't be read for them. */
+  links?: TerminalLink[]
 }
 type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
@@ -369,13 +372,14 @@ export class TerminalSession {
     this.frames.flush()
   }
 
-  restore(stored: StoredSession, output: Buffer | null): void {
+  restore(stored: StoredSession, output: OutputRing | null): void {
     const lost = stored.status === 'running'
     this.epoch = stored.epoch
     this.exitCode = stored.exitCode
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
-    if (output) this.ring = new OutputRing(output)
+    if (output) this.ring = output
     this.blocks?.restore(stored.blocks, this.ring)
+    this.links.restore(this.ring, stored.links)
     this.frames = this.newFrames()
     this.status = lost ? 'error' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
@@ -396,6 +400,7 @@ export class TerminalSession {
       lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
       epoch,
       ...(this.blocks && { blocks: this.blocks.store() }),
+      links: this.links.of(this.ring),
     }
   }
 

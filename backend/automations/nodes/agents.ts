@@ -64,6 +64,9 @@ function findPictureIds(context: NodeContext): string[] {
   return ids.filter(Boolean)
 }
 
+const sourceOf = ({ automation: { id, name } }: NodeContext) =>
+  ({ kind: 'automation', name, automationId: id }) as const
+
 const runPrompt: RunNode = async context => {
   const { automation, executionId, invoke, node, work } = context
   const project = projectOf(context)
@@ -88,7 +91,7 @@ const runPrompt: RunNode = async context => {
       readOnly: text('mode') === 'plan',
       permissionMode: text('permissionMode'),
       link: { kind: 'automation', automationId: automation.id, executionId },
-      source: { kind: 'automation', name: automation.name },
+      source: sourceOf(context),
       pictureIds: findPictureIds(context),
     },
     filledText(context, 'prompt'),
@@ -102,10 +105,9 @@ const runPrompt: RunNode = async context => {
   return { output: { session } }
 }
 const continueThread: RunNode = async context => {
-  const { automation, node, work } = context
+  const { node, work } = context
   const threadId = findThread(context)
-  const source = { kind: 'automation', name: automation.name } as const
-  const done = work.say(threadId, filledText(context, 'prompt'), source, findPictureIds(context))
+  const done = work.say(threadId, filledText(context, 'prompt'), sourceOf(context), findPictureIds(context))
   context.step.output = { value: { session: { threadId } }, truncated: false }
   if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, done)
   done.catch(() => {})

@@ -1,28 +1,21 @@
-import { appendFile, mkdir, open, realpath, writeFile } from 'node:fs/promises'
-import { dirname, relative, resolve, sep } from 'node:path'
+import { appendFile, mkdir, open, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { resolveInside } from '../../agents/resolve-inside.ts'
 import { filledText, keep, type NodeContext, numberField, projectOf, type RunNode } from '../run-context.ts'
 
 const MAX_READ = 50 * 1024 * 1024
 
-/** Where a path leads when the links on the way are followed; its end may not exist yet. */
-async function followLinks(path: string): Promise<string> {
-  const real = await realpath(path).catch(() => null)
-  if (real) return real
-  const parent = dirname(path)
-  return parent === path ? path : resolve(await followLinks(parent), relative(parent, path))
-}
 /** Files of a project are named from its folder, and nothing outside can be named. */
-export async function fileOfProject(context: NodeContext): Promise<string> {
+function fileOfProject(context: NodeContext): string {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
-  const root = await realpath(projectOf(context).path)
-  const path = await followLinks(resolve(root, name))
-  if (!path.startsWith(root + sep)) throw new Error(`${name} lies outside the project.`)
+  const path = resolveInside(projectOf(context).path, name)
+  if (path === null) throw new Error(`${name} lies outside the project.`)
   return path
 }
 
 const readFile: RunNode = async context => {
-  const file = await open(await fileOfProject(context))
+  const file = await open(fileOfProject(context))
   try {
     const { size } = await file.stat()
     const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
@@ -34,7 +27,7 @@ const readFile: RunNode = async context => {
   }
 }
 const writeNode: RunNode = async context => {
-  const path = await fileOfProject(context)
+  const path = fileOfProject(context)
   const content = filledText(context, 'content')
   const { createParentDirs, mode } = context.node.data
   if (createParentDirs !== false) await mkdir(dirname(path), { recursive: true })

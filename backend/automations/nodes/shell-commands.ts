@@ -9,6 +9,7 @@ import {
   projectOf,
   type RunNode,
 } from '../run-context.ts'
+import { type FilledCommand, withOwnVariables } from '../command-values.ts'
 import type { ShellResult } from '../shell.ts'
 import { waitForSession } from './scripts.ts'
 
@@ -18,24 +19,31 @@ const DIFFS: Readonly<Record<string, string>> = {
   unstaged: 'git diff --no-ext-diff',
 }
 
-function run(context: NodeContext, command: string, timeoutMs: number | null): Promise<ShellResult> {
-  const { environment: env, onKill, runShell, signal } = context
+function run(
+  context: NodeContext,
+  { command, env: values }: FilledCommand,
+  timeoutMs: number | null = null,
+): Promise<ShellResult> {
+  const { environment, onKill, runShell, signal } = context
+  const env = { ...environment, ...values }
   return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
 }
+const fixed = (command: string): FilledCommand => ({ command, env: {} })
 function requireSuccess({ exitCode, stderr }: ShellResult): void {
   if (exitCode !== 0) throw new Error(stderr.trim() || describeExit('The command', exitCode))
 }
 
 const runCommand: RunNode = async context => {
-  const command = filledCommand(context)
-  if (!command.trim()) throw new Error('There is no command to run.')
+  const filled = filledCommand(context)
+  if (!filled.command.trim()) throw new Error('There is no command to run.')
   if (context.node.data.openPane !== true) {
-    const output = await run(context, command, null)
+    const output = await run(context, filled)
     context.step.output = { value: output, truncated: false }
     requireSuccess(output)
     return { output }
   }
   const { label } = context.node.data
+  const command = withOwnVariables(filled)
   const request = { name: label, command, cwd: projectOf(context).path, focus: context.focus === true }
   const opened: { key?: string } = {}
   const exitCode = await waitForSession(context, '', async () => {
@@ -51,7 +59,7 @@ const runCommand: RunNode = async context => {
 const readShellOutput: RunNode = async context =>
   keep(context, await run(context, filledCommand(context), numberField(context, 'timeoutMs')))
 const readGitDiff: RunNode = async context => {
-  const result = await run(context, DIFFS[fieldText(context, 'mode')] ?? DIFFS.all!, null)
+  const result = await run(context, fixed(DIFFS[fieldText(context, 'mode')] ?? DIFFS.all!))
   requireSuccess(result)
   return keep(context, result.stdout)
 }
@@ -73,7 +81,7 @@ const gitOperation: RunNode = async context => {
       await invoke('fetch_git_repository', { cwd, limit: 1 })
       break
     case 'stageAll':
-      requireSuccess(await run(context, 'git add --all', null))
+      requireSuccess(await run(context, fixed('git add --all')))
       break
     default: {
       const message = filledText(context, 'message')

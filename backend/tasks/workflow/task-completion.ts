@@ -174,11 +174,15 @@ export class TaskCompletion {
       const mode = effective.migrateMode.value
       await gitClient.run('migrateWorktree', { projectCwd, worktreePath: worktreePath!, mode, message })
       // The work has arrived, also when its old folder can't be removed.
-      if (mode === 'merge')
-        await this.places.remove(task, 'merged').catch((error: unknown) => {
-          console.error('[tasks] the merged worktree stays:', error)
-        })
-      return { action, outcome: 'succeeded', migrateMode: mode, ...(targetBranch && { targetBranch }) }
+      const kept = mode === 'merge' ? await this.places.removeMerged(task).catch(toErrorMessage) : null
+      const stays = kept && { message: `the worktree stays, as ${kept}` }
+      return {
+        action,
+        outcome: 'succeeded',
+        migrateMode: mode,
+        ...(targetBranch && { targetBranch }),
+        ...stays,
+      }
     }
     if (action === 'createBranch') {
       const made = await gitClient.run('branchFromWorktree', {

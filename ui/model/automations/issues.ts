@@ -1,4 +1,4 @@
-import { validateCronExpression } from '@shared/automation-cron.ts'
+import { validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isReservedVariableName } from '@shared/automation-templates.ts'
 import type { GraphNode } from '@shared/automations/graph.ts'
 

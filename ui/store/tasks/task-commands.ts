@@ -20,7 +20,8 @@ import {
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { RepositoryReads } from '../git/repository-reads.ts'
 import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 
 type Changed = Promise<Task>
@@ -74,7 +75,7 @@ type TaskCommand = {
 /** A worktree that the backend made for a task shows in the views of git without being asked for. */
 export function noteTaskWorktree(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees'>,
+  store: Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>,
   task: Task,
 ): void {
   if (!task.envId?.startsWith('wt:') || findTaskById(state.tasks, task.id)?.envId === task.envId) return
@@ -88,7 +89,7 @@ export function noteTaskWorktree(
 
 export function createTaskCommands(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees'>,
+  store: Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>,
 ): TaskCommands {
   const { tasks } = state
 

@@ -2,7 +2,8 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { RepositoryReads } from '../git/repository-reads.ts'
 import { createTaskCommands, type TaskCommands } from './task-commands.ts'
 import { createTaskDeletion, type TaskDeletion } from './task-deletion.ts'
 import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.ts'
@@ -24,7 +25,8 @@ export interface TasksOperations
 
 export function createTasksArea(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>,
+  store: Pick<ProjectResolvers, 'getProjectById'> &
+    Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>,
 ): StoreArea<TasksOperations> {
   const commands = createTaskCommands(state, store)
   const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))
