@@ -1,7 +1,7 @@
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
 import { useTerminalPaneHandles } from '@/commands/shortcuts/registries.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 
@@ -73,7 +73,7 @@ export function useTerminalPaneShortcutHandles({
     toggleRawMode,
     copySelection() {
       const text = readSelection()
-      if (text) void writeClipboardText(text).catch(onError)
+      if (text) void copyText(text)
       else if (terminal.value?.hasSelection()) void emulator.copySelection()
       return true
     },

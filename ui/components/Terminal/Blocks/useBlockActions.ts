@@ -6,7 +6,7 @@ import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
 import { buildBlockMenuItems, type CommandBlockAction } from '@/model/terminals/command-block-menu.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import type { BlocksViewModel } from './useBlocksViewModel.ts'
 
@@ -49,7 +49,7 @@ export function useBlockActions({
     return part === 'output' || !block.command ? output : `$ ${block.command}\n${output}`
   }
   const copy = (block: HeldTerminalBlock, part: CopiedPart) =>
-    attempt(async () => writeClipboardText(await textOf(block, part)))
+    attempt(async () => copyText(await textOf(block, part)))
   function rerun(block: HeldTerminalBlock, submits: boolean): void {
     if (canRerun(block)) writeInput(submits ? `${block.command}\r` : block.command)
   }
