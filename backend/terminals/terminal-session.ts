@@ -211,7 +211,6 @@ export class TerminalSession {
         },
       })
       this.blocks?.follow({
-        pid: this.pty.pid,
         write: data => void this.pty?.write(data),
         keepsLines: basename(file) === 'fish',
       })

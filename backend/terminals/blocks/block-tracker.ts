@@ -6,7 +6,7 @@ import type {
   TerminalBlock,
 } from '@shared/contract/terminals.ts'
 import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
-import { endsEmptied, findPrompt, hasVisibleText, withoutOpenLine } from './printed-text.ts'
+import { beginsEmptied, findPrompt, hasVisibleText, withoutOpenLine } from './printed-text.ts'
 
 /** A prompt is drawn in less. What comes later is printed by something else. */
 const DRAWING_MS = 60
@@ -16,6 +16,8 @@ const MAX_STORED = 500
 const MAX_PIECE = 64 * 1024
 /** More text than this between two commands is looked at only in part. */
 const MAX_GAP = 256 * 1024
+/** A command that empties the terminal and prints no more than this was run to do just that. */
+const MAX_CLEARING = 1024
 /** The end of a command's output, in which it may show an open line or an emptied screen. */
 const TAIL = 4096
 const LINE_FEED = 10
@@ -90,10 +92,6 @@ export class BlockTracker {
   }
   get currentRevision(): number {
     return this.revision
-  }
-  /** The shell has drawn its prompt since its command started, but told nothing of it. */
-  get hasLostMarks(): boolean {
-    return this.phase === 'running' && this.shell.bracketedPaste
   }
 
   /** Output with the marks in it, in milliseconds of any clock. */
@@ -262,7 +260,8 @@ export class BlockTracker {
     if (block.outputEnd > block.outputStart && !last.endsWith('\n')) block.lineCount++
     this.note(block)
     const { isSubmitted } = block
-    if (endsEmptied(last)) this.removeUpTo(this.blocks.length)
+    const isShort = block.outputEnd - block.outputStart < MAX_CLEARING
+    if (isShort && beginsEmptied(last)) this.removeUpTo(this.blocks.length - Number(hasVisibleText(last)))
     this.enter('hooks', behind)
     this.events.ended?.(block, isSubmitted)
   }
@@ -353,12 +352,11 @@ export class BlockTracker {
     this.drawnAt = now
   }
 
-  /** The shell has gone, or no longer tells what it does. */
+  /** The shell has gone. */
   finish(exitCode: number | null): void {
     if (this.phase === 'running') this.end(exitCode, Date.now(), this.offset)
-    this.phase = 'starting'
     this.enter('starting', this.offset)
-    this.changeShell({ sawMarks: false, atPrompt: false, bracketedPaste: false })
+    this.changeShell({ atPrompt: false, bracketedPaste: false })
   }
 
   snapshot(epoch: number, keptFrom: number): BlockStreamSnapshot {
@@ -423,6 +421,8 @@ export class BlockTracker {
       last.outputEnd = stored.endOffset
     }
     this.move(stored.endOffset - endOffset, endOffset)
+    // The shell that comes will be like the one that was there.
+    if (this.blocks.length) this.changeShell({ sawMarks: true })
   }
 }
 

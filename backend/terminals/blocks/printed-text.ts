@@ -11,7 +11,7 @@ const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27
 const OPEN_LINE =
   /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?$/
 /** The screen and all that has scrolled off it are emptied. */
-const EMPTIED = /\x1b\[3J|\x1bc/g
+const EMPTIED = /\x1b\[3J|\x1bc/
 
 export const hasVisibleText = (text: string): boolean => text.replace(CONTROL, '').trim() !== ''
 
@@ -24,8 +24,8 @@ export function withoutOpenLine(text: string): string {
   return sign ? text.slice(0, sign.index) : text
 }
 
-/** Whether the terminal was emptied, and nothing was printed since. */
-export function endsEmptied(text: string): boolean {
-  const last = [...text.matchAll(EMPTIED)].at(-1)
-  return last !== undefined && !hasVisibleText(text.slice(last.index + last[0].length))
+/** Whether the terminal was emptied before anything was printed. */
+export function beginsEmptied(text: string): boolean {
+  const at = text.search(EMPTIED)
+  return at >= 0 && !hasVisibleText(text.slice(0, at))
 }

@@ -4,9 +4,7 @@ import type { OutputRing } from '../output-ring.ts'
 import type { ShellMark } from '../shell-marks.ts'
 import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'
-import { isShellInFront } from './shell-in-front.ts'
 
-const LOST_MARKS_MS = 500
 /** fish doesn't say that it waits for more of a line. */
 const UNFINISHED_MS = 1000
 const CTRL_C = '\x03'
@@ -17,7 +15,6 @@ interface ShellBlocksOptions {
   changed: () => void
 }
 interface RunningShell {
-  pid: number
   write: (data: string) => void
   /** An unfinished line stays in its editor. */
   keepsLines: boolean
@@ -28,7 +25,6 @@ export class ShellBlocks {
   private readonly tracker: BlockTracker
   private readonly output = new LongOutput()
   private shell: RunningShell | null = null
-  private lostMarks: NodeJS.Timeout | undefined
 
   constructor(private readonly options: ShellBlocksOptions) {
     this.tracker = new BlockTracker({
@@ -48,15 +44,6 @@ export class ShellBlocks {
   take(bytes: Buffer, marks: readonly ShellMark[]): void {
     this.output.push(bytes)
     this.tracker.take(bytes, marks, performance.now())
-    if (this.tracker.hasLostMarks) this.lostMarks ??= setTimeout(() => void this.checkMarks(), LOST_MARKS_MS)
-  }
-  /** Somebody may have taken our functions out of the shell: then its last command would never end. */
-  private async checkMarks(): Promise<void> {
-    const isLost = this.tracker.hasLostMarks && this.shell && (await isShellInFront(this.shell.pid))
-    this.lostMarks = undefined
-    if (!isLost || !this.tracker.hasLostMarks) return
-    this.tracker.finish(null)
-    this.options.changed()
   }
   noteInput(data: string): void {
     const line = readPromptSubmission(data)
@@ -68,8 +55,6 @@ export class ShellBlocks {
     this.tracker.noteResize(performance.now())
   }
   end(exitCode: number | null): void {
-    clearTimeout(this.lostMarks)
-    this.lostMarks = undefined
     this.shell = null
     this.tracker.finish(exitCode)
     this.options.changed()
