@@ -1,5 +1,6 @@
 import type { aiNodes as known } from '@shared/automations/nodes/ai.ts'
 import { randomUUID } from 'node:crypto'
+import { findJson } from '../find-json.ts'
 import { fromJSONSchema, prettifyError } from 'zod'
 import { parseSessionRef } from '@shared/automation-templates.ts'
 import { formatValue } from '../expressions.ts'
@@ -144,13 +145,8 @@ const structuredOutput: RunNode = async context => {
     prompt: filledText(context, 'prompt'),
     schema,
   })
-  const [json] = /[[{].*[\]}]/s.exec(answer) ?? []
-  let value: unknown
-  try {
-    value = JSON.parse(json ?? '')
-  } catch {
-    throw new Error(`The agent gave no JSON: ${answer.slice(0, 200)}`)
-  }
+  const value = findJson(answer)
+  if (value === undefined) throw new Error(`The agent gave no JSON: ${answer.slice(0, 200)}`)
   const problem = rule?.safeParse(value).error
   if (problem) throw new Error(`The agent’s answer doesn’t match the schema:\n${prettifyError(problem)}`)
   return keep(context, value)

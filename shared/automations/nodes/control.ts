@@ -35,6 +35,7 @@ export const controlNodes = defineNodes({
     fields: {
       conditionLeft: text('Left', {
         expression: is('conditionOp', 'expression'),
+        looksInside: true,
         placeholder: '{{ result.severity }}',
         help: 'Plain text or {{ expression }}. The Expression operator takes a CEL expression, with or without {{ }}.',
         missing: 'Branch is missing the left-hand operand.',
@@ -46,6 +47,7 @@ export const controlNodes = defineNodes({
         ),
       }),
       conditionRight: text('Right', {
+        looksInside: true,
         placeholder: 'real',
         help: 'Plain text or {{ expression }}.',
         shown: data => !operatorOf(data)?.unary,

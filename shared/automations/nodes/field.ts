@@ -44,6 +44,8 @@ export type NodeField =
       plain?: boolean
       /** The whole text is an expression. */
       expression?: (data: NodeValues) => boolean
+      /** A value is mostly looked into: the cursor stays behind the name of one that was chosen. */
+      looksInside?: true
       /** What an emptied field holds. */
       empty?: null
     })
