@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import type {
@@ -11,6 +11,7 @@ import type {
 } from '@shared/agents/agent-definition.ts'
 import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { readPlainFileSync } from '../read-plain-file.ts'
 import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 
 const STANDARD_TOOLS: AgentToolPolicy = {
@@ -73,6 +74,7 @@ function over<T extends object>(usual: T, given: unknown): T {
   return { ...usual, ...Object.fromEntries(fits.map(([key]) => [key, given[key]])) }
 }
 
+const MAX_DEFINITION = 4 * 1024 * 1024
 const WORDS_FOR_OFF = new Set(['off', 'deny', 'denied', 'never', 'no', 'none', 'false'])
 /** People write rules in words of their own. One that nobody knows never allows anything by itself. */
 function readRule(value: unknown): AgentToolRule {
@@ -103,7 +105,7 @@ function readPolicy(given: unknown): AgentToolPolicy {
 }
 
 function readDefinition(path: string, scope: AgentScope): AgentDefinition {
-  const found = parseFrontMatter(readFileSync(path, 'utf8'))
+  const found = parseFrontMatter(String(readPlainFileSync(path, MAX_DEFINITION) ?? ''))
   if (!found) throw new Error('The file has no head with the name of an agent.')
   const { fields, body } = found
   const handle = basename(path, '.md')
@@ -201,7 +203,7 @@ export class AgentDefinitions {
     // Without an id in the file it comes from the path.
     if (before?.path !== path) delete old.fields.id
     const text = changeFrontMatter(
-      before?.path ? readFileSync(before.path, 'utf8') : '',
+      before?.path ? String(readPlainFileSync(before.path, MAX_DEFINITION) ?? '') : '',
       old,
       toFrontMatter({ ...given, id }),
     )

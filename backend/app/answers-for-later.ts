@@ -18,15 +18,6 @@ const ANSWERS: Record<string, unknown> = {
   list_running_automation_executions: [],
   notify_automation_frontend_ready: null,
   // git, onboarding
-  get_github_auth_status: {
-    authenticated: false,
-    scopes: [],
-    missingScopes: [],
-    clientId: null,
-    clientIdConfigured: false,
-    oauthConnected: false,
-    cliOrgs: [],
-  },
   get_account_auth_status: { authenticated: false, user: null, requiresReauthentication: false },
   watch_git_worktree: null,
   unwatch_git_worktree: null,

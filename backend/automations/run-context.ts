@@ -1,4 +1,5 @@
-import type { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
+import type { AutomationStepType } from '@shared/automations/node-catalog.ts'
+import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
 import { templateSpans } from '@shared/automation-templates.ts'
@@ -7,7 +8,8 @@ import type { CommandName, CommandPayload, CommandResult } from '@shared/contrac
 import type { Project } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend } from '../service.ts'
-import { quoteForShell, type ShellRequest, type ShellResult } from './shell.ts'
+import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
+import type { ShellRequest, ShellResult } from './shell.ts'
 
 /** What the areas of the backend answer, called as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
@@ -40,12 +42,16 @@ export interface Surroundings {
   focus?: boolean
 }
 
-/** A node at work: its fields with the run's values in them, and what it can reach. */
+/**
+ * A node at work: its fields with the run's values in them, and what it can reach. Its step ends when what it answers
+ * settles; an error ends the run as well, or the turn of the loop around it.
+ */
 export interface NodeContext extends Surroundings {
   automation: Automation
   node: AutomationNode
   executionId: string
   step: AutomationDebugStep
+  /** Aborted when the whole run is to end; a step that goes on for five seconds more is given up. */
   signal: AbortSignal
   scope: () => Scope
   /** Writes a variable of the run; without a name nothing is kept. */
@@ -53,7 +59,7 @@ export interface NodeContext extends Surroundings {
   projects: () => readonly Project[]
   /** Shows in the record what a field was once the run's values stood in it. */
   noteInput: (field: string, value: unknown) => void
-  /** Ends the step's process, when the person wants that. */
+  /** Told how to end this step alone, as the person can; the end of the run calls it, too. */
   onKill: (kill: () => void) => void
 }
 
@@ -77,17 +83,19 @@ export function filledValue(context: NodeContext, name: string): unknown {
 }
 
 /** A command in which a value from elsewhere stays a value. Only one that is the whole text is taken as a command. */
-export function filledCommand(context: NodeContext, name = 'command'): string {
+export function filledCommand(context: NodeContext, name = 'command'): FilledCommand {
   const text = fieldText(context, name)
-  const [span] = templateSpans(text)
-  const isWhole =
-    span && /^\s*\{\{\s*$/.test(text.slice(0, span.from)) && /^\s*\}\}\s*$/.test(text.slice(span.to))
-  if (isWhole) return formatValue(filledValue(context, name))
-  const command = renderTemplate(text, context.scope(), (value, before) =>
-    quoteForShell(formatValue(value), before),
-  )
-  context.noteInput(name, command)
-  return command
+  const shown = filledText(context, name)
+  const spans = templateSpans(text)
+  const isWhole = spans.length === 1 && /^\s*\{\{\s*$/.test(text.slice(0, spans[0]!.from))
+  if (!spans.length || (isWhole && /^\s*\}\}\s*$/.test(text.slice(spans[0]!.to))))
+    return { command: shown, env: {} }
+  const values: CommandValue[] = []
+  const marked = renderTemplate(text, context.scope(), value => {
+    const { source } = spans[values.length]!
+    return markOf(values.push({ source, text: formatValue(value) }))
+  })
+  return fillCommand(marked, values)
 }
 /** Whether a place in a JSON text lies within one of its strings. */
 function isInString(before: string): boolean {
@@ -125,6 +133,8 @@ export interface NodeResult {
   way?: string
 }
 export type RunNode = (context: NodeContext) => Promise<NodeResult | void> | NodeResult | void
+/** What the backend must do for one room of the catalogue. */
+export type StepsOf<Room> = Readonly<Record<Extract<keyof Room, AutomationStepType>, RunNode>>
 
 /** Keeps the result under the name that the node has for it. */
 export function keep(context: NodeContext, output: unknown, field = 'outputVariable'): NodeResult {

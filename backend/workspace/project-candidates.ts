@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
 import { detectLogo } from './logo-files.ts'
@@ -11,6 +12,7 @@ import { scanScripts } from './scripts/scan-scripts.ts'
 const MAX_DEPTH = 4
 const MAX_FOLDERS = 20_000
 const AT_ONCE = 16
+const MAX_LOG = 64 * 1024 * 1024
 /** Where nobody keeps what they work on. */
 const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
 
@@ -43,7 +45,8 @@ async function findRepositories(root: string): Promise<string[]> {
 }
 
 async function describe(path: string, added: ReadonlySet<string>): Promise<OnboardingCandidate> {
-  const read = (name: string) => readFile(join(path, '.git', name), 'utf8').catch(() => '')
+  const read = async (name: string) =>
+    String((await readPlainFile(join(path, '.git', name), MAX_LOG).catch(() => null)) ?? '')
   const [head, log] = await Promise.all([read('HEAD'), read('logs/HEAD')])
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
   const seconds = /> (\d+) [+-]\d{4}\t[^\n]*\n?$/.exec(log)?.[1]

@@ -1,4 +1,6 @@
-import { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
+import type { taskNodes as known } from '@shared/automations/nodes/tasks.ts'
+import { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
+import { findTaskStatus } from '../find-task-status.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
@@ -8,6 +10,7 @@ import {
   type NodeContext,
   type NodeResult,
   type RunNode,
+  type StepsOf,
 } from '../run-context.ts'
 
 /** The task that a field names, or the one that the run is about. */
@@ -20,11 +23,10 @@ async function findTask(context: NodeContext): Promise<Task> {
   if (!found) throw new Error('This task no longer exists.')
   return found.task
 }
-async function findStatus(context: NodeContext): Promise<string | null> {
+function findStatus(context: NodeContext): string | null {
   const wanted = filledText(context, 'status').trim()
   if (!wanted) return null
-  const statuses = await context.invoke('list_task_statuses', null)
-  const found = statuses.find(({ id, label }) => [id, label.toLowerCase()].includes(wanted.toLowerCase()))
+  const found = findTaskStatus(wanted)
   if (!found) throw new Error(`There is no column “${wanted}”.`)
   return found.id
 }
@@ -53,7 +55,7 @@ const createTask: RunNode = async context => {
   const draft = {
     title: filledText(context, 'title'),
     body: filledText(context, 'body'),
-    status: await findStatus(context),
+    status: findStatus(context),
     size: filledText(context, 'size') || null,
     parentId: null,
     attachments: [],
@@ -62,7 +64,7 @@ const createTask: RunNode = async context => {
 }
 const moveTask: RunNode = async (context): Promise<NodeResult> => {
   const { id: taskId } = await findTask(context)
-  const status = await findStatus(context)
+  const status = findStatus(context)
   if (!status) throw new Error('No column is named.')
   const place = { beforeTaskId: null, afterTaskId: null }
   return { output: await context.invoke('move_task', { taskId, status, ...place }) }
@@ -78,11 +80,11 @@ const completeStep: RunNode = context => {
   return { output: result }
 }
 
-export const taskNodes = {
+export const taskNodes: StepsOf<typeof known> = {
   readTaskAction: async context => keep(context, await findTask(context)),
   updateTaskAction: updateTask,
   commentTaskAction: commentTask,
   createTaskAction: createTask,
   moveTaskAction: moveTask,
   completeTaskStepAction: completeStep,
-} satisfies Record<string, RunNode>
+}

@@ -103,6 +103,7 @@ export async function runAutomatedStep(
     end: threadId => work.end(threadId),
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),
+    promptedBy: threadId => work.promptedBy(threadId),
     folderOf: threadId => work.folderOf(threadId),
     changedFiles: threadId => work.changedFiles(threadId),
     ask: question => work.ask(question),
