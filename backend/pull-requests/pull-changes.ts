@@ -1,9 +1,16 @@
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type { ReviewLineComment, ReviewSubmission } from '@shared/pull-requests/reviews.ts'
 import type { ChangeResult, Difference, PullRequestChange, PullRequestFacts } from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
 import type { Kept } from './kept-answers.ts'
 import type { LocalPulls } from './local-pulls.ts'
 import type { Place, PullReader } from './pull-reader.ts'
+
+/** As the page sends them, before the diff says where comments stand. */
+export type ReviewChange =
+  | Extract<PullRequestChange, { kind: 'reply' | 'resolve' | 'viewed' }>
+  | { kind: 'review'; submission: ReviewSubmission }
+  | { kind: 'lineComment'; commitId: string; comment: ReviewLineComment }
 
 type Part = 'timeline' | 'threads' | 'checks'
 /** What is another beside the pull request itself. */
@@ -101,17 +108,24 @@ export class PullChanges {
     })
   }
 
-  /** For what the page shows only by the event: that comes before the answer. */
-  async review(cwd: string, number: number, change: PullRequestChange): Promise<null> {
-    const place = await this.reader.require(cwd)
-    if (change.kind === 'review') {
-      const { commitId, comments, event, body } = change.submission
-      if (event === 'comment' && !body && !comments.length)
-        throw new Error('Write a comment first, or choose another verdict.')
-      await this.local.requireShown(place, number, commitId, comments)
+  private async place(place: Place, number: number, change: ReviewChange): Promise<PullRequestChange> {
+    if (change.kind === 'lineComment') {
+      const [comment] = await this.local.place(place, number, change.commitId, [change.comment])
+      return { ...change, comment: comment! }
     }
-    if (change.kind === 'lineComment')
-      await this.local.requireShown(place, number, change.commitId, [change.comment])
+    if (change.kind !== 'review') return change
+    const { submission } = change
+    const { commitId, comments, event, body } = submission
+    if (event === 'comment' && !body && !comments.length)
+      throw new Error('Write a comment first, or choose another verdict.')
+    const placed = await this.local.place(place, number, commitId, comments)
+    return { kind: 'review', submission: { ...submission, comments: placed } }
+  }
+
+  /** For what the page shows only by the event: that comes before the answer. */
+  async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
+    const place = await this.reader.require(cwd)
+    const change = await this.place(place, number, wanted)
     await place.forge.change(place.repo.repoFullName, number, change)
     if (change.kind === 'viewed') return null
     const refreshed = this.refresh(place, number, change)

@@ -6,16 +6,16 @@ import { ForgeAccounts } from './accounts/accounts.ts'
 import { fetchAttachment } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
-import type { PullRequestChange } from './forges/forge.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
 import { NewPulls, normalizeDescription } from './new-pulls.ts'
 import { Poller } from './poller.ts'
 import { ProjectRepos } from './project-repos.ts'
 import { listActions } from './pull-actions.ts'
-import { difference, PullChanges } from './pull-changes.ts'
+import { difference, PullChanges, type ReviewChange } from './pull-changes.ts'
 import { PullCheckouts } from './pull-checkouts.ts'
 import { type Place, PullReader } from './pull-reader.ts'
+import { ViewedMarks } from './viewed-marks.ts'
 
 interface OfPull {
   cwd: string
@@ -34,7 +34,12 @@ export function createPullRequestsService(backend: Backend): Service {
   const created = new NewPulls(backend, reader, accounts)
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
-  accounts.onChange = () => repos.forget()
+  reader.followLines = local.followLines
+  accounts.onChange = ({ forge, instance }) => {
+    repos.forget()
+    // It was told to somebody else.
+    kept.forget(`${forge}:${instance}/`)
+  }
 
   /** Null for a folder at no known forge. */
   async function read<T>(cwd: string, ask: (place: Place) => Promise<T>): Promise<T | null> {
@@ -43,7 +48,13 @@ export function createPullRequestsService(backend: Backend): Service {
   }
   const write = async ({ cwd, number }: OfPull, change: Parameters<PullChanges['apply']>[2]) =>
     (await changes.apply(cwd, number, change)).pullRequest
-  const review = ({ cwd, number }: OfPull, change: PullRequestChange) => changes.review(cwd, number, change)
+  const review = ({ cwd, number }: OfPull, change: ReviewChange) => changes.review(cwd, number, change)
+
+  /** What the forge doesn't keep is kept here. */
+  const marks = new ViewedMarks(backend)
+  const keepsMarks = ({ forge }: Place) => forge.capabilities.support['threads.viewedFiles'] === 'emulated'
+  const headOf = async (place: Place, number: number) =>
+    (await reader.facts(place, number, false)).value.detail.headSha
 
   /** What a forge can do is known without an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
@@ -60,21 +71,26 @@ export function createPullRequestsService(backend: Backend): Service {
     list_pull_requests: ({ cwd, filter, forceRefresh }) =>
       read(cwd, place => reader.list(place, filter, forceRefresh)),
     get_pull_request: ({ cwd, number, forceRefresh }) =>
-      read(cwd, async place => reader.toDetail(place, await reader.facts(place, number, forceRefresh))),
+      read(cwd, async place => {
+        // What was opened before has its commits here.
+        if (!reader.isKept(place, number)) local.prepare(place, number)
+        return reader.toDetail(place, await reader.facts(place, number, forceRefresh))
+      }),
     get_pull_request_timeline: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.timeline(place, number, forceRefresh)),
-    get_pull_request_commits: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => local.commits(place, number, forceRefresh)),
+    get_pull_request_commits: ({ cwd, number }) => read(cwd, place => local.commits(place, number)),
     get_pull_request_checks: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.checks(place, number, forceRefresh)),
     get_pull_request_review_threads: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.threads(place, number, forceRefresh)),
-    get_pull_request_diff: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => local.diff(place, number, forceRefresh)),
+    get_pull_request_diff: ({ cwd, number }) => read(cwd, place => local.diff(place, number)),
     get_pull_request_file_diff: async ({ cwd, number, path, previousPath }) =>
       await local.fileTexts(await reader.require(cwd), number, { path, previousPath }),
     get_pull_request_viewed_files: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => reader.viewedFiles(place, number, forceRefresh)),
+      read(cwd, async place => {
+        if (!keepsMarks(place)) return await reader.viewedFiles(place, number, forceRefresh)
+        return await marks.read(place, number, await headOf(place, number))
+      }),
     get_pull_request_actions: ({ cwd, number }) =>
       read(cwd, async place => {
         const { value } = await reader.facts(place, number, false)
@@ -151,7 +167,12 @@ export function createPullRequestsService(backend: Backend): Service {
       review(of, { kind: 'reply', inReplyTo, body }),
     set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
       review(of, { kind: 'resolve', threadNodeId, resolved }),
-    set_pull_request_file_viewed: ({ path, viewed, ...of }) => review(of, { kind: 'viewed', path, viewed }),
+    async set_pull_request_file_viewed({ path, viewed, ...of }) {
+      const place = await reader.require(of.cwd)
+      if (!keepsMarks(place)) return await review(of, { kind: 'viewed', path, viewed })
+      marks.set(place, of.number, await headOf(place, of.number), path, viewed)
+      return null
+    },
   }
 
   const around: Handlers = {

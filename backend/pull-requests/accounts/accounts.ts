@@ -33,8 +33,10 @@ interface StoredAccount extends ForgeAccount {
   username?: string
   scopes: string[] | null
 }
-interface CliAccount extends StoredAccount {
-  login: string
+interface CliAccount {
+  account: StoredAccount
+  /** Held for a minute at most, and never written down: it stays the client's. */
+  token: string
 }
 interface Connected {
   forge: Forge
@@ -86,7 +88,7 @@ export class ForgeAccounts {
         const viewer = adapter && (await adapter.whoAmI().catch(() => null))
         if (!viewer) return null
         const { login, avatarUrl, scopes } = viewer
-        return { forge, instance, login, source: 'cli', avatarUrl, scopes }
+        return { token, account: { forge, instance, login, source: 'cli', avatarUrl, scopes } }
       })
       return (await Promise.all(found)).filter(account => account !== null)
     }
@@ -99,7 +101,8 @@ export class ForgeAccounts {
   }
 
   async list(): Promise<ForgeAccount[]> {
-    return [...this.stored(), ...(await this.findCli())].map(toRecord)
+    const cli = (await this.findCli()).map(({ account }) => account)
+    return [...this.stored(), ...cli].map(toRecord)
   }
   /** Every host at which the person has an account; those are known to be forges. */
   async origins(): Promise<ForgeRef[]> {
@@ -124,10 +127,9 @@ export class ForgeAccounts {
       const forge = this.adapter(origin, login)
       return forge && { forge, account, login }
     }
-    const cli = (await this.findCli()).find(known => isSameForge(known, origin))
-    const token = cli && (await gitClient.run('readCliLogin', { forge: cli.forge, host: cli.instance }))
-    const forge = token ? this.adapter(origin, { token }) : null
-    return cli && token && forge ? { forge, account: cli, login: { token } } : null
+    const cli = (await this.findCli()).find(known => isSameForge(known.account, origin))
+    const forge = cli && this.adapter(origin, { token: cli.token })
+    return forge ? { forge, account: cli.account, login: { token: cli.token } } : null
   }
   async requireConnection(origin: ForgeRef): Promise<Connected> {
     const connected = await this.connect(origin)
@@ -156,7 +158,6 @@ export class ForgeAccounts {
     this.tellChange(account)
   }
   private tellChange(origin: ForgeOrigin): void {
-    this.onChange(origin)
     void this.list().then(accounts => this.backend.emit('forge-accounts:changed', accounts))
     if (isDefaultForgeRef(origin))
       void this.githubStatus().then(status => this.backend.emit('github-auth:changed', status))
@@ -165,12 +166,14 @@ export class ForgeAccounts {
     this.secrets.set(keyOf(origin), login.token)
     const { username } = login
     const { login: name, avatarUrl, scopes } = viewer
+    this.onChange(origin)
     this.put({ ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) })
   }
   remove(given: ForgeOrigin): void {
     this.secrets.set(keyOf(given), null)
     this.forges.delete(keyOf(given))
     this.documents.delete(KIND, keyOf(given))
+    this.onChange(given)
     this.tellChange(given)
   }
 
@@ -228,7 +231,7 @@ export class ForgeAccounts {
   async githubStatus(): Promise<GitHubAuthStatus> {
     const own = this.stored().find(isDefaultForgeRef)
     const hasToken = own && this.secrets.get(keyOf(DEFAULT_FORGE_REF)) !== null
-    const cli = (await this.findCli()).find(isDefaultForgeRef)
+    const cli = (await this.findCli()).find(known => isDefaultForgeRef(known.account))?.account
     const account = hasToken ? own : cli
     const scopes = account?.scopes ?? []
     const missing = account?.scopes ? GITHUB_SCOPES.filter(scope => lacks(scopes, scope)) : []

@@ -1,6 +1,8 @@
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { Forge } from './forge.ts'
+import { createGitea } from './gitea/gitea.ts'
 import { createGitHub } from './github/github.ts'
+import { createGitLab } from './gitlab/gitlab.ts'
 
 export interface Login {
   token: string
@@ -13,6 +15,11 @@ export function createForge(origin: ForgeRef, { token }: Login): Forge | null {
   switch (origin.forge) {
     case 'github':
       return createGitHub(origin, token)
+    case 'gitlab':
+      return createGitLab(origin, token)
+    case 'gitea':
+    case 'forgejo':
+      return createGitea(origin, token)
     default:
       return null
   }

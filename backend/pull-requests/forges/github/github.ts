@@ -176,15 +176,15 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     }
   }
 
-  async function readThreads(repo: string, number: number) {
-    type Page = Nodes<ThreadNode> | undefined
-    type Answer = InPull<{ start?: Page; end?: Page }>
-    const fromStart: ThreadNode[] = []
-    const fromEnd: ThreadNode[] = []
+  /** Walks a long list from both ends at once, which takes half as many rounds. */
+  async function readBothEnds<T>(question: string, repo: string, number: number, keyOf: (node: T) => string) {
+    type Answer = InPull<{ start?: Nodes<T>; end?: Nodes<T> }>
+    const fromStart: T[] = []
+    const fromEnd: T[] = []
     let [after, before]: (string | null)[] = [null, null]
     for (let round = 0; ; round++) {
       const variables = { ...split(repo), number, after, before, fromStart: true, fromEnd: round > 0 }
-      const answer: Answer = await ask<Answer>(questions.THREADS, variables)
+      const answer: Answer = await ask<Answer>(question, variables)
       const { start, end } = answer.repository.pullRequest
       fromStart.push(...nodesOf(start))
       fromEnd.unshift(...nodesOf(end))
@@ -192,17 +192,21 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       before = end?.pageInfo?.startCursor ?? null
       const total = start?.totalCount ?? 0
       if (start?.pageInfo?.hasNextPage && fromStart.length + fromEnd.length < total) continue
-      // Both ends may have met within a page.
-      const known = new Set(fromStart.map(({ id }) => id))
-      const threads = [...fromStart, ...fromEnd.filter(({ id }) => !known.has(id))]
-      for (const thread of threads)
-        for (const comment of nodesOf(thread.comments))
-          nodeIds.set(`reviewComment ${comment.fullDatabaseId}`, comment.id)
-      return {
-        threads: threads.map(readThread).filter(({ comments }) => comments.length),
-        truncated: threads.length < total,
-        viewerLogin: answer.viewer?.login ?? null,
-      }
+      // Both may have met within a page.
+      const known = new Set(fromStart.map(keyOf))
+      const nodes = [...fromStart, ...fromEnd.filter(node => !known.has(keyOf(node)))]
+      return { nodes, total, viewerLogin: answer.viewer?.login ?? null }
+    }
+  }
+  async function readThreads(repo: string, number: number) {
+    const read = await readBothEnds<ThreadNode>(questions.THREADS, repo, number, ({ id }) => id)
+    for (const thread of read.nodes)
+      for (const comment of nodesOf(thread.comments))
+        nodeIds.set(`reviewComment ${comment.fullDatabaseId}`, comment.id)
+    return {
+      threads: read.nodes.map(readThread).filter(({ comments }) => comments.length),
+      truncated: read.nodes.length < read.total,
+      viewerLogin: read.viewerLogin,
     }
   }
 
@@ -223,15 +227,9 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
   }
 
   async function readViewedFiles(repo: string, number: number): Promise<string[]> {
-    type Answer = InPull<{ files: Nodes<{ path: string; viewerViewedState?: string }> }>
-    const viewed: string[] = []
-    for (let after: string | null = null; ;) {
-      const answer: Answer = await ask<Answer>(questions.VIEWED_FILES, { ...split(repo), number, after })
-      const { files } = answer.repository.pullRequest
-      for (const file of nodesOf(files)) if (file.viewerViewedState === 'VIEWED') viewed.push(file.path)
-      if (!files.pageInfo?.hasNextPage) return viewed
-      after = files.pageInfo.endCursor ?? null
-    }
+    type File = { path: string; viewerViewedState?: string }
+    const { nodes } = await readBothEnds<File>(questions.VIEWED_FILES, repo, number, ({ path }) => path)
+    return nodes.flatMap(({ path, viewerViewedState }) => (viewerViewedState === 'VIEWED' ? path : []))
   }
 
   /** What a reaction is given to has an id of another kind than comments are named by. */

@@ -127,9 +127,7 @@ const bothEnds = (list: string, node: string) => `
   end: ${list}(last: 100, before: $before) @include(if: $fromEnd) { ${PAGE} nodes { ${node} } }`
 const ENDS = ', $after: String, $before: String, $fromStart: Boolean!, $fromEnd: Boolean!'
 export const THREADS = `${PULL}${ENDS}) { viewer { login } ${IN_PULL} { ${bothEnds('reviewThreads', THREAD)} } } }`
-export const VIEWED_FILES = `${PULL}, $after: String) {
-  ${IN_PULL} { files(first: 100, after: $after) { pageInfo { hasNextPage endCursor } nodes { path viewerViewedState } } } }
-}`
+export const VIEWED_FILES = `${PULL}${ENDS}) { ${IN_PULL} { ${bothEnds('files', 'path viewerViewedState')} } } }`
 
 export const OPTIONS = `query Options($owner: String!, $name: String!) {
   repository(owner: $owner, name: $name) {
