@@ -3,6 +3,7 @@ import type {
   DisplayStatus,
   ScriptRuntimeStatus,
   TerminalHealthState,
+  TerminalLink,
   TerminalPaneState,
   TerminalsEvents,
 } from '@shared/contract/terminals.ts'
@@ -41,6 +42,8 @@ export interface StoredSession {
   exitCode: number | null
   lastExitSuccess: boolean | null
   epoch: number
+  /** Found in the output, so that it needn't be read for them. */
+  links?: TerminalLink[]
 }
 type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
@@ -324,12 +327,13 @@ export class TerminalSession {
     this.frames.flush()
   }
 
-  restore(stored: StoredSession, output: Buffer | null): void {
+  restore(stored: StoredSession, output: OutputRing | null): void {
     const lost = stored.status === 'running'
     this.epoch = stored.epoch
     this.exitCode = stored.exitCode
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
-    if (output) this.ring = new OutputRing(output)
+    if (output) this.ring = output
+    this.links.restore(this.ring, stored.links)
     this.frames = this.newFrames()
     this.status = lost ? 'error' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
@@ -349,6 +353,7 @@ export class TerminalSession {
       exitCode,
       lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
       epoch,
+      links: this.links.of(this.ring),
     }
   }
 

@@ -13,7 +13,10 @@ import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
 import { killProcessesOnPort } from './kill-port.ts'
+import { listNamedTerminals } from './named-terminals.ts'
+import { PaneKeys } from './pane-keys.ts'
 import { PacedOutput } from './paced-output.ts'
+import { hasStartedAnything } from './process-tree.ts'
 import { searchOutput } from './search-output.ts'
 import { TerminalRecords } from './terminal-records.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
@@ -26,6 +29,9 @@ const DEVICE_REPLY =
 /** The host waits for three seconds. */
 const LAST_PATIENCE_MS = 1000
 const IDLE_SHELL_MS = 60_000
+/** Of the ended terminals that no layout names any more, so many can still be had back by an undo. */
+const MAX_UNNAMED = 50
+const TIDY_MS = 10_000
 
 /** The agent to which a person signs in there; null for every other terminal. */
 function signInAgent({ binding }: TerminalSession): string | null {
@@ -45,8 +51,7 @@ export interface TerminalListener {
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
 export function createTerminalsService(backend: Backend, listener?: TerminalListener): Service {
   const sessions = new Map<string, TerminalSession>()
-  /** Pane id to runtime key. */
-  const panes = new Map<string, string>()
+  const panes = new PaneKeys()
   /** What panes showed before, such as the same terminal of another environment; it runs on without them. */
   const parked = new Map<string, Set<string>>()
   /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
@@ -63,7 +68,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     return id => listed.get(id) ?? null
   }
 
-  const panesOf = (key: string) => [...panes].filter(([, shown]) => shown === key).map(([paneId]) => paneId)
+  const panesOf = (key: string) => [...panes.of(key)]
   const statusOf = (session: TerminalSession): PaneStatus => ({
     key: session.key,
     source: 'terminal',
@@ -147,6 +152,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
           const agentId = signInAgent(from)
           if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
           if (!isClosing) listener?.ended(key, from.exitCode, from.status === 'stopped')
+          tidySoon()
         },
       },
     )
@@ -159,12 +165,34 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   function load(): void {
     if (loaded) return
     loaded = true
-    for (const { stored, output } of records.load())
+    const newestFirst = records.load().toSorted((one, other) => other.savedAt - one.savedAt)
+    for (const { stored, output } of newestFirst.toReversed())
       if (!sessions.has(stored.key)) create(stored.key, stored.binding, stored.cwd).restore(stored, output)
     for (const { paneId, key } of backend.database.documents.list<{ paneId: string; key: string }>(
       'terminal-pane',
     ))
       if (sessions.has(key)) panes.set(paneId, key)
+    tidySoon()
+  }
+
+  const isShown = ({ key }: TerminalSession) =>
+    panesOf(key).length > 0 || [...parked.values()].some(keys => keys.has(key))
+  /** Whether it was opened once for a pane: scripts and the first shell of a folder have a place of their own. */
+  const isPassing = ({ binding }: TerminalSession) =>
+    binding.kind === 'customScript' || (binding.kind === 'shell' && !!binding.instanceId)
+  function tidy(): void {
+    const left = [...sessions.values()].filter(one => !one.running && isPassing(one) && !isShown(one))
+    if (left.length <= MAX_UNNAMED) return
+    const named = listNamedTerminals(backend.database.documents)
+    const unnamed = left.filter(({ key }) => !named.has(key))
+    unnamed.slice(0, -MAX_UNNAMED).forEach(forget)
+  }
+  let tidying: NodeJS.Timeout | undefined
+  function tidySoon(): void {
+    tidying ??= setTimeout(() => {
+      tidying = undefined
+      if (!isClosing) tidy()
+    }, TIDY_MS).unref()
   }
 
   function ensure(paneId: string, binding: PaneBinding | null): TerminalSession {
@@ -223,10 +251,12 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     )
     return paneIds.map(id => sessionOf(id).paneState(id))
   }
-  function isIdleAndUnseen({ key, kind, running, integrated, display }: TerminalSession): boolean {
+  function isIdleAndUnseen(session: TerminalSession): boolean {
+    const { kind, pid, integrated, display } = session
+    if (kind !== 'shell' || pid === undefined) return false
     // Only a shell with our marks says whether anything runs in it.
-    const isIdle = kind === 'shell' && running && integrated && display !== 'running'
-    return isIdle && !panesOf(key).length && ![...parked.values()].some(keys => keys.has(key))
+    const isIdle = integrated ? display !== 'running' : !hasStartedAnything(pid)
+    return isIdle && !isShown(session)
   }
 
   return {
@@ -396,7 +426,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
       const all = [...sessions.values()]
       const ends = all.map(session => session.stop(LAST_PATIENCE_MS))
       // What holds out longer than we are given is kept as it is now.
-      all.filter(isKept).forEach(session => records.note(session))
+      all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
       await Promise.allSettled(ends)
       await records.close()

@@ -1,5 +1,5 @@
+import { attempt } from '../app/attempt.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { type Ref, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { AiRailState } from '@/model/ai/rail-state.ts'
@@ -62,8 +62,7 @@ export function createAiRail(
     const entry = resolveAiThreadEntry(state, threadId)
     return entry && store.openAiThreadFromHistory(entry)
   }
-  const openPane = (threadId: string) =>
-    void openRailThreadInPane(threadId).catch((error: unknown) => (state.error = toErrorMessage(error)))
+  const openPane = (threadId: string) => void attempt(state, openRailThreadInPane(threadId))
 
   /** What was shown before a thread of which nothing was known yet. */
   let asked: { threadId: string; before: AiRailState } | null = null

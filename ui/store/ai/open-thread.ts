@@ -1,6 +1,6 @@
+import { attempt } from '../app/attempt.ts'
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiThreadOpenRequest } from '@shared/contract/ai.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
@@ -125,17 +125,15 @@ export async function openRequestedThread(
   const entry = resolveAiThreadEntry(store.state, threadId)
   if (!entry) return
   const { cwd, label, projectRootPath, provider } = entry
-  try {
-    if (placement === 'beside') await store.openAiThreadFromHistory(entry)
-    else
-      await store.openPane({
-        binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
-        placement: { mode: 'newTab' },
-        callerThreadId: threadId,
-      })
-  } catch (error) {
-    store.state.error = toErrorMessage(error)
-  }
+  const opened =
+    placement === 'beside'
+      ? store.openAiThreadFromHistory(entry)
+      : store.openPane({
+          binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
+          placement: { mode: 'newTab' },
+          callerThreadId: threadId,
+        })
+  await attempt(store.state, opened)
 }
 
 /** Opens a thread in the surface that names it, where that can show it; otherwise in a pane. */

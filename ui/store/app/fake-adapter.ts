@@ -105,7 +105,8 @@ export class FakeBackend {
     this.calls.push([command, sent])
     const answer = this.answers[command]
     if (!answer) throw new Error(`Unknown command: ${command}`)
-    const result = command === 'get_app_state' ? this.stored : this.asChange(await answer(sent as never))
+    const given = await answer(sent as never)
+    const result = command === 'get_app_state' ? given : this.asChange(given)
     return result === undefined ? null : structuredClone(result)
   }
 

@@ -101,7 +101,7 @@ export function createGitArea(
     followProject({ kind, projectId }) {
       if (kind === 'removed') return reads.forgetGitProject(projectId)
       if (kind === 'relocated') return reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
-      return reads.refreshGitProject(projectId, { force: true, withWorktree: kind === 'scanned' })
+      return reads.refreshGitProject(projectId, { withWorktree: kind === 'scanned' })
     },
   }
 }

@@ -20,8 +20,6 @@ import type { GitReadScope, GitStoreContext } from './git-store-context.ts'
 const GRAPH_LIMIT = 300
 
 export interface RefreshGitProjectOptions {
-  /** For those who want to say so: every call reads. */
-  force?: boolean
   withWorktree?: boolean
   includeCommits?: boolean
   includeBranches?: boolean
@@ -350,7 +348,6 @@ export function createRepositoryReads(
     refreshGitProject,
     refreshGitProjectSummary: (projectId, { silent } = {}) =>
       refreshGitProject(projectId, {
-        force: true,
         silent,
         includeCommits: false,
         includeBranches: false,
@@ -397,8 +394,7 @@ export function createRepositoryReads(
       const path = store.getProjectById(projectId)?.path
       if (path && withWorktree) markGitWorktreeChanged(path)
       invalidateGitProjectReads(projectId)
-      if (repoSnapshot === undefined)
-        return await refreshGitProject(projectId, { force: true, withWorktree, silent })
+      if (repoSnapshot === undefined) return await refreshGitProject(projectId, { withWorktree, silent })
       publishSnapshot(projectId, repoSnapshot)
       if (repoSnapshot && withWorktree) await refreshGitWorktree(projectId, { silent })
       return repoSnapshot

@@ -1,4 +1,3 @@
-import { toErrorMessage } from '@shared/errors.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
@@ -6,6 +5,7 @@ import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
 import type { ThreadOpener } from '../ai/open-thread.ts'
+import { attempt } from '../app/attempt.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 import type { ActivitySlice } from '../explorer/activity-slice.ts'
 import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
@@ -20,11 +20,8 @@ async function openTerminal(state: AppState, store: Opener, inboxKey: string): P
   await store.refreshActivity()
   const binding = state.activity.items.find(({ key }) => scriptInboxKey(key) === inboxKey)?.binding
   if (!binding) return
-  try {
-    await store.openPane({ binding, placement: { mode: 'dedicated' }, reuse: { anyOpenPane: true } })
-  } catch (error) {
-    state.error = toErrorMessage(error)
-  }
+  const placement = { mode: 'dedicated' } as const
+  await attempt(state, store.openPane({ binding, placement, reuse: { anyOpenPane: true } }))
 }
 
 /** Who clicks a notification gets to the terminal or thread that it came from, and to what is asked there. */

@@ -1,6 +1,6 @@
+import { attempt } from '../app/attempt.ts'
 import type { EventPayload } from '@shared/contract/index.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { taskAccessCanWrite } from '@shared/tasks/task-permissions.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
@@ -67,9 +67,7 @@ export function createTaskEventHandlers(
       if (taskAccessCanWrite(resolveTaskAccess(state.settings)))
         deletion.offerSlicePlanDeletionUndo(taskId, upserted)
       if (tasks.timelines[taskId]?.loaded && upserted.some(({ event }) => event?.kind === 'reviewVerdict'))
-        loaders
-          .refreshTaskTimelineReports(taskId)
-          .catch((error: unknown) => (state.error = toErrorMessage(error)))
+        void attempt(state, loaders.refreshTaskTimelineReports(taskId))
       refreshAfterCompletion(state, store, taskId, upserted)
     },
     applyTaskSliceProposalsChangedEvent: change => applyTaskProposalUpserts(tasks, change),

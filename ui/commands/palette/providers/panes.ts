@@ -18,7 +18,8 @@ import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
-import { buildGroupScripts, orderedProjects, listPresentProjects, listScriptGroups } from './projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
+import { buildGroupScripts, listPresentProjects, listScriptGroups } from './projects.ts'
 import { listProjectTaskEntries } from './tasks.ts'
 
 /** What fills one pane, or what it shows instead. */

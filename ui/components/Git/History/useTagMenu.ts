@@ -1,6 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { GitLogCommit } from '@shared/contract/git.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -17,10 +17,7 @@ export function useTagMenu(): {
   return {
     itemsOf(projectId, name, commit) {
       const disabled = git.mutatingTagProjectIds.has(projectId)
-      const copy = () =>
-        writeClipboardText(name).catch((error: unknown) =>
-          console.error('[git] failed to copy tag name', error),
-        )
+      const copy = () => copyText(name)
       return [
         [
           {

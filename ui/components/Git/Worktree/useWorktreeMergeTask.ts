@@ -1,10 +1,10 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef } from '@/model/tasks/task-display.ts'
+import { attempt } from '@/store/app/attempt.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
 import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -44,10 +44,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
       const context = task && done && task.status !== done.id && { statuses, task, status: done.id }
       if (!context || !isTaskActionAllowed('move', resolveTaskAccess(state.settings), context))
         return tell('success', 'git-merge', `Merged into ${into}`, stays ?? task?.title)
-      const move = () =>
-        store
-          .moveTaskWithConfirmation(task.id, done.id)
-          .catch((error: unknown) => (state.error = toErrorMessage(error)))
+      const move = () => attempt(state, store.moveTaskWithConfirmation(task.id, done.id))
       tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, stays ?? task.title, [
         {
           label: `Move #${task.number} to Done`,

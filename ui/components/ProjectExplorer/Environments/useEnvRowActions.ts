@@ -15,6 +15,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { attempt } from '@/store/app/attempt.ts'
 
 export interface EnvRowActions {
   /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
@@ -33,8 +34,6 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   const store = useVelmora()
   const toasts = useToastQueue()
   const kbds = useShortcutKbds()
-  const attempt = (work: Promise<unknown>) =>
-    void work.catch((error: unknown) => (store.state.error = toErrorMessage(error)))
   const tell = (title: string) => (error: unknown) =>
     void toasts.add({
       title,
@@ -49,7 +48,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   function openTerminal(project: Project, env: WorktreeEnv): void {
     const shell = createShellBindingInstance(createProjectShellBinding(project))
     const binding = retargetBindingToEnv(shell, env, [project.path])
-    attempt(store.openPane({ binding, placement: { mode: 'newTab' } }))
+    void attempt(store.state, store.openPane({ binding, placement: { mode: 'newTab' } }))
   }
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
     if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path))) return
@@ -60,14 +59,17 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       color: 'success',
     })
   }
-  const remove = (env: WorktreeEnv) => attempt(removeWorktree(env))
+  const remove = (env: WorktreeEnv) => attempt(store.state, removeWorktree(env))
   function rename({ projectId, worktree }: WorktreeEnv): void {
     if (worktree) name({ projectId, worktree })
   }
   function openWorktree(project: Project, { label: called, worktree }: WorktreeEnv): void {
     if (!worktree) return
     const { label } = worktreeBinding(project, worktree, called)
-    attempt(store.openGitWorktreePaneInDedicatedTab(project.id, project.path, worktree.path, label))
+    void attempt(
+      store.state,
+      store.openGitWorktreePaneInDedicatedTab(project.id, project.path, worktree.path, label),
+    )
   }
 
   return {
@@ -81,7 +83,10 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
       if (isShown) return
       const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
-      attempt(store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }))
+      void attempt(
+        store.state,
+        store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }),
+      )
     },
     menuOf(project, env, task) {
       const { rootPath: path, worktree } = env
@@ -123,7 +128,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
                   label: 'Open task',
                   icon: 'i-lucide-square-kanban',
                   class: 'pane-open-target',
-                  onSelect: () => attempt(store.openTaskPane(project.id, task.id)),
+                  onSelect: () => attempt(store.state, store.openTaskPane(project.id, task.id)),
                 },
               ]
             : []),

@@ -196,7 +196,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     focusTerminal,
     autoFocusTerminal,
     async copySelection() {
-      if (terminal.value) await copySelectionOfTerminal(terminal.value, onError)
+      if (terminal.value) await copySelectionOfTerminal(terminal.value)
     },
     async pasteFromClipboard() {
       if (terminal.value) await pasteClipboardIntoTerminal(terminal.value, onError)

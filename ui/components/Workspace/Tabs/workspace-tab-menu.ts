@@ -1,19 +1,19 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef } from 'vue'
-import { orderedProjects } from '@/commands/palette/providers/projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { canCloseTab } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useWorkspaceListItems } from '../workspace-lists.ts'
+import { attempt } from '@/store/app/attempt.ts'
 
 type Kbds = (commandId: string) => string[]
 
 function runItems(store: Velmora, kbds: Kbds, tab: WorkspaceTab | null): DropdownMenuItem[] {
   const act = (work: () => Promise<void>) => () => {
     if (tab) store.activateTab(tab.id)
-    work().catch((error: unknown) => (store.state.error = toErrorMessage(error)))
+    void attempt(store.state, work)
   }
   const disabled = !tab?.root
   return [

@@ -1,3 +1,4 @@
+import { attempt } from '../../app/attempt.ts'
 import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type {
@@ -139,13 +140,14 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       entry => entry.kind === 'permission' && entry.requestId === requestId,
     )
     if (!pending || pending.allowOnceOptionId !== optionId) return
-    await invokeBackend('respond_ai_pending_input', {
+    const answer = {
       sessionId: summary?.runtimeSessionKey ?? key,
       requestId: pending.requestId,
       action: 'accept',
       optionId,
       answers: {},
-    }).catch((error: unknown) => (state.error = toErrorMessage(error)))
+    } as const
+    await attempt(state, invokeBackend('respond_ai_pending_input', answer))
   }
 
   async function respondPermission(key: string, optionId: string, requestId?: string): Promise<void> {
