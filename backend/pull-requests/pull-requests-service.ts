@@ -1,6 +1,7 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
+import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
 import { fetchAttachment } from './attachments.ts'
@@ -8,7 +9,7 @@ import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
-import { NewPulls, normalizeDescription } from './new-pulls.ts'
+import { createTaskForge, NewPulls, normalizeDescription } from './new-pulls.ts'
 import { Poller } from './poller.ts'
 import { ProjectRepos } from './project-repos.ts'
 import { listActions } from './pull-actions.ts'
@@ -23,7 +24,7 @@ interface OfPull {
 }
 
 /** Code forges: the person's accounts there, and the pull requests of their projects. */
-export function createPullRequestsService(backend: Backend): Service {
+export function createPullRequestsService(backend: Backend): Service & { taskForge: TaskForge } {
   const accounts = new ForgeAccounts(backend)
   const repos = new ProjectRepos(() => accounts.origins())
   const kept = new KeptAnswers(backend)
@@ -208,6 +209,7 @@ export function createPullRequestsService(backend: Backend): Service {
 
   return {
     handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around },
+    taskForge: createTaskForge(reader, created),
     close: () => poller.close(),
   }
 }
