@@ -8,10 +8,6 @@ import {
   TASK_NODE_TYPES,
 } from '@shared/automations/node-catalog.ts'
 
-/** These wait for forges. */
-const UNAVAILABLE: readonly AutomationNodeType[] = AUTOMATION_TRIGGER_TYPES.filter(type =>
-  type.startsWith('pullRequest'),
-)
 const GROUPS: readonly (readonly [string, string, readonly AutomationNodeType[]])[] = [
   ['triggers', 'Triggers', AUTOMATION_TRIGGER_TYPES.filter(type => !isTaskNodeType(type))],
   ['actions-scripts', 'Scripts', ['runScriptAction', 'restartScriptAction', 'stopScriptAction']],
@@ -68,8 +64,7 @@ export interface AddNodeGroup {
 }
 /** The nodes that can be added, by kind; after a connection only what can follow one. */
 export function listAddNodeGroups(actionsOnly: boolean): AddNodeGroup[] {
-  const isShown = (type: AutomationNodeType) =>
-    !UNAVAILABLE.includes(type) && !(actionsOnly && type.endsWith('Trigger'))
+  const isShown = (type: AutomationNodeType) => !(actionsOnly && type.endsWith('Trigger'))
   return GROUPS.map(([id, label, types]) => ({
     id,
     label,
