@@ -35,7 +35,7 @@ function createAreas(backend: Backend): Service[] {
     createLaterAnswers(),
     createAppService(backend),
     createSettingsService(backend),
-    createWorkspaceService(backend),
+    createWorkspaceService(backend, pullRequests.ownerPicture),
     terminals,
     createTunnelsService(backend),
     createCommandSuggestions(ai.work),

@@ -55,6 +55,8 @@ export function findOrigin(host: string, known: readonly ForgeRef[]): ForgeRef |
 
 function repoPath({ forge }: ForgeRef, path: string): string | null {
   const segments = path.split('/')
+  // It becomes part of the forge's own addresses.
+  if (!segments.every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))) return null
   if (forge === 'azure-devops') {
     // "org/project/_git/repo", or over SSH "v3/org/project/repo".
     const parts = segments[0] === 'v3' ? segments.slice(1) : segments.filter(part => part !== '_git')

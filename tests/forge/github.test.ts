@@ -275,6 +275,16 @@ describe('merging', () => {
   })
 })
 
+test("the picture of a repository's owner can be its project's logo", async () => {
+  const { data } = await backend.invoke('get_app_state', null)
+  const projectId = data.projects.find(({ path }) => path === seeded.app)!.id
+  const found = await backend.invoke('list_project_logo_candidates', { projectId })
+  expect(found.at(-1)).toMatchObject({ source: { kind: 'forgeAvatar' }, mimeType: 'image/svg+xml' })
+  await backend.invoke('set_project_logo_choice', { projectId, choice: { kind: 'forgeAvatar' } })
+  const logos = await backend.invoke('list_project_logos', null)
+  expect(logos.find(logo => logo.projectId === projectId)?.current?.source).toEqual({ kind: 'forgeAvatar' })
+})
+
 describe('accounts', () => {
   test('a token is checked, kept where only the person can read it, and forgotten', async () => {
     const instance = seeded.forge.host
