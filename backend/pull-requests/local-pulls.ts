@@ -110,7 +110,7 @@ export class LocalPulls {
     if (!diff) throw new Error('The commits of this pull request are no longer here. Refresh it.')
     // Some forges tell only the beginning of an id; the page compares it.
     const told = (await this.reader.facts(place, number, false)).value.detail.headSha
-    const headSha = diff.headSha.startsWith(told) ? told : diff.headSha
+    const headSha = told && diff.headSha.startsWith(told) ? told : diff.headSha
     this.count(place, number, headSha, diff.files)
     const omittedFileCount = Math.max(0, diff.files.length - MAX_FILES)
     return {
