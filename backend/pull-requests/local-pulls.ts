@@ -108,10 +108,13 @@ export class LocalPulls {
     const range = await this.range(place, number, false)
     const diff = await gitClient.run('readPullDiff', range)
     if (!diff) throw new Error('The commits of this pull request are no longer here. Refresh it.')
-    this.count(place, number, diff.headSha, diff.files)
+    // Some forges tell only the beginning of an id; the page compares it.
+    const told = (await this.reader.facts(place, number, false)).value.detail.headSha
+    const headSha = told && diff.headSha.startsWith(told) ? told : diff.headSha
+    this.count(place, number, headSha, diff.files)
     const omittedFileCount = Math.max(0, diff.files.length - MAX_FILES)
     return {
-      headSha: diff.headSha,
+      headSha,
       baseSha: diff.mergeBaseSha ?? diff.baseSha,
       files: diff.files.slice(0, MAX_FILES),
       omittedFileCount,

@@ -1,13 +1,14 @@
 import { type PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import {
   PULL_REQUEST_DEMAND_RENEW_MS,
+  type PullRequestHappening,
   type PullRequestPaneDemand,
   type PullRequestPollStatus,
 } from '@shared/pull-requests/polling.ts'
 import type { PullRequestSignals, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { listProjects } from '../workspace/app-data.ts'
+import { listProjects, readPart } from '../workspace/app-data.ts'
 import type { Forge, Lists } from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
 import type { Place, PullReader } from './pull-reader.ts'
@@ -23,10 +24,15 @@ const MERGEABLE_MS = [1000, 2000, 4000, 8000]
 const MOST_SIGNALLED = 50
 const MAX_EVENTS = 50
 const EVENT_AGE_MS = 14 * 24 * 60 * MINUTE
+const FIRST_LOOK_MS = 30_000
 const KIND = 'pull-request-signals'
 const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 
-type Signals = Omit<PullRequestSignals, 'forge' | 'instance'> & { own: PullRequestSummary[] }
+interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
+  own: PullRequestSummary[]
+  /** Whatever has a higher number was opened since. */
+  lastNumber?: number
+}
 const toEntry = ({ number, title, htmlUrl }: PullRequestSummary) => ({ number, title, htmlUrl })
 
 /** Looks at the forges from time to time: at what the page shows, and at what may concern the person. */
@@ -50,6 +56,7 @@ export class Poller {
   private tick: NodeJS.Timeout | undefined
   private paneTick: NodeJS.Timeout | undefined
   private readonly rechecks = new Set<string>()
+  private hasBegun = false
   private isClosed = false
 
   constructor(
@@ -58,6 +65,9 @@ export class Poller {
   ) {
     backend.onFocusChange(focused => focused && this.plan(this.paneDelay()))
     backend.onEvent('settings:changed', () => this.schedule())
+    // Automations wait for news, too, when no page asks.
+    this.tick = setTimeout(() => this.schedule(0), FIRST_LOOK_MS)
+    this.tick.unref()
   }
 
   close(): void {
@@ -71,8 +81,9 @@ export class Poller {
     return typeof minutes === 'number' && minutes >= 0 ? minutes : USUAL_MINUTES
   }
   readStatus(): PullRequestPollStatus {
-    // The first question comes from the page: then somebody is there to be told.
-    if (!this.tick) this.schedule(0)
+    // Now somebody is there to be told.
+    if (this.status.lastTickAtMs === null && !this.hasBegun) this.schedule(0)
+    this.hasBegun = true
     return { ...this.status, enabled: this.minutes > 0 }
   }
   private setStatus(changes: Partial<PullRequestPollStatus>): void {
@@ -110,7 +121,14 @@ export class Poller {
       try {
         // One repository may be open as several projects.
         const names = [...new Set(own.map(({ place }) => place.repo.repoFullName))]
-        const wanted = names.map(repoFullName => ({ repoFullName, filters: WATCHED }))
+        const wanted = names.map(repoFullName => {
+          const isAwaited = own.some(
+            ({ place, projectId }) =>
+              place.repo.repoFullName === repoFullName && this.awaitsOpened(projectId),
+          )
+          const filters: PullRequestFilter[] = isAwaited ? [...WATCHED, 'allOpen'] : WATCHED
+          return { repoFullName, filters }
+        })
         const lists = await forge.readLists(wanted, MOST_SIGNALLED)
         for (const { place, projectId } of own)
           await this.takeSignals(place, projectId, lists[names.indexOf(place.repo.repoFullName)] ?? {})
@@ -133,14 +151,31 @@ export class Poller {
     this.schedule()
   }
 
+  /** Everybody's pull requests are only asked for where an automation waits for them. */
+  private awaitsOpened(projectId: string): boolean {
+    return readPart(this.backend.database.documents, 'automations').some(
+      ({ enabled, projectId: own, graph }) =>
+        enabled && own === projectId && graph.nodes.some(({ type }) => type === 'pullRequestOpenedTrigger'),
+    )
+  }
+
   private async takeSignals(place: Place, projectId: string, lists: Lists): Promise<void> {
     const { documents } = this.backend.database
-    const { reviewRequested, yours } = lists
+    const { reviewRequested, yours, allOpen } = lists
     if (!reviewRequested && !yours) return
     const before = documents.get<Signals>(KIND, projectId)
     const own = yours ?? before?.own ?? []
     const isSameRepo = before?.repoFullName === place.repo.repoFullName
-    const news = isSameRepo ? await this.findEvents(place, before.own, own) : []
+    const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) =>
+      this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest })
+    const news = isSameRepo ? await this.findEvents(place, before.own, own, tell) : []
+    const highest = Math.max(0, ...(allOpen ?? []).map(({ number }) => number))
+    if (isSameRepo) {
+      const wasAsked = (number: number) => before.reviewRequested.some(known => known.number === number)
+      for (const pull of reviewRequested ?? []) if (!wasAsked(pull.number)) tell('reviewRequested', pull)
+      for (const pull of allOpen ?? [])
+        if (before.lastNumber !== undefined && pull.number > before.lastNumber) tell('opened', pull)
+    }
     const known = isSameRepo ? before.recentReviewEvents : []
     const isRecent = ({ atMs }: { atMs: number }) => Date.now() - atMs < EVENT_AGE_MS
     const signals: Signals = {
@@ -151,16 +186,25 @@ export class Poller {
       recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
       fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),
       own,
+      ...(allOpen && { lastNumber: Math.max(highest, (isSameRepo && before.lastNumber) || 0) }),
     }
     documents.put(KIND, projectId, signals)
     this.backend.emit('git:pull-request-signals', this.toSignals(place, signals))
   }
-  private toSignals({ repo }: Place, { own: _own, ...signals }: Signals): PullRequestSignals {
+  private toSignals(
+    { repo }: Place,
+    { own: _own, lastNumber: _lastNumber, ...signals }: Signals,
+  ): PullRequestSignals {
     return { ...signals, forge: repo.forge, instance: repo.instance }
   }
 
   /** What happened to the person's own pull requests since the last look, told the same way for every forge. */
-  private async findEvents(place: Place, before: PullRequestSummary[], now: PullRequestSummary[]) {
+  private async findEvents(
+    place: Place,
+    before: PullRequestSummary[],
+    now: PullRequestSummary[],
+    tell: (kind: PullRequestHappening, pull: PullRequestSummary) => void,
+  ) {
     const events: PullRequestSignals['recentReviewEvents'] = []
     const note = (kind: 'approved' | 'changesRequested' | 'merged', pull: PullRequestSummary) =>
       events.push({
@@ -170,18 +214,25 @@ export class Poller {
         atMs: Date.parse(pull.updatedAt),
       })
     for (const pull of now) {
-      const { reviewDecision } = pull
+      const { reviewDecision, checks } = pull
       const was = before.find(({ number }) => number === pull.number)
       const isNew = was && was.reviewDecision !== reviewDecision
-      if (isNew && (reviewDecision === 'approved' || reviewDecision === 'changesRequested'))
+      if (isNew && (reviewDecision === 'approved' || reviewDecision === 'changesRequested')) {
         note(reviewDecision, pull)
+        tell('reviewSubmitted', pull)
+      }
+      if (was && checks === 'failing' && was.checks !== 'failing') tell('checksFailed', pull)
     }
     // The list is cut: what merely left it isn't closed.
     const gone =
       now.length < MOST_SIGNALLED ? before.filter(was => !now.some(pull => pull.number === was.number)) : []
     for (const { number } of gone) {
       const facts = await this.reader.factsAnew(place, number).catch(() => null)
-      if (facts?.value.detail.summary.merged) note('merged', facts.value.detail.summary)
+      const detail = facts?.value.detail
+      // Who merged it knows.
+      if (!detail?.summary.merged || detail.mergedBy === detail.summary.authorLogin) continue
+      note('merged', detail.summary)
+      tell('merged', detail.summary)
     }
     return events
   }

@@ -1,14 +1,15 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
+import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
-import { fetchAttachment } from './attachments.ts'
+import { fetchAttachment, fetchOwnerPicture } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
-import { NewPulls, normalizeDescription } from './new-pulls.ts'
+import { createTaskForge, NewPulls, normalizeDescription } from './new-pulls.ts'
 import { Poller } from './poller.ts'
 import { ProjectRepos } from './project-repos.ts'
 import { listActions } from './pull-actions.ts'
@@ -22,8 +23,13 @@ interface OfPull {
   number: number
 }
 
+interface PullRequestsService extends Service {
+  taskForge: TaskForge
+  ownerPicture: (cwd: string) => Promise<Buffer | null>
+}
+
 /** Code forges: the person's accounts there, and the pull requests of their projects. */
-export function createPullRequestsService(backend: Backend): Service {
+export function createPullRequestsService(backend: Backend): PullRequestsService {
   const accounts = new ForgeAccounts(backend)
   const repos = new ProjectRepos(() => accounts.origins())
   const kept = new KeptAnswers(backend)
@@ -208,6 +214,8 @@ export function createPullRequestsService(backend: Backend): Service {
 
   return {
     handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around },
+    taskForge: createTaskForge(reader, created),
+    ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     close: () => poller.close(),
   }
 }

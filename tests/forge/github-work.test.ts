@@ -148,6 +148,28 @@ test("a stranger's pull request opens in a folder of its own, from which nothing
   expect(await repo.git.shaOf('refs/heads/small')).not.toBeNull()
 })
 
+test('a task ends with a pull request, and knows it from then on', async () => {
+  const { projects } = await backend.invoke('add_project', { path: cwd })
+  const projectId = projects[0]!.id
+  const rest = { status: null, size: null, parentId: null, attachments: [] }
+  const draft = { title: 'Greet people', body: 'Say hello', ...rest }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const { worktree } = await backend.invoke('create_task_env', { taskId })
+  writeFileSync(join(worktree.path, 'greeting.txt'), 'Hello\n')
+  const patch = { postCompletionAction: 'openPullRequest' as const }
+  await backend.invoke('update_task_overrides', { taskId, patch })
+  const task = await backend.invoke('complete_task', { taskId })
+  expect(task.workflow.postCompletion).toMatchObject({
+    outcome: 'succeeded',
+    pullRequestOutcome: 'openedDraft',
+    pullRequest: { repoFullName: 'acme/app' },
+  })
+  const { number } = task.workflow.postCompletion!.pullRequest!
+  expect(repo.pulls.get(number)).toMatchObject({ title: 'Greet people', draft: true })
+  const tied = await backend.invoke('tasks_for_pull_request', { repoFullName: 'acme/app', number })
+  expect(tied.map(({ id }) => id)).toEqual([taskId])
+})
+
 test('a merge queue is no merge yet', async () => {
   repo.mergeQueue = true
   const of = { cwd, number: 3 }

@@ -122,8 +122,9 @@ export class ForgeHttp {
   }
 
   /** A forge may name itself by another address than the one we know it by; another host gets no token. */
-  private ownPath(address: string): string | undefined {
+  ownPath(address: string): string | undefined {
     const base = new URL(this.options.base)
+    if (!address) return undefined
     const url = new URL(address, base)
     if (url.host !== base.host || url.protocol !== base.protocol) return undefined
     return url.href

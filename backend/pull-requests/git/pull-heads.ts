@@ -85,7 +85,9 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
       })
     } else {
       await fetch(remote, [base])
-      await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
+      // After the merge its branch may be gone, and its commits are in the base.
+      if (!(await findCommit(root, pull.headSha)))
+        await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
     }
   }
   const headSha = (await findCommit(root, pull.headSha)) ?? (await findCommit(root, pullRefHere(number)))

@@ -5,7 +5,7 @@ import { FORGE_CAPABILITY_KEYS, type ForgeRepository } from '@shared/pull-reques
 import type { ReactionTarget } from '@shared/pull-requests/reactions.ts'
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import type { ChangeResult, Forge, Lists, PullRequestChange, WantedLists } from '../forge.ts'
-import { ForgeError, ForgeHttp, githubAddress, webBase } from '../http.ts'
+import { ForgeError, ForgeHttp, githubAddress, webAddress, webBase } from '../http.ts'
 import * as questions from './questions.ts'
 import {
   readCheck,
@@ -478,6 +478,8 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     },
     defaultBranch: async repo =>
       (await http.ask<RepositoryRecord>(`/repos/${repo}`)).default_branch ?? 'main',
+    ownerPicture: async repo =>
+      webAddress((await http.ask<RepositoryRecord>(`/repos/${repo}`)).owner?.avatar_url),
     async open(repo, { title, body, base: into, head, headRepoFullName, draft }) {
       const owner = headRepoFullName && headRepoFullName !== repo ? `${split(headRepoFullName).owner}:` : ''
       const answer = await http.ask<{ number: number }>(`/repos/${repo}/pulls`, {
