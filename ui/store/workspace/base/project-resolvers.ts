@@ -51,14 +51,14 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
   const getScriptById = (id: string) => allScripts.value.get(id) ?? null
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
   /** What was asked for before, by path; begun anew with the folders. Every thread asks at each change of one. */
-  const knownPaths = computed(() => (void roots.value, new Map<string, Project | null>()))
+  const knownPaths = computed(() => ({ roots: roots.value, found: new Map<string, Project | null>() }))
   function getProjectForCwd(path: string | null | undefined): Project | null {
     if (!path) return null
     const known = knownPaths.value
-    let project = known.get(path)
+    let project = known.found.get(path)
     if (project === undefined) {
-      project = roots.value.find(({ env }) => isPathInside(path, env.rootPath))?.project ?? null
-      known.set(path, project)
+      project = known.roots.find(({ env }) => isPathInside(path, env.rootPath))?.project ?? null
+      known.found.set(path, project)
     }
     return project
   }
