@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -9,6 +9,7 @@ import { describeTerminal } from '../app/activity.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { takeEnd } from './blocks/block-seed.ts'
 import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
@@ -16,6 +17,7 @@ import { killProcessesOnPort } from './kill-port.ts'
 import { listNamedTerminals } from './named-terminals.ts'
 import { PaneKeys } from './pane-keys.ts'
 import { PacedOutput } from './paced-output.ts'
+import { blankQuestions } from './output-ring.ts'
 import { hasStartedAnything } from './process-tree.ts'
 import { searchOutput } from './search-output.ts'
 import { TerminalRecords } from './terminal-records.ts'
@@ -59,6 +61,8 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   /** View id to its pane. */
   const views = new Map<string, string>()
   const paces = new Map<string, PacedOutput>()
+  /** Up to which revision the views of a pane know the blocks of its shell. */
+  const toldBlocks = new Map<string, number>()
   const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
@@ -77,6 +81,14 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     updatedAt: new Date().toISOString(),
   })
 
+  /** What its views haven't heard yet of a shell's commands goes with the output. */
+  function blocksFor(paneId: string): BlockStreamPatch | null {
+    const known = toldBlocks.get(paneId)
+    const patch =
+      known === undefined ? null : sessions.get(panes.get(paneId) ?? '')?.blocks?.patchSince(known)
+    if (patch) toldBlocks.set(paneId, patch.revision)
+    return patch ?? null
+  }
   function paceOf(paneId: string): PacedOutput {
     let pace = paces.get(paneId)
     if (!pace) {
@@ -88,7 +100,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
           offset,
           data: bytes,
           ...(covered !== bytes.length && { covered }),
-          blocks: null,
+          blocks: blocksFor(paneId),
         }),
       )
       paces.set(paneId, pace)
@@ -138,6 +150,10 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         commandExited({ id, exitCode: code }) {
           listener?.ended(key, code, false)
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
+        },
+        commandRun: run => listener?.commandRun?.(run),
+        blocksChanged() {
+          for (const paneId of panesOf(key)) paces.get(paneId)?.sendNothing()
         },
         shellIntegration({ id }, kind, value) {
           backend.emit('session:shell-integration', {
@@ -209,6 +225,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
       if (before) parked.set(paneId, (parked.get(paneId) ?? new Set()).add(before))
       panes.set(paneId, key)
       paces.delete(paneId)
+      toldBlocks.delete(paneId)
       backend.database.documents.put('terminal-pane', paneId, { paneId, key })
     }
     return session
@@ -217,6 +234,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   function unmap(paneId: string): void {
     panes.delete(paneId)
     paces.delete(paneId)
+    toldBlocks.delete(paneId)
     backend.database.documents.delete('terminal-pane', paneId)
   }
   function forget(session: TerminalSession): void {
@@ -356,7 +374,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         return { matches: session ? searchOutput(session.ring.seed(), term, options) : [] }
       },
 
-      async terminal_attach({ paneId, viewId, binding, cols, rows, lines, wantsAll }) {
+      async terminal_attach({ paneId, viewId, binding, cols, rows, lines, wantsBlocks }) {
         const session = ensure(paneId, binding)
         const pace = paceOf(paneId)
         const isCatchingUp = pace.hasMissedOutput && views.has(viewId)
@@ -367,16 +385,29 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         else if (session.running && !isCatchingUp) session.redraw()
         // What still waits to be sent belongs to the seed.
         session.flush()
-        const seed = session.ring.seed(lines)
-        pace.join(session.epoch, session.ring.endOffset, lines && !wantsAll ? { lines, seed } : undefined)
+        const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
+        // Several views of a pane hear the same changes: none may miss any.
+        if (blocks && !toldBlocks.has(paneId)) toldBlocks.set(paneId, blocks.revision)
+        const seed = blocks ? takeEnd(session.ring.seed()) : session.ring.seed(lines)
+        pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)
         return {
           epoch: session.epoch,
           sessionId: session.id,
           seedBase64: seed.toString('base64'),
           seedEndOffset: session.ring.endOffset,
-          blocks: null,
+          blocks,
           state: session.paneState(paneId),
         }
+      },
+      terminal_block_output({ paneId, ...wanted }) {
+        const { blocks, ring } = sessionOf(paneId)
+        const { startOffset, bytes } = blocks?.read(ring, wanted) ?? {
+          startOffset: 0,
+          bytes: Buffer.alloc(0),
+        }
+        const output = Buffer.from(bytes)
+        blankQuestions(output)
+        return { startOffset, dataBase64: output.toString('base64') }
       },
       read_terminal_log({ key }) {
         load()
@@ -396,8 +427,9 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         if (!session.running) return { accepted: false, reason: 'notRunning' }
         // Every view answers what a program asks its terminal; the program wants to hear it once.
         const first = [...views].find(([, shown]) => panes.get(shown) === session.key)
-        if (DEVICE_REPLY.test(data) && first?.[0] !== viewId) return { accepted: true }
-        return session.write(data) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
+        const isAnswer = DEVICE_REPLY.test(data)
+        if (isAnswer && first?.[0] !== viewId) return { accepted: true }
+        return session.write(data, isAnswer) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
       can_rerun_shell_command: ({ paneId, command }) => sessionOf(paneId).canRunAgain(command),
       resize_terminal_view({ paneId, viewId, cols, rows }) {

@@ -158,10 +158,11 @@ export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
   /**
    * With `lines`, the seed holds no more than that of the output's end, behind the modes that are still on; and a view that
-   * falls behind is spared lines that would only run through it, unless it `wantsAll`.
+   * falls behind is spared lines that would only run through it. One that `wantsBlocks` hears of a shell's commands, and reads
+   * by itself what they printed earlier.
    */
   terminal_attach: Command<
-    TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number; wantsAll?: boolean },
+    TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number; wantsBlocks?: boolean },
     TerminalAttachResult
   >
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputResult>

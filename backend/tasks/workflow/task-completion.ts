@@ -27,6 +27,8 @@ import { isAtWork } from './task-workflow.ts'
 
 const MAX_BRANCH_NAME = 40
 const FOLDER_CHANGED = 'The project folder has other uncommitted changes. Commit or stash them first.'
+const changedAlready = (path: string) =>
+  `The project folder has uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`
 const NO_FORGE =
   'This project has no repository at a code forge, so no pull request can be opened. Add a remote, or choose another action after completion.'
 
@@ -91,7 +93,7 @@ export class TaskCompletion {
       paths: this.changedFiles(task),
     })
     const { files, commits } = found
-    const { othersChanged, ...rest } = found
+    const { blockedBy, ...rest } = found
     const projectCwd = this.places.rootOf(task.projectId)
     const hasForge =
       action !== 'openPullRequest' || (await this.forge?.findRepo(projectCwd).catch(() => null))
@@ -104,7 +106,8 @@ export class TaskCompletion {
       refusal:
         (!hasForge && NO_FORGE) ||
         (merges && !found.targetBranch && 'No branch is checked out in the project folder.') ||
-        ((merges || action === 'commitToBranch') && othersChanged && FOLDER_CHANGED) ||
+        (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
+        (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
         null,
     }
   }

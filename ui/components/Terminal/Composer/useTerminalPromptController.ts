@@ -20,6 +20,8 @@ export interface PromptComposer {
   routeBlockInput: (data: string) => void
   interrupt: () => void
   attach: (handle: PromptEditorHandle) => () => void
+  /** Also before its editor is there. */
+  focus: () => boolean
   focusProcess: () => void
 }
 export interface TerminalPromptController {
@@ -50,6 +52,7 @@ function createComposer(
   const text = ref('')
   const editor = shallowRef<PromptEditorHandle | null>(null)
   const write = emulator.writeTerminalData
+  let wantsFocus = false
   function fill(next: string): void {
     text.value = next
     editor.value?.focus()
@@ -77,8 +80,15 @@ function createComposer(
       if (stream.atPrompt.value) text.value = ''
       else write('\x03')
     },
+    focus() {
+      wantsFocus = editor.value === null
+      editor.value?.focus()
+      return true
+    },
     attach(handle) {
       editor.value = handle
+      if (wantsFocus) handle.focus()
+      wantsFocus = false
       return () => {
         if (editor.value === handle) editor.value = null
       }
@@ -90,16 +100,40 @@ function createComposer(
 /** The composer of one terminal, and which of the two has the keyboard. */
 export function useTerminalPromptController({
   blockMode,
+  container,
   emulator,
 }: TerminalPromptOptions): TerminalPromptController {
   const { active, stream } = blockMode
+  const composer = createComposer(stream, emulator)
   const shown = computed(() => active.value && stream.sawMarks.value)
+  const fillsScreen = ref(false)
+  watch(
+    emulator.terminal,
+    (widget, _, onCleanup) => {
+      fillsScreen.value = widget?.buffer.active.type === 'alternate'
+      const listener = widget?.buffer.onBufferChange(({ type }) => (fillsScreen.value = type === 'alternate'))
+      onCleanup(() => listener?.dispose())
+    },
+    { immediate: true },
+  )
+  const hidden = computed(() => active.value && fillsScreen.value)
+  const idle = computed(() => shown.value && stream.atPrompt.value && !hidden.value)
+  // Who writes a command goes on in the program that it starts, and back.
+  watch(
+    idle,
+    isIdle => {
+      if (!container()?.contains(document.activeElement)) return
+      if (isIdle) composer.focus()
+      else composer.focusProcess()
+    },
+    { flush: 'post' },
+  )
   return {
-    composer: createComposer(stream, emulator),
+    composer,
     shown,
-    hidden: computed(() => false),
-    idle: computed(() => shown.value && stream.atPrompt.value),
-    focusTerminal: emulator.focusTerminal,
-    autoFocusTerminal: emulator.autoFocusTerminal,
+    hidden,
+    idle,
+    focusTerminal: () => (idle.value ? composer.focus() : emulator.focusTerminal()),
+    autoFocusTerminal: () => (idle.value ? composer.focus() : emulator.autoFocusTerminal()),
   }
 }

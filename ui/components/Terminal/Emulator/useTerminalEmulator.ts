@@ -24,6 +24,8 @@ export interface TerminalEmulatorOptions {
   onLive?: () => void
   onLinksChanged: (links: TerminalLink[]) => void
   openLink: (link: TerminalLink, event?: MouseEvent) => void
+  /** In rows; the person's setting without it. */
+  scrollback?: () => number | null
   /** Changes what is typed before it is sent. */
   transformInput?: (text: string) => string
   /** Hears every byte of the output once, in its order, before it is drawn. */
@@ -70,7 +72,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
 
   const host = useTerminalWidgetHost({
     container,
-    scrollback: () => state.settings.terminalScrollbackLines,
+    scrollback: () => options.scrollback?.() ?? state.settings.terminalScrollbackLines,
     fitGate: () => visible.value,
     onData: sendTerminalInput,
     onKeyEvent: handleKey,
