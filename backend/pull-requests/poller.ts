@@ -57,16 +57,18 @@ export class Poller {
   private paneTick: NodeJS.Timeout | undefined
   private readonly rechecks = new Set<string>()
   private hasBegun = false
+  private lookedAt = 0
   private isClosed = false
 
   constructor(
     private readonly backend: Backend,
     private readonly reader: PullReader,
   ) {
-    backend.onFocusChange(focused => focused && this.plan(this.paneDelay()))
-    backend.onEvent('settings:changed', () => this.schedule())
+    // Who comes back sees what happened meanwhile.
+    backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
+    backend.onEvent('settings:changed', () => this.trySchedule())
     // Automations wait for news, too, when no page asks.
-    this.tick = setTimeout(() => this.schedule(0), FIRST_LOOK_MS)
+    this.tick = setTimeout(() => this.trySchedule(0), FIRST_LOOK_MS)
     this.tick.unref()
   }
 
@@ -91,6 +93,15 @@ export class Poller {
     this.backend.emit('git:pull-request-poll-status', { ...this.status })
   }
 
+  /** Stored records may be under repair; they say themselves what is wrong. */
+  private trySchedule(delay?: number): void {
+    try {
+      this.schedule(delay)
+    } catch {
+      this.tick = setTimeout(() => this.trySchedule(delay), MINUTE)
+      this.tick.unref()
+    }
+  }
   private schedule(delay = this.minutes * MINUTE): void {
     clearTimeout(this.tick)
     this.tick = undefined
@@ -100,7 +111,12 @@ export class Poller {
       return
     }
     const until = Math.max(Date.now() + delay, this.status.pausedUntilMs ?? 0)
-    this.tick = setTimeout(() => void this.look(), until - Date.now())
+    this.tick = setTimeout(() => {
+      this.look().catch((error: Error) => {
+        console.error('[pull-requests] looking at the forges failed:', error.message)
+        if (!this.isClosed) this.trySchedule()
+      })
+    }, until - Date.now())
     this.tick.unref()
     if (delay) this.setStatus({ nextTickAtMs: until })
   }
@@ -247,8 +263,11 @@ export class Poller {
 
   /** The page names all that it shows, and says so again from time to time. */
   setDemand(panes: readonly PullRequestPaneDemand[], assignedCwds: readonly string[]): void {
+    const isNew = Date.now() > this.demand.until || !this.demand.panes.length
+    if (isNew) this.lookedAt = Date.now()
     this.demand = { panes, assignedCwds, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS }
-    this.plan(this.paneDelay())
+    // Many changes at once must not put it off for ever.
+    this.plan(this.lookedAt + this.paneDelay() - Date.now())
   }
   private paneDelay(): number {
     return this.backend.focused ? PANE_MS : AWAY_MS
@@ -257,9 +276,13 @@ export class Poller {
     clearTimeout(this.paneTick)
     const { panes, assignedCwds, until } = this.demand
     if (this.isClosed || Date.now() > until || (!panes.length && !assignedCwds.length)) return
-    this.paneTick = setTimeout(() => {
-      void this.lookAtPanes().finally(() => this.plan(this.paneDelay()))
-    }, delay)
+    this.paneTick = setTimeout(
+      () => {
+        this.lookedAt = Date.now()
+        void this.lookAtPanes().finally(() => this.plan(this.paneDelay()))
+      },
+      Math.max(0, delay),
+    )
     this.paneTick.unref()
   }
   private async lookAtPanes(): Promise<void> {
