@@ -51,7 +51,7 @@ function createAreas(backend: Backend): Service[] {
     pullRequests,
     tasks,
     createLibraryService(backend),
-    createDiskSpaceService(backend),
+    createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {

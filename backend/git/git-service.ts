@@ -1,6 +1,7 @@
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
+import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { gitClient } from './git-client.ts'
@@ -142,7 +143,7 @@ export function createGitService(
       ...worktreeCopyHandlers,
       list_git_worktrees({ cwd }) {
         // Not before somebody asks: until then the records may need a repair.
-        settled ??= worktrees.settleRemovals()
+        settled ??= new RemovalNotes(backend).settleAll()
         return worktrees.list(cwd)
       },
       create_git_worktree: request => worktrees.create(request),
