@@ -30,6 +30,8 @@ const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 
 interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
   own: PullRequestSummary[]
+  /** Of whom it tells. */
+  viewer?: string
   /** Whatever has a higher number was opened since. */
   lastNumber?: number
 }
@@ -56,6 +58,8 @@ export class Poller {
   private tick: NodeJS.Timeout | undefined
   private paneTick: NodeJS.Timeout | undefined
   private readonly rechecks = new Set<string>()
+  private plannedMinutes: number | undefined
+  private isLooking = false
   private hasBegun = false
   private lookedAt = 0
   private isClosed = false
@@ -66,7 +70,10 @@ export class Poller {
   ) {
     // Who comes back sees what happened meanwhile.
     backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
-    backend.onEvent('settings:changed', () => this.trySchedule())
+    backend.onEvent('settings:changed', ({ pullRequestPollIntervalMinutes: minutes }) => {
+      // Any other setting puts nothing off.
+      if (minutes !== this.plannedMinutes) this.trySchedule()
+    })
     // Automations wait for news, too, when no page asks.
     this.tick = setTimeout(() => this.trySchedule(0), FIRST_LOOK_MS)
     this.tick.unref()
@@ -106,17 +113,25 @@ export class Poller {
     clearTimeout(this.tick)
     this.tick = undefined
     if (this.isClosed) return
+    this.plannedMinutes = this.minutes
     if (!this.minutes) {
       if (this.status.enabled) this.setStatus({ nextTickAtMs: null })
       return
     }
-    const until = Math.max(Date.now() + delay, this.status.pausedUntilMs ?? 0)
+    // A forge that has had enough isn't asked until then; the others are.
+    const until = Date.now() + delay
     this.tick = setTimeout(() => {
-      this.look().catch((error: Error) => {
-        console.error('[pull-requests] looking at the forges failed:', error.message)
-        if (!this.isClosed) this.trySchedule()
-      })
-    }, until - Date.now())
+      if (this.isLooking) return
+      this.isLooking = true
+      this.look()
+        .catch((error: Error) =>
+          console.error('[pull-requests] looking at the forges failed:', error.message),
+        )
+        .finally(() => {
+          this.isLooking = false
+          this.trySchedule()
+        })
+    }, delay)
     this.tick.unref()
     if (delay) this.setStatus({ nextTickAtMs: until })
   }
@@ -164,7 +179,6 @@ export class Poller {
           projectId: fault.projectId,
         }
       : null
-    this.schedule()
   }
 
   /** Everybody's pull requests are only asked for where an automation waits for them. */
@@ -181,7 +195,7 @@ export class Poller {
     if (!reviewRequested && !yours) return
     const before = documents.get<Signals>(KIND, projectId)
     const own = yours ?? before?.own ?? []
-    const isSameRepo = before?.repoFullName === place.repo.repoFullName
+    const isSameRepo = before?.repoFullName === place.repo.repoFullName && before.viewer === place.login
     const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) =>
       this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest })
     const news = isSameRepo ? await this.findEvents(place, before.own, own, tell) : []
@@ -202,6 +216,7 @@ export class Poller {
       recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
       fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),
       own,
+      viewer: place.login,
       ...(allOpen && { lastNumber: Math.max(highest, (isSameRepo && before.lastNumber) || 0) }),
     }
     documents.put(KIND, projectId, signals)
@@ -209,7 +224,7 @@ export class Poller {
   }
   private toSignals(
     { repo }: Place,
-    { own: _own, lastNumber: _lastNumber, ...signals }: Signals,
+    { own: _own, viewer: _viewer, lastNumber: _lastNumber, ...signals }: Signals,
   ): PullRequestSignals {
     return { ...signals, forge: repo.forge, instance: repo.instance }
   }
