@@ -54,7 +54,7 @@ const KINDS_OF_ERROR: Record<string, ForgeError['kind']> = {
 
 interface QuestionError {
   type?: string
-  extensions?: { saml_failure?: boolean }
+  extensions?: { saml_failure?: boolean; code?: string; fieldName?: string }
   message: string
   path?: (string | number)[]
 }
@@ -107,11 +107,29 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       return new ForgeError(kind, "GitHub doesn't have this, or your account can't see it.")
     return new ForgeError(kind, message)
   }
+  /** Companies' own servers are older than our questions: what one doesn't know is asked without from then on. */
+  const unknownFields = new Set<string>()
+  const withoutUnknown = (query: string) =>
+    [...unknownFields].reduce(
+      (text, field) => text.replaceAll(new RegExp(`(?<![$.])\\b${field}\\b`, 'g'), ''),
+      query,
+    )
+
   /** Errors come with status 200, often beside the rest of the data. */
-  async function askWhole<T>(query: string, variables: object) {
+  async function askWhole<T>(
+    query: string,
+    variables: object,
+  ): Promise<{ data: T; errors: QuestionError[] }> {
     type Answer = { data?: T | null; errors?: QuestionError[] }
-    const body = { query, variables }
+    const body = { query: withoutUnknown(query), variables }
     const { data, errors = [] } = await http.ask<Answer>(graphql, { method: 'POST', body })
+    const missing = errors.flatMap(({ extensions }) =>
+      extensions?.code === 'undefinedField' && extensions.fieldName ? extensions.fieldName : [],
+    )
+    if (missing.some(field => !unknownFields.has(field))) {
+      for (const field of missing) if (/^\w+$/.test(field)) unknownFields.add(field)
+      return await askWhole(query, variables)
+    }
     if (!data && errors[0]) throw explain(errors[0])
     if (!data) throw new ForgeError('failed', 'GitHub gave an empty answer. Try again in a moment.')
     return { data, errors }
