@@ -29,7 +29,7 @@ function createAreas(backend: Backend): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
   const terminals = createTerminalsService(backend, ai.terminalListener)
-  const pullRequests = createPullRequestsService(backend)
+  const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
   const areas = [
     createLaterAnswers(),
@@ -64,6 +64,7 @@ function createAreas(backend: Backend): Service[] {
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
   Object.assign(handlers, automations.handlers)
+  pullRequests.followAgents(invoke)
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }
