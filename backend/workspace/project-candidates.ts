@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import { runGit } from '../git/run-git.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
 import { detectLogo } from './logo-files.ts'
@@ -43,16 +44,18 @@ async function findRepositories(root: string): Promise<string[]> {
 }
 
 async function describe(path: string, added: ReadonlySet<string>): Promise<OnboardingCandidate> {
-  const read = (name: string) => readFile(join(path, '.git', name), 'utf8').catch(() => '')
-  const [head, log] = await Promise.all([read('HEAD'), read('logs/HEAD')])
+  const [head, seconds] = await Promise.all([
+    readFile(join(path, '.git', 'HEAD'), 'utf8').catch(() => ''),
+    // The repository's own log would name the moment of a clone or a checkout.
+    runGit(path, ['log', '-1', '--format=%ct', 'HEAD', '--'], { timeoutMs: 5000 }).catch(() => ''),
+  ])
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
-  const seconds = /> (\d+) [+-]\d{4}\t[^\n]*\n?$/.exec(log)?.[1]
   return {
     path,
     name: basename(path),
     alreadyAdded: added.has(path),
     branch,
-    lastCommitAtMs: seconds ? Number(seconds) * 1000 : undefined,
+    lastCommitAtMs: Number(seconds) * 1000 || undefined,
   }
 }
 
