@@ -6,14 +6,18 @@ import { createAutomationsService } from './automations/automations-service.ts'
 import type { Invoke } from './automations/run-context.ts'
 import { serveShell, SHELL_PROCESS, ShellClient } from './automations/shell-process.ts'
 import { createCommitSplitService } from './git/commit-split/commit-split-service.ts'
+import { DISK_PROCESS } from './disk-space/disk-client.ts'
 import { createDiskSpaceService } from './disk-space/disk-space-service.ts'
+import { diskTasks } from './disk-space/disk-tasks.ts'
 import { GIT_PROCESS } from './git/git-client.ts'
-import { serveGit } from './git/git-process.ts'
+import { createGitTasks } from './git/git-tasks.ts'
 import { createGitService } from './git/git-service.ts'
 import { serveHost } from './serve-host.ts'
 import { createLibraryService } from './library/library-service.ts'
+import { createPullRequestsService } from './pull-requests/pull-requests-service.ts'
 import type { Backend, Handler, Handlers, Service } from './service.ts'
 import { createSettingsService } from './settings/settings-service.ts'
+import { serveTasks } from './task-client.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
 import { createCommandSuggestions } from './terminals/command-suggestions.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
@@ -39,11 +43,13 @@ function createAreas(backend: Backend): Service[] {
       endWorktree: ai.endWorktree,
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
+      leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work),
+    createPullRequestsService(backend),
     tasks,
     createLibraryService(backend),
-    createDiskSpaceService(backend),
+    createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {
@@ -60,6 +66,7 @@ function createAreas(backend: Backend): Service[] {
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }
 
-if (process.argv[2] === GIT_PROCESS) serveGit()
+if (process.argv[2] === GIT_PROCESS) serveTasks(createGitTasks)
+else if (process.argv[2] === DISK_PROCESS) serveTasks(() => diskTasks)
 else if (process.argv[2] === SHELL_PROCESS) serveShell()
 else serveHost(createAreas)

@@ -25,7 +25,7 @@ export function answerOn(runtime: Runtime): Answer {
 }
 
 export function registerIpcHandlers(answer: Answer, sidecar: Sidecar): void {
-  answer('backend:invoke', (_, { command, payload }) => sidecar.invoke(command, payload))
+  answer('backend:invoke', (_, { command, payload }) => sidecar.invoke(command, payload, { asText: true }))
   answer('backend:get-health', () => sidecar.getHealth())
   answer('app:getVersion', () => APP_VERSION)
 

@@ -31,6 +31,24 @@ test.each([
   expect(logged).not.toHaveBeenCalled()
 })
 
+test('what is only handed on stays a text, but not the cut-off last line of a backend', async () => {
+  const stdin = new PassThrough()
+  const stdout = new PassThrough()
+  client = new SidecarRpcClient({ stdin, stdout } as unknown as ChildProcess)
+  const answer = client.invoke('do_it', null, { asText: true })
+  const late = client.invoke('do_it', null, { asText: true })
+  const [first, second] = String(stdin.read())
+    .trim()
+    .split('\n')
+    .map(line => (JSON.parse(line) as { id: string }).id)
+  stdout.write(`${JSON.stringify({ id: first, result: { a: [1, 'é'] } })}\n{"id":"${second}","result":{"a`)
+  expect(await answer).toMatchObject({ text: '{"a":[1,"é"]}' })
+  stdout.end()
+  await vi.waitFor(() => expect(logged).toHaveBeenCalledTimes(1))
+  client.failAllPending(new Error('ended'))
+  await expect(late).rejects.toThrow('ended')
+})
+
 test('an event is told from a reply by its type', async () => {
   const events: unknown[] = []
   client.onEvent((event, payload) => events.push([event, payload]))

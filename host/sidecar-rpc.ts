@@ -1,12 +1,16 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { BackendFrameReader, type HostFrame } from '@shared/backend-frames.ts'
+import { JsonText } from './runtime/json-text.ts'
 
 interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
   timer?: NodeJS.Timeout
+  /** The result is only handed on. */
+  asText: boolean
 }
+const MAX_LOGGED = 200
 /** `data` are bytes that belong into the payload under this name. */
 export type EventRelay = (event: string, payload: unknown, data?: Uint8Array) => void
 
@@ -14,19 +18,23 @@ export type EventRelay = (event: string, payload: unknown, data?: Uint8Array) =>
 export class SidecarRpcClient {
   private readonly waiting = new Map<string, Waiting>()
   private relay: EventRelay | null = null
+  private hasEnded = false
 
   constructor(private readonly process: ChildProcess) {
     const frames = new BackendFrameReader((line, data) => this.handleLine(line, data))
     process.stdout!.on('data', chunk => frames.push(chunk))
-    process.stdout!.on('end', () => frames.end())
+    process.stdout!.on('end', () => {
+      this.hasEnded = true
+      frames.end()
+    })
     process.stdin!.on('error', () => {})
   }
 
-  invoke(command: string, payload?: unknown, { timeoutMs = 0 } = {}): Promise<unknown> {
+  invoke(command: string, payload?: unknown, { timeoutMs = 0, asText = false } = {}): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (!this.process.stdin!.writable) return reject(new Error('Sidecar is not running'))
       const id = randomUUID()
-      const request: Waiting = { resolve, reject }
+      const request: Waiting = { resolve, reject, asText }
       if (timeoutMs)
         request.timer = setTimeout(
           // When our own loop was held up, the answer may lie in the pipe: it is read before this runs.
@@ -60,11 +68,12 @@ export class SidecarRpcClient {
   handleLine(line: string, data?: Uint8Array): void {
     const text = line.trim()
     if (!text) return
+    if (this.handOn(text)) return
     let frame: Record<string, unknown>
     try {
       frame = JSON.parse(text) as Record<string, unknown>
     } catch {
-      console.error('[sidecar] non-JSON stdout line:', text)
+      console.error('[sidecar] non-JSON stdout line:', text.slice(0, MAX_LOGGED))
       return
     }
     const isRecord = typeof frame === 'object' && frame !== null && !Array.isArray(frame)
@@ -84,6 +93,13 @@ export class SidecarRpcClient {
     }
   }
 
+  /** The last line of a backend that was killed may be cut off. */
+  private handOn(text: string): boolean {
+    const [head, id] = (!this.hasEnded && /^\{"id":"([^"\\]+)","result":/.exec(text)) || []
+    if (!id || !this.waiting.get(id)?.asText) return false
+    this.settle(id)!.resolve(new JsonText(text.slice(head!.length, -1)))
+    return true
+  }
   private settle(id: string): Waiting | undefined {
     const request = this.waiting.get(id)
     this.waiting.delete(id)

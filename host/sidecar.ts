@@ -78,10 +78,11 @@ export class Sidecar {
     return () => this.eventListeners.delete(listener)
   }
 
-  async invoke(command: string, payload?: unknown): Promise<unknown> {
+  /** With `asText` the result comes as `JsonText`, for the page. */
+  async invoke(command: string, payload?: unknown, { asText = false } = {}): Promise<unknown> {
     if (this.health.status !== 'ready') throw new BackendUnavailableError(this.getHealth())
     if (!this.client) throw new Error('Sidecar is not running')
-    return this.client.invoke(command, payload)
+    return this.client.invoke(command, payload, { asText })
   }
   send(frame: HostFrame): void {
     this.client?.send(frame)

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, renameSync, symlinkSync, writeFileSync } from '
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
 import { BackendClient } from './backend-client.ts'
 import { removeFolder } from './remove-folder.ts'
 
@@ -23,7 +23,7 @@ afterEach(async () => {
   await removeFolder(folder)
 })
 
-const scriptsOf = ({ projects }: AppData) => projects[0]!.scriptGroups.flatMap(({ scripts }) => scripts)
+const scriptsOf = ({ projects }: AppDataChange) => projects[0]!.scriptGroups.flatMap(({ scripts }) => scripts)
 
 test("a person's scripts outlive scans, deletion with undo, and the move and removal of their project", async () => {
   const script = { label: 'Deploy', command: './deploy', cwd: join(path, 'web') }
@@ -54,7 +54,7 @@ test("a person's scripts outlive scans, deletion with undo, and the move and rem
   ])
   expect(await backend.invoke('check_project_folders', null)).toEqual([])
 
-  expect((await backend.invoke('remove_project', { projectId })).projects).toEqual([])
+  expect((await backend.invoke('remove_project', { projectId })).order).toEqual({ projects: [] })
   expect((await backend.invoke('add_project', { path: moved })).projects).toEqual(data.projects)
 })
 
@@ -68,7 +68,7 @@ test('a script may not leave its project, by a link neither', async () => {
 
 test('a dashboard keeps its environments when it is renamed, and comes back as it was', async () => {
   const fields = { name: 'Day', icon: 'sun', attachedProjectId: null, root: null }
-  const { dashboard, data } = await backend.invoke('upsert_dashboard', {
+  const { dashboard } = await backend.invoke('upsert_dashboard', {
     ...fields,
     dashboardId: null,
     activeEnvByProject: { [projectId]: 'wt:/x' },
@@ -79,9 +79,11 @@ test('a dashboard keeps its environments when it is renamed, and comes back as i
     dashboardId: dashboard.id,
     activeEnvByProject: null,
   })
-  expect(renamed.data.dashboards).toEqual([{ ...dashboard, name: 'Night' }])
-  expect((await backend.invoke('delete_dashboard', { dashboardId: dashboard.id })).dashboards).toEqual([])
-  const { dashboards } = await backend.invoke('save_dashboards', { dashboards: data.dashboards })
+  expect(renamed.change.dashboards).toEqual([{ ...dashboard, name: 'Night' }])
+  expect((await backend.invoke('delete_dashboard', { dashboardId: dashboard.id })).order).toEqual({
+    dashboards: [],
+  })
+  const { dashboards } = await backend.invoke('save_dashboards', { dashboards: [dashboard] })
   expect(dashboards).toEqual([dashboard])
 })
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -130,4 +130,44 @@ test('killed at any moment, no task says that an agent works when none does, and
     const marks = kinds.map(kind => (kind === 'stepStarted' ? '(' : ENDS.includes(kind) ? ')' : ''))
     expect(marks.join('')).toMatch(/^(\(\))+$/)
   }
+})
+
+test('completing a task merges its work and deletes nothing that is only in its worktree', async () => {
+  await set({ postCompletionAction: 'migrateToProject', migrateMode: 'merge' })
+  const shop = join(folder, 'shop')
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: shop, encoding: 'utf8', env: { ...process.env, HOME: folder } })
+  /** A task whose worktree holds a new file, and whatever else is put there. */
+  async function complete(title: string, place: string | null, more: Record<string, string> = {}) {
+    const draft = { title, body: '', size: 'm', parentId: null, attachments: [] }
+    const task = await backend.invoke('create_task', { projectId, draft: { ...draft, status: 'backlog' } })
+    if (place) await backend.invoke('set_task_env', { taskId: task.id, envId: `wt:${place}` })
+    const path = place ?? (await backend.invoke('create_task_env', { taskId: task.id })).worktree.path
+    for (const [name, text] of Object.entries({ [title]: 'work', ...more }))
+      writeFileSync(join(path, name), text)
+    const { workflow, envId } = await backend.invoke('complete_task', { taskId: task.id })
+    expect([workflow.completion, existsSync(join(shop, title))]).toEqual([null, true])
+    return [existsSync(path), envId !== null, workflow.postCompletion?.message]
+  }
+  writeFileSync(join(shop, '.git/info/exclude'), '.env\n')
+  expect(await complete('plain', null)).toEqual([false, false, undefined])
+  const holds = 'the worktree stays, as it holds .env, which git ignores'
+  expect(await complete('keys', null, { '.env': 'KEY=1' })).toEqual([true, true, holds])
+
+  const own = join(folder, 'my-feature')
+  git('worktree', 'add', '-q', '-b', 'feature', own)
+  expect(await complete('mine', own)).toEqual([true, true, 'the worktree stays, as it is one of your own'])
+
+  // Saved while a hook of the merge runs.
+  const hook = join(shop, '.git/hooks/post-merge')
+  writeFileSync(
+    hook,
+    `#!/bin/sh\nfor tree in "$HOME"/data/git-worktrees/roots/*/*-late; do echo x > "$tree/saved"; done\n`,
+  )
+  chmodSync(hook, 0o755)
+  expect(await complete('late', null)).toEqual([
+    true,
+    true,
+    'the worktree stays, as it holds uncommitted changes',
+  ])
 })

@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { root } from './install.mjs'
 import { findWrongImports } from './import-directions.mjs'
+import { findStoreCircles } from './store-circles.mjs'
 
 const named = process.argv.slice(2)
 
@@ -20,10 +21,13 @@ function run(title, tool, ...args) {
   })
 }
 
-const wrong = findWrongImports()
-console.log(wrong.length ? `FAILED  import directions\n${wrong.join('\n')}` : 'ok      import directions')
+function tell(title, faults) {
+  console.log(faults.length ? `FAILED  ${title}\n${faults.join('\n')}` : `ok      ${title}`)
+  return faults.length === 0
+}
 const results = [
-  wrong.length === 0,
+  tell('import directions', findWrongImports()),
+  tell('no circles in the store', findStoreCircles()),
   ...(await Promise.all([
     run('lint', 'oxlint', '--type-aware', ...named),
     run('format', 'oxfmt', '--check', ...named),

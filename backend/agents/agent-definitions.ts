@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import type {
@@ -7,10 +7,12 @@ import type {
   AgentLoadIssue,
   AgentScope,
   AgentToolPolicy,
+  AgentToolRule,
 } from '@shared/agents/agent-definition.ts'
 import { agentHandleFromName, validateAgentHandle } from '@shared/agents/agent-handle.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { parseFrontMatter, writeFrontMatter } from './front-matter.ts'
+import { readPlainFileSync } from '../read-plain-file.ts'
+import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 
 const STANDARD_TOOLS: AgentToolPolicy = {
   read: 'allow',
@@ -58,7 +60,10 @@ const FIELDS = [
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+const textOf = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trimEnd() : ''
+const textsOf = (value: unknown) =>
+  Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []
 /** Fields that are there in the right form, over the usual ones. */
 function over<T extends object>(usual: T, given: unknown): T {
   if (!isRecord(given)) return usual
@@ -69,8 +74,38 @@ function over<T extends object>(usual: T, given: unknown): T {
   return { ...usual, ...Object.fromEntries(fits.map(([key]) => [key, given[key]])) }
 }
 
+const MAX_DEFINITION = 4 * 1024 * 1024
+const WORDS_FOR_OFF = new Set(['off', 'deny', 'denied', 'never', 'no', 'none', 'false'])
+/** People write rules in words of their own. One that nobody knows never allows anything by itself. */
+function readRule(value: unknown): AgentToolRule {
+  const word = String(value).trim().toLowerCase()
+  if (WORDS_FOR_OFF.has(word)) return 'off'
+  return word === 'allow' ? 'allow' : 'ask'
+}
+/** One word in the place of the whole map holds for all its keys. */
+function readRules(given: unknown): Record<string, AgentToolRule> {
+  if (given === undefined || given === null) return {}
+  const rules = isRecord(given) ? given : { '*': given }
+  return Object.fromEntries(Object.entries(rules).map(([key, rule]) => [key, readRule(rule)]))
+}
+function readPolicy(given: unknown): AgentToolPolicy {
+  if (!isRecord(given)) return STANDARD_TOOLS
+  const ruleOf = (key: 'read' | 'edit' | 'execute' | 'web') =>
+    given[key] === undefined || given[key] === null ? STANDARD_TOOLS[key] : readRule(given[key])
+  return {
+    read: ruleOf('read'),
+    edit: ruleOf('edit'),
+    execute: ruleOf('execute'),
+    web: ruleOf('web'),
+    executeAllow: textsOf(given.executeAllow),
+    app: readRules(given.app),
+    mcp: readRules(given.mcp),
+    agents: readRules(given.agents),
+  }
+}
+
 function readDefinition(path: string, scope: AgentScope): AgentDefinition {
-  const found = parseFrontMatter(readFileSync(path, 'utf8'))
+  const found = parseFrontMatter(String(readPlainFileSync(path, MAX_DEFINITION) ?? ''))
   if (!found) throw new Error('The file has no head with the name of an agent.')
   const { fields, body } = found
   const handle = basename(path, '.md')
@@ -87,9 +122,9 @@ function readDefinition(path: string, scope: AgentScope): AgentDefinition {
     avatar: over({ icon: 'bot', color: 'gray' }, fields.avatar),
     promptMode: fields.promptMode === 'replace' ? 'replace' : 'append',
     instructions: body.trimEnd(),
-    skills: Array.isArray(fields.skills) ? fields.skills.filter(skill => typeof skill === 'string') : [],
+    skills: textsOf(fields.skills),
     runtimeSkills: fields.runtimeSkills !== false,
-    tools: over(STANDARD_TOOLS, fields.tools),
+    tools: readPolicy(fields.tools),
     calling: over(CALLING, fields.calling),
     run: over(RUN, fields.run),
     enabled: fields.enabled !== false,
@@ -102,6 +137,12 @@ function readDefinition(path: string, scope: AgentScope): AgentDefinition {
     ...optional('account'),
     path,
   }
+}
+
+/** What a definition says in its file. */
+function toFrontMatter(agent: AgentDefinition): FrontMatter {
+  const known = Object.fromEntries(FIELDS.map(key => [key, agent[key]]))
+  return { fields: { ...agent.extraFrontmatter, ...known }, body: agent.instructions.trimEnd() }
 }
 
 /** Custom agents, each a Markdown file that people may also write by hand. */
@@ -158,11 +199,14 @@ export class AgentDefinitions {
     const folder = this.folderOf(given.scope)
     // The checked handle alone makes the file's name.
     const path = join(folder, `${given.handle}.md`)
-    const known = Object.fromEntries(FIELDS.map(key => [key, given[key]]))
-    const text = writeFrontMatter({
-      fields: { ...given.extraFrontmatter, ...known, id },
-      body: given.instructions,
-    })
+    const old: FrontMatter = before ? toFrontMatter(before) : { fields: {}, body: '' }
+    // Without an id in the file it comes from the path.
+    if (before?.path !== path) delete old.fields.id
+    const text = changeFrontMatter(
+      before?.path ? String(readPlainFileSync(before.path, MAX_DEFINITION) ?? '') : '',
+      old,
+      toFrontMatter({ ...given, id }),
+    )
     mkdirSync(folder, { recursive: true })
     // A program that ends now leaves the old file whole.
     writeFileSync(`${path}.new`, text)

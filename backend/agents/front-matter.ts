@@ -1,57 +1,91 @@
-/**
- * The fields at the head of a Markdown file. We write JSON, which YAML holds; people write plain words, lists, and fields
- * within a field.
- */
+import { isDeepStrictEqual } from 'node:util'
+import { type Document, isMap, LineCounter, parseDocument, visit } from 'yaml'
+
+type Fields = Record<string, unknown>
+/** The fields at the head of a Markdown file, and the text below. */
 export interface FrontMatter {
-  fields: Record<string, unknown>
+  fields: Fields
   body: string
 }
 
-const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value)
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 
-function readValue(text: string): unknown {
-  const value = text.trim()
-  if (!value) return ''
-  try {
-    return JSON.parse(value)
-  } catch {
-    const list = /^\[(.*)\]$/s.exec(value)?.[1]
-    if (list !== undefined) return list.split(',').map(entry => readValue(entry))
-    return value.replace(/^'(.*)'$/s, '$1')
-  }
+const split = (text: string) => {
+  const found = /^\uFEFF?---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)([\s\S]*)$/.exec(text)
+  return found && { head: (found[1] ?? '').replaceAll('\r\n', '\n'), body: found[2]! }
 }
 
+function findRefusedLine(document: Document, lines: LineCounter): number | null {
+  let offset = document.errors[0]?.pos[0] ?? null
+  // "*fast*" would be a name for something above.
+  visit(document, {
+    Alias(_, alias) {
+      if (offset !== null || alias.resolve(document)) return
+      offset = alias.range![0]
+    },
+  })
+  return offset === null ? null : lines.linePos(offset).line - 1
+}
+/** "description: Use when: asked" is no YAML, but people write it: the value gets the quotes that it lacks. */
+function quoteLine(head: string, line: number): string | null {
+  const lines = head.split('\n')
+  const [, indent, key, value] = /^(\s*(?:- +)?)([\w-]+|\*):[ \t]*(.*)$/.exec(lines[line] ?? '') ?? []
+  if (key === undefined) return null
+  let end = line + 1
+  while (lines[end]?.startsWith(`${indent!.replace('-', ' ')} `)) end++
+  const words = [value!, ...lines.slice(line + 1, end)].map(part => part.trim()).join(' ')
+  const isQuoted = /^(["']).*\1$/.test(words)
+  if (isQuoted && key !== '*') return null
+  lines.splice(
+    line,
+    end - line,
+    `${indent}${key === '*' ? '"*"' : key}: ${isQuoted ? words : JSON.stringify(words)}`,
+  )
+  return lines.join('\n')
+}
+function readHead(head: string): Document {
+  for (let text = head; ;) {
+    const lineCounter = new LineCounter()
+    const document = parseDocument(text, { lineCounter })
+    const line = findRefusedLine(document, lineCounter)
+    if (line === null) return document
+    const mended = quoteLine(text, line)
+    if (mended === null || mended === text)
+      throw new Error(document.errors[0]?.message ?? `Line ${line + 1} of the head can't be read.`)
+    text = mended
+  }
+}
+const fieldsOf = (document: Document): Fields => {
+  const fields: unknown = document.toJS()
+  if (fields !== null && !isRecord(fields)) throw new Error('The head of the file holds no fields.')
+  return fields ?? {}
+}
+
+/** Null for a text without a head. Throws for a head that can't be understood. */
 export function parseFrontMatter(text: string): FrontMatter | null {
-  const found = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)([\s\S]*)$/.exec(text)
-  if (!found) return null
-  const fields: Record<string, unknown> = {}
-  let open = ''
-  /** A text follows in lines of its own, whatever they look like. */
-  let isText = false
-  for (const line of found[1]!.split(/\r?\n/)) {
-    const [, key, value] = /^([\w-]+):(.*)$/.exec(line) ?? []
-    const [, entry] = /^\s+-\s+(.*)$/.exec(line) ?? []
-    const [, inner, innerValue] = /^\s+([\w-]+):(.*)$/.exec(line) ?? []
-    if (key) {
-      open = key
-      isText = /^\s*[|>]-?\s*$/.test(value!)
-      fields[key] = isText ? '' : readValue(value!)
-    } else if (entry !== undefined && open) {
-      const known = fields[open]
-      fields[open] = [...(Array.isArray(known) ? (known as unknown[]) : []), readValue(entry)]
-    } else if (inner && !isText && (fields[open] === '' || isRecord(fields[open]))) {
-      fields[open] = { ...(fields[open] as object), [inner]: readValue(innerValue!) }
-    } else if (open && line.trim()) {
-      const known = fields[open]
-      if (typeof known === 'string') fields[open] = `${known} ${line.trim()}`.trim()
-    }
-  }
-  return { fields, body: found[2]!.replace(/^\r?\n/, '') }
+  const parts = split(text)
+  if (!parts) return null
+  return { fields: fieldsOf(readHead(parts.head)), body: parts.body.replace(/^\r?\n/, '') }
 }
 
-export function writeFrontMatter({ fields, body }: FrontMatter): string {
-  const lines = Object.entries(fields)
-    .filter(([, value]) => value !== undefined)
-    .map(([key, value]) => `${key}: ${JSON.stringify(value)}`)
-  return `---\n${lines.join('\n')}\n---\n\n${body.trimEnd()}\n`
+function change(document: Document, before: Fields, after: Fields, path: string[]): void {
+  for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    const [was, is, place] = [before[key], after[key], [...path, key]]
+    if (isDeepStrictEqual(was, is)) continue
+    const there = document.getIn(place, true)
+    if (is === undefined) document.deleteIn(place)
+    else if (isRecord(was) && isRecord(is) && (there === undefined || isMap(there)))
+      change(document, was, is, place)
+    // A word in the place of another leaves the comment behind it.
+    else document.setIn(place, typeof is === 'object' ? document.createNode(is) : is)
+  }
+}
+/** The file with what differs between the two, and all else as the person wrote it, comments included. */
+export function changeFrontMatter(text: string, before: FrontMatter, after: FrontMatter): string {
+  const parts = split(text) ?? { head: '', body: '' }
+  const document = readHead(parts.head)
+  change(document, before.fields, after.fields, [])
+  const body = before.body === after.body ? parts.body : `\n${after.body.trimEnd()}\n`
+  return `---\n${document.toString({ lineWidth: 0 })}---\n${body}`
 }

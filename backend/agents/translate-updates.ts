@@ -168,6 +168,7 @@ export class UpdateTranslator {
         if (update.status !== 'completed') return
         this.finishText()
         return this.tell({ kind: 'context-compacted', eventId: update.compactionId, source: 'agent' })
+      default:
     }
   }
 

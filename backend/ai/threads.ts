@@ -25,6 +25,7 @@ import { summarizeThread } from './summarize-thread.ts'
 import { type PermissionRequest, Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
 import { settleBackgroundTasks, settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
+import { settleUndos } from './turn-files/turn-files.ts'
 
 /** More threads than this stay in memory only while they work or are shown. */
 const MAX_IDLE = 16
@@ -141,6 +142,7 @@ export class Threads {
   }
   /** Not before the threads are listed: a turn may have changed very much. */
   private async summarizeInterrupted(): Promise<void> {
+    await settleUndos(this.backend.database)
     for (const id of this.store.listUnsummarized()) {
       const thread = this.find(id)
       const turnId = thread?.record.details.openFilesTurn

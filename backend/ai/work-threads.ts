@@ -12,6 +12,7 @@ import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { turnText } from './build-prompt.ts'
+import { isPrompt } from './turns.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest } from './thread.ts'
 import type { Threads } from './threads.ts'
@@ -28,7 +29,13 @@ export interface ThreadWork {
   cwd: string
   projectRootPath: string
   /** What is null is as the person usually has it. */
-  agent: { agentId: string | null; model: string | null; effort: string | null; speed: string | null }
+  agent: {
+    agentId: string | null
+    model: string | null
+    effort: string | null
+    speed: string | null
+    extendedContext?: boolean
+  }
   /** Looks around, and changes nothing. */
   readOnly: boolean
   permissionMode: string | null
@@ -59,6 +66,8 @@ export interface AgentWork {
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** What has given the thread prompts since the person last did. */
+  promptedBy(threadId: string): TurnSource[]
   /** Where its agent works; null for a thread that is gone. */
   folderOf(threadId: string): string | null
   /** Paths that were changed in the thread. */
@@ -198,6 +207,11 @@ export class WorkThreads implements AgentWork {
   archiveIn(folder: string): void {
     for (const { threadId, cwd } of this.threads.listSummaries())
       if (isPathInside(cwd, folder)) this.archive(threadId)
+  }
+  promptedBy(threadId: string): TurnSource[] {
+    const prompts = (this.threads.find(threadId)?.record.view.turns ?? []).filter(isPrompt)
+    const last = prompts.findLastIndex(({ author, source }) => !source && (!author || author.kind === 'user'))
+    return prompts.slice(last + 1).flatMap(({ source }) => source ?? [])
   }
   folderOf(threadId: string): string | null {
     return this.threads.find(threadId)?.record.view.cwd ?? null

@@ -18,19 +18,10 @@ const ANSWERS: Record<string, unknown> = {
   list_running_automation_executions: [],
   notify_automation_frontend_ready: null,
   // git, onboarding
-  get_github_auth_status: {
-    authenticated: false,
-    scopes: [],
-    missingScopes: [],
-    clientId: null,
-    clientIdConfigured: false,
-    oauthConnected: false,
-    cliOrgs: [],
-  },
   get_account_auth_status: { authenticated: false, user: null, requiresReauthentication: false },
   watch_git_worktree: null,
   unwatch_git_worktree: null,
-  // library, inbox, mobile, AI usage, disk space
+  // library, inbox, mobile, AI usage
   extensions_state: { kind: 'ready' },
   extensions_list: [],
   pipelines_summary: { revision: 0, channels: [] },
@@ -43,9 +34,6 @@ const ANSWERS: Record<string, unknown> = {
   publish_remote_attention: null,
   get_ai_usage_limits: { providers: [], refreshing: false },
   get_ai_usage_today: { byProvider: [] },
-  get_disk_report: null,
-  get_disk_keep: { version: 1, paths: {} },
-  get_disk_in_use: [],
 }
 
 export function createLaterAnswers(): Service {

@@ -1,7 +1,7 @@
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTaskWorkflowTrigger } from '@shared/automations/graph.ts'
 import { compileExpression } from './expressions.ts'
-import { describeCron, nextCronRun } from '@shared/automations/cron-schedule.ts'
+import { nextCronRun } from '@shared/automations/cron-schedule.ts'
 import {
   currentNodeType,
   normalizeAutomation,
@@ -13,14 +13,14 @@ import type {
   AutomationGraph,
   AutomationNode,
 } from '@shared/automations/records.ts'
-import { validateCronExpression } from '@shared/automation-cron.ts'
+import { describeCron, validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
-import { listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
+import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
@@ -75,7 +75,11 @@ export function createAutomationsService(
         console.error('[automations]', error)
       }
     },
-    ({ automation, trigger }, reason) => runs.refuse(automation.id, trigger.id, reason),
+    ({ automation, trigger }, reason) => {
+      runs.refuse(automation.id, trigger.id, reason)
+      const title = `“${automation.name}” wasn’t started`
+      backend.emit('automation:notification', { title, body: reason, urgency: 'normal' })
+    },
   )
 
   const stored = () => readPart(backend.database.documents, 'automations')
@@ -117,6 +121,10 @@ export function createAutomationsService(
     automations: live,
     projects,
     task: async (taskId: string) => (await around.invoke('get_task', { taskId }))?.task ?? null,
+    promptersOf: (threadId: string) =>
+      around.work
+        .promptedBy(threadId)
+        .flatMap(source => (source.kind === 'automation' && source.automationId) || []),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)
@@ -126,14 +134,16 @@ export function createAutomationsService(
     line.add({ automation, trigger, seeds }),
   )
 
-  function save(automations: Automation[]): AppData {
+  function save(automations: Automation[]): AppDataChange {
     triggers.runDue()
-    putPart(backend.database.documents, 'automations', automations)
+    const changed = changeAppData(backend.database, () =>
+      putPart(backend.database.documents, 'automations', automations),
+    )
     triggers.plan()
     for (const listener of listeners) listener()
-    return readAppData(backend.database.documents)
+    return changed
   }
-  function change(id: string, patch: (automation: Automation) => Partial<Automation>): AppData {
+  function change(id: string, patch: (automation: Automation) => Partial<Automation>): AppDataChange {
     const all = stored()
     if (!all.some(automation => automation.id === id)) throw new Error('This automation no longer exists.')
     const updatedAt = new Date().toISOString()

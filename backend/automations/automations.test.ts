@@ -132,11 +132,13 @@ it('takes a value from elsewhere for nothing but a value, whatever it holds', as
 it.each([
   ['writeFileAction', { path: '../outside' }, 'outside the project'],
   ['writeFileAction', { path: 'link/new' }, 'outside the project'],
+  ['writeFileAction', { path: 'nowhere', content: 'x' }, 'outside the project'],
   ['userDatabaseAction', { operation: 'delete', collection: 'c', filter: '{{ nothing }}' }, 'needs a filter'],
   ['runShellCommandAction', { command: 'echo why >&2; exit 3' }, 'step: why'],
   ['runScriptAction', { scriptId: 'gone' }, 'no longer exists'],
 ] as const)('%s with %j fails and says why', async (type, data, reason) => {
   symlinkSync(folder, join(folder, 'shop/link'))
+  symlinkSync(join(folder, 'new'), join(folder, 'shop/nowhere'))
   const result = await runThrough(
     [
       ['step', type, data],

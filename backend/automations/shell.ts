@@ -93,20 +93,3 @@ export async function runShell(request: ShellRequest, start = startShell): Promi
     signal.removeEventListener('abort', end)
   }
 }
-
-/**
- * Writes a value into a command so that it stays one word there, whatever it holds. Which quotes it needs depends on those
- * around it.
- */
-export function quoteForShell(text: string, before: string): string {
-  let open: string | null = null
-  for (let at = 0; at < before.length; at++) {
-    const char = before[at]!
-    if (char === '\\' && open !== "'") at++
-    else if (open) open = char === open ? null : open
-    else if (char === '"' || char === "'") open = char
-  }
-  if (open === "'") return text.replaceAll("'", `'\\''`)
-  if (open === '"') return text.replace(/[\\"$`]/g, '\\$&')
-  return /^[\w./:=@%+,-]+$/.test(text) ? text : `'${text.replaceAll("'", `'\\''`)}'`
-}

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { Automation } from '@shared/automations/records.ts'
 import { type Start, StartLine } from './start-line.ts'
 
@@ -29,4 +29,24 @@ it('lets what is started at once wait for its turn, and ends what starts itself 
   }
   expect(loops).toBe(100)
   expect(refused).toEqual([expect.stringContaining('100 times within a minute')])
+})
+
+it('says how many starts it has left out when the others have begun', () => {
+  vi.useFakeTimers()
+  const running: string[] = []
+  const refused: string[] = []
+  const line = new StartLine(
+    () => running.length,
+    ({ automation }) => running.push(automation.id),
+    (_start, reason) => refused.push(reason),
+  )
+  for (let n = 0; n < 200; n++) line.add(startOf('moved'))
+  vi.advanceTimersByTime(60_000)
+  expect(refused).toHaveLength(1)
+  for (let ended = 0; ended < 80; ended++) {
+    running.shift()
+    line.next()
+  }
+  expect(refused.slice(1)).toEqual([expect.stringContaining('100 starts were left out.')])
+  vi.useRealTimers()
 })

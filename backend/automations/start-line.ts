@@ -13,11 +13,20 @@ export interface Start {
   seeds: Record<string, unknown>
 }
 
+interface LeftOut {
+  start: Start
+  reason: string
+  count: number
+  /** Until then more may be left out. */
+  timer: NodeJS.Timeout | null
+}
+
 /** What triggers have started waits here until there is room for it. */
 export class StartLine {
   private readonly waiting: Start[] = []
   private readonly starts = new Map<string, number[]>()
   private readonly restsUntil = new Map<string, number>()
+  private readonly leftOut = new Map<string, LeftOut>()
 
   constructor(
     private readonly countRunning: () => number,
@@ -32,28 +41,58 @@ export class StartLine {
   add(start: Start): void {
     const { id } = start.automation
     const now = performance.now()
-    if (now < (this.restsUntil.get(id) ?? 0)) return
+    const often = `This was started ${MOST_A_MINUTE} times within a minute, perhaps by itself.`
+    if (now < (this.restsUntil.get(id) ?? 0)) return this.leaveOut(start, often)
     const recent = (this.starts.get(id) ?? []).filter(at => now - at < MINUTE)
     this.starts.set(id, [...recent, now])
     if (recent.length === MOST_A_MINUTE) {
       this.restsUntil.set(id, now + MINUTE)
-      const often = `This was started ${MOST_A_MINUTE} times within a minute, perhaps by itself.`
-      return this.refuse(start, `${often} Nothing starts it for the next minute.`)
+      return this.leaveOut(start, often, ' Nothing starts it for the next minute.')
     }
     if (this.waiting.length === MAX_WAITING)
-      return this.refuse(start, 'Too many automations wait to be run already.')
+      return this.leaveOut(start, 'Too many automations wait to be run already.')
     this.waiting.push(start)
     this.next()
   }
   /** Called whenever a run has ended. */
   next(): void {
-    while (this.waiting.length && !this.isFull) this.start(this.waiting.shift()!)
+    while (this.waiting.length && !this.isFull) {
+      const start = this.waiting.shift()!
+      this.start(start)
+      this.sumUp(start.automation.id)
+    }
+  }
+  private leaveOut(start: Start, reason: string, outlook = ''): void {
+    const { id } = start.automation
+    const known = this.leftOut.get(id)
+    if (known) {
+      known.count++
+      return
+    }
+    const left: LeftOut = { start, reason, count: 1, timer: null }
+    const end = () => {
+      left.timer = null
+      this.sumUp(id)
+    }
+    left.timer = setTimeout(end, MINUTE).unref()
+    this.leftOut.set(id, left)
+    this.refuse(start, reason + outlook)
+  }
+  /** Says how many there were once the others have begun: before them it would soon fall off the list of runs. */
+  private sumUp(id: string): void {
+    const left = this.leftOut.get(id)
+    if (!left || left.timer || this.waiting.some(({ automation }) => automation.id === id)) return
+    this.leftOut.delete(id)
+    if (left.count > 1) this.refuse(left.start, `${left.count} starts were left out. ${left.reason}`)
   }
   forget(automationId: string): void {
     const others = this.waiting.filter(({ automation }) => automation.id !== automationId)
     this.waiting.splice(0, Infinity, ...others)
+    clearTimeout(this.leftOut.get(automationId)?.timer ?? undefined)
+    this.leftOut.delete(automationId)
   }
   close(): void {
     this.waiting.length = 0
+    for (const { timer } of this.leftOut.values()) clearTimeout(timer ?? undefined)
   }
 }

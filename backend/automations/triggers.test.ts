@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation } from '@shared/automations/records.ts'
 import type { Backend } from '../service.ts'
 import { Triggers } from './triggers.ts'
@@ -9,8 +10,11 @@ const documents = {
   get: (_kind: string, id: string) => stored.get(id),
   put: (_kind: string, id: string, body: unknown) => void stored.set(id, body),
 }
-const backend = { database: { documents }, onEvent: () => () => {} } as unknown as Backend
+const listeners = new Map<string, (payload: unknown) => void>()
+const onEvent = (name: string, listener: (payload: unknown) => void) => void listeners.set(name, listener)
+const backend = { database: { documents }, onEvent } as unknown as Backend
 let fired: string[]
+let prompters: string[]
 let automations: Automation[]
 const all: Triggers[] = []
 
@@ -18,8 +22,9 @@ function open(launch: string): Triggers {
   process.env.ORVO_LAUNCH = launch
   const known = {
     automations: () => automations,
-    projects: () => [],
+    projects: () => [{ id: 'p', name: 'p', path: '/p', scriptGroups: [] }],
     task: () => Promise.resolve(null),
+    promptersOf: () => prompters,
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }
@@ -30,9 +35,10 @@ function open(launch: string): Triggers {
   triggers.start()
   return triggers
 }
-function schedule(name: string, cron: string): Automation {
-  const node = createAutomationNode('cronTrigger', { x: 0, y: 0 }, name)
-  const nodes = [{ ...node, data: { ...node.data, cron } }]
+const schedule = (name: string, cron: string) => startedBy('cronTrigger', name, { cron })
+function startedBy(type: AutomationNodeType, name: string, data = {}): Automation {
+  const node = createAutomationNode(type, { x: 0, y: 0 }, name)
+  const nodes = [{ ...node, data: { ...node.data, ...data } }]
   const graph = { nodes, edges: [], viewport: null }
   return { id: name, projectId: 'p', name, enabled: true, graph, updatedAt: '' }
 }
@@ -42,6 +48,7 @@ const names = () => fired.map(one => one.split(' ')[0])
 beforeEach(() => {
   vi.useFakeTimers({ now: at('08:50:00') })
   fired = []
+  prompters = []
   stored.clear()
   automations = [
     schedule('nine', '0 9 * * *'),
@@ -94,4 +101,20 @@ it('has a schedule that is new or changed begin with now', () => {
   triggers.plan()
   vi.advanceTimersByTime(60_000)
   expect(fired).toEqual([])
+})
+
+it('lets an automation answer a thread once, and not its own prompts for ever', () => {
+  automations = [startedBy('aiThreadTrigger', 'answers'), startedBy('aiThreadTrigger', 'notifies')]
+  open('a')
+  const finishTurn = () => {
+    for (const busy of [true, false]) {
+      const summary = { threadId: 't', projectRootPath: '/p', title: 'T', status: 'ready', pending: [], busy }
+      listeners.get('ai-thread-summary:changed')!({ summary })
+    }
+  }
+  finishTurn()
+  expect(names()).toEqual(['answers', 'notifies'])
+  prompters = ['answers']
+  finishTurn()
+  expect(names()).toEqual(['answers', 'notifies', 'notifies'])
 })

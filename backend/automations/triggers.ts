@@ -4,6 +4,7 @@ import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
 
 /** Timers stand still while the machine sleeps, so the clock is looked at this often. */
@@ -19,6 +20,8 @@ interface Known {
   automations: () => readonly Automation[]
   projects: () => readonly Project[]
   task: (taskId: string) => Promise<Task | null>
+  /** The automations that have given a thread prompts since the person last did. */
+  promptersOf: (threadId: string) => readonly string[]
   /** Whether the trigger has started a run since then. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -130,10 +133,12 @@ export class Triggers {
     this.waiting.set(threadId, asked)
     const ended = wasBusy && !busy ? (error || status === 'error' ? 'turnFailed' : 'turnFinished') : null
     if (!project || (!ended && !isNew)) return
+    // One that its own prompts would start again never ended, and neither would two that take turns.
+    if (threadId.startsWith('automation-')) return
+    const prompters = this.known.promptersOf(threadId)
     const thread = { id: threadId, threadId, title, status, error }
     this.each('aiThreadTrigger', ({ data }, automation) => {
-      // One that its own prompts would start again never ended.
-      if (automation.projectId !== project.id || threadId.startsWith('automation-')) return null
+      if (automation.projectId !== project.id || prompters.includes(automation.id)) return null
       if (data.event !== 'needsInput') return data.event === ended ? { thread } : null
       const isWanted = data.pending === 'any' || pending.some(({ kind }) => kind === data.pending)
       return isNew && isWanted ? { thread } : null
@@ -144,9 +149,7 @@ export class Triggers {
     const task = await this.known.task(taskId)
     if (!task) return
     const isOne = (wanted: unknown, status: string) =>
-      typeof wanted !== 'string' ||
-      !wanted ||
-      wanted.toLowerCase().replaceAll(' ', '') === status.toLowerCase()
+      typeof wanted !== 'string' || !wanted.trim() || findTaskStatus(wanted)?.id === status
     this.each('taskStatusTrigger', ({ data }, automation) => {
       const isIt = automation.projectId === task.projectId && isOne(data.from, from) && isOne(data.to, to)
       return isIt ? { task, change: { from, to } } : null

@@ -1,5 +1,5 @@
 import type { Automation, AutomationDebugRun, AutomationNode } from '@shared/automations/records.ts'
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { TaskStepResult } from './run-context.ts'
 
@@ -20,7 +20,7 @@ export interface TaskStepRequest {
 export interface WorkflowAutomations {
   list(): readonly Automation[]
   /** Adds those that are new, and changes the others. */
-  save(automations: readonly Automation[]): AppData
+  save(automations: readonly Automation[]): AppDataChange
   /** Also called when there is a window in which they can work. */
   onChange(listener: () => void): void
   /** Settles when the run is over; null when somebody ended it. */

@@ -2,13 +2,21 @@ import { findRepository } from './repository.ts'
 
 const last = new Map<string, Promise<unknown>>()
 
-/** Two changes of one repository would find its index locked, or undo each other. */
-export async function runAlone<T>(cwd: string, change: () => Promise<T>): Promise<T> {
-  const key = (await findRepository(cwd))?.commonDir ?? cwd
-  const before = last.get(key) ?? Promise.resolve()
-  const run = before.then(change, change)
-  last.set(key, run)
-  const forget = () => last.get(key) === run && last.delete(key)
+/**
+ * Two changes of one checkout would find its index locked, or undo each other. Other checkouts of the repository go on: a hook may take
+ * minutes. Nothing that waits for a remote may run in here, or nobody could even stage a file meanwhile.
+ */
+export async function runAlone<T>(folders: string | readonly string[], change: () => Promise<T>): Promise<T> {
+  const places = await Promise.all(
+    [folders].flat().map(async cwd => (await findRepository(cwd).catch(() => null))?.gitDir ?? cwd),
+  )
+  const keys = [...new Set(places)]
+  const before = Promise.allSettled(keys.map(key => last.get(key) ?? Promise.resolve()))
+  const run = before.then(change)
+  for (const key of keys) last.set(key, run)
+  const forget = () => {
+    for (const key of keys) if (last.get(key) === run) last.delete(key)
+  }
   run.then(forget, forget)
   return await run
 }

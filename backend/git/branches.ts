@@ -24,6 +24,8 @@ async function requireBranch(root: string, name: string): Promise<string> {
 async function requireNewName(root: string, name: string): Promise<string> {
   const isValid =
     !name.startsWith('-') &&
+    // Both stand for what is checked out.
+    !['@', 'HEAD'].includes(name) &&
     (await runGit(root, ['check-ref-format', `refs/heads/${name}`]).then(
       () => true,
       () => false,

@@ -1,7 +1,8 @@
-import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { gitChanges } from './watch/git-changes.ts'
+import { gitChanges, remoteChanges } from './watch/git-changes.ts'
+import { createGitTasks } from './git-tasks.ts'
 import { listStashes } from './refs.ts'
 import { TestRepository } from './test-repository.ts'
 
@@ -229,7 +230,7 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   repo.git('remote', 'add', 'origin', remote)
   repo.commit('first')
   const request = { cwd, limit: 5 }
-  expect((await gitChanges.pushRepository(request))!.summary).toMatchObject({
+  expect((await remoteChanges.pushRepository(request))!.summary).toMatchObject({
     upstream: 'origin/main',
     ahead: 0,
   })
@@ -237,7 +238,7 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   await expect(gitChanges.createBranch({ ...branch, name: '--force' })).rejects.toThrow("can't be the name")
   await gitChanges.createBranch({ ...branch, name: 'fix/one' })
   repo.commit('fix')
-  await gitChanges.publishBranch({ cwd, name: 'fix/one' })
+  await remoteChanges.publishBranch({ cwd, name: 'fix/one' })
   await gitChanges.checkoutReference({ ...request, name: 'refs/heads/main', kind: 'local' })
   repo.git('branch', '-q', '--unset-upstream', 'fix/one')
   expect(await gitChanges.deleteBranch({ cwd, name: 'fix/one', force: false })).toMatchObject({
@@ -259,8 +260,30 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   repo.git(...inClone, 'commit', '-q', '--allow-empty', '-m', 'elsewhere')
   repo.git(...inClone, 'push', '-q')
   repo.commit('here')
-  expect((await gitChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
+  expect((await remoteChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
   expect(repo.git('log', '--format=%s')).toContain('elsewhere')
   repo.git('commit', '-q', '--amend', '-m', 'rewritten')
-  await expect(gitChanges.pushRepository(request)).rejects.toThrow('Pull first')
+  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
+})
+
+test('files are staged while a remote does not answer, and a commit waits for its own checkout only', async () => {
+  const tasks = createGitTasks(() => {})
+  repo.write('file', 'x')
+  repo.commit('first')
+  repo.git('remote', 'add', 'origin', 'ssh://nowhere/repo')
+  repo.git('config', 'core.sshCommand', 'sleep 4; false')
+  const tree = join(repo.folder, 'tree')
+  repo.git('worktree', 'add', '-q', '-b', 'other', tree)
+  const order: string[] = []
+  const end = (name: string) => () => void order.push(name)
+  const fetch = tasks.fetchRepository({ cwd, limit: 5 }).catch(end('fetch'))
+  repo.write('.git/hooks/pre-commit', '#!/bin/sh\nsleep 2\n')
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  writeFileSync(join(tree, 'new'), 'x')
+  const request = { message: 'slow', noVerify: false, autoStageAll: true }
+  const commit = tasks.commitChanges({ cwd: tree, ...request }).then(end('commit'))
+  repo.write('file', 'y')
+  await tasks.stagePath({ cwd, path: 'file' }).then(end('stage'))
+  await Promise.all([fetch, commit])
+  expect(order).toEqual(['stage', 'commit', 'fetch'])
 })

@@ -18,6 +18,8 @@ export async function cloneRepository({
   const folder = /^~(?=$|\/)/.test(parentDir) ? join(homedir(), parentDir.slice(1)) : parentDir
   if (!isAbsolute(folder)) throw new GitError(`Choose a folder with its whole path, not ${parentDir}.`)
   const address = url.trim()
+  // "program::address" has git start that program; one that talks through open files waits for ever.
+  if (/^[\w+.-]+::/.test(address)) throw new GitError('This address names no repository.')
   const name = cloneFolderName(address)
   if (!address || /^\.*$|[/\\:]/.test(name)) throw new GitError('This address names no repository.')
   await mkdir(folder, { recursive: true })

@@ -1,7 +1,8 @@
-import { lstat, readFile, rm, writeFile } from 'node:fs/promises'
+import { lstat, readlink, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitConflictFile, GitConflictResolution, GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import { decodeText } from './reads/file-texts.ts'
+import { readPlainFile } from '../read-plain-file.ts'
+import { decodeText, MAX_TEXT } from './reads/file-texts.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { exactPath, requireRepository } from './repository.ts'
 import { GitError, runGit, runGitBytes } from './run-git.ts'
@@ -21,6 +22,11 @@ async function readStage(root: string, path: string, stage: 1 | 2 | 3): Promise<
   const name = `:${stage}:${path}`
   return await runGitBytes(root, ['cat-file', 'blob', name]).catch(() => null)
 }
+/** A link as its target, as git keeps it. */
+async function readOnDisk(path: string): Promise<Buffer | null> {
+  const target = await readlink(path).catch(() => null)
+  return target === null ? await readPlainFile(path, MAX_TEXT).catch(() => null) : Buffer.from(target)
+}
 const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n')
 
 /** Three versions of a file in conflict, and the one on the disk, each with plain line ends; null when it has none. */
@@ -32,7 +38,7 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
     readStage(root, path, 1),
     readStage(root, path, 2),
     readStage(root, path, 3),
-    readFile(join(root, path)).catch(() => null),
+    readOnDisk(join(root, path)),
   ])
   const texts = [base, ours, theirs, worktree].map(bytes => bytes && decodeText(bytes))
   const binary = [base, ours, theirs, worktree].some((bytes, i) => bytes !== null && texts[i] === null)
@@ -77,7 +83,7 @@ export async function resolveConflictFile(
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
   const side = resolution.kind === 'side' ? resolution.side : await findSide(root, path, resolution.content)
   if (resolution.kind === 'manual' && !side) {
-    const before = await readFile(file).catch(() => Buffer.alloc(0))
+    const before = (await readOnDisk(file)) ?? Buffer.alloc(0)
     const text = withLineEnds(resolution.content, decodeBytes(before))
     await writeFile(file, encodeLike(before, text))
   } else {

@@ -1,5 +1,7 @@
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
+import { diskClient } from '../disk-space/disk-client.ts'
+import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { gitClient } from './git-client.ts'
@@ -13,12 +15,15 @@ export function createGitService(
     endWorktree,
     trailerIn,
     archiveThreadsIn,
+    leaveWorktree,
   }: {
     /** Hears what became of the worktree of a thread. */
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
     /** The line with which commits in a folder say what they are for. */
     trailerIn: (cwd: string) => string | null
     archiveThreadsIn: (folder: string) => void
+    /** Hears which worktree is gone, and why. */
+    leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -26,12 +31,20 @@ export function createGitService(
     const { documents } = backend.database
     return commitMessageTarget(readSettings(documents), cwd ?? findProject(documents, projectId).path)
   }
-  async function removeWorktree(projectCwd: string, path: string) {
-    const left = await worktrees.remove(projectCwd, path)
+  async function removeWorktree(
+    projectCwd: string,
+    path: string,
+    reason: 'merged' | 'deleted',
+    isAsked: boolean,
+  ) {
+    const removed = await worktrees.remove(projectCwd, path, !isAsked)
+    if (removed.kept) return removed
+    leaveWorktree(path, reason)
     if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
-    return left
+    return removed
   }
-  gitClient.onWorktreeChange = change => backend.emit('git:worktree-changed', change)
+  let settled: Promise<void> | undefined
+  gitClient.onNews = change => backend.emit('git:worktree-changed', change)
   return {
     handlers: {
       get_git_status: ({ cwd }) => gitClient.run('readStatus', { cwd }),
@@ -99,12 +112,11 @@ export function createGitService(
         await gitClient.run('mergeWorktree', merge)
         if (threadId) endWorktree(threadId, 'merged')
         // What git ignores wasn't merged, such as keys that somebody wrote there, nor what was written since.
-        const place = { cwd: projectCwd, path: worktreePath }
-        const { commits, localSettings, uncommitted } = await gitClient.run('findUnsavedWork', place)
-        const stays = keepWorktree || uncommitted || commits > 0 || localSettings !== null
-        const left = stays ? await worktrees.list(projectCwd) : await removeWorktree(projectCwd, worktreePath)
+        const { kept, worktrees: left } = keepWorktree
+          ? { kept: null, worktrees: await worktrees.list(projectCwd) }
+          : await removeWorktree(projectCwd, worktreePath, 'merged', false)
         const snapshot = { cwd: projectCwd, limit: 10 }
-        return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left }
+        return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left, kept }
       },
       async init_git_repository({ projectId }) {
         const { path } = findProject(backend.database.documents, projectId)
@@ -129,19 +141,27 @@ export function createGitService(
       watch_git_worktree: lease => gitClient.run('watchWorktree', lease),
       unwatch_git_worktree: lease => gitClient.run('unwatchWorktree', lease),
       ...worktreeCopyHandlers,
-      list_git_worktrees: ({ cwd }) => worktrees.list(cwd),
+      list_git_worktrees({ cwd }) {
+        // Not before somebody asks: until then the records may need a repair.
+        settled ??= new RemovalNotes(backend).settleAll()
+        return worktrees.list(cwd)
+      },
       create_git_worktree: request => worktrees.create(request),
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>
         worktrees.rename(projectCwd, worktreePath, name, onlyIfUnnamed),
       get_git_worktree_delete_confirmation: ({ projectCwd, worktreePath }) =>
         worktrees.confirmRemoval(projectCwd, worktreePath),
-      async delete_git_worktree({ projectCwd, worktreePath }) {
+      async delete_git_worktree({ projectCwd, worktreePath, unasked = false }) {
         const threadId = worktrees.findThread(worktreePath)
-        const left = await removeWorktree(projectCwd, worktreePath)
+        const { kept, worktrees: left } = await removeWorktree(projectCwd, worktreePath, 'deleted', !unasked)
+        if (kept) throw new Error(`The worktree was changed just now: ${kept}. Delete it again if it may go.`)
         if (threadId) endWorktree(threadId, 'discarded')
         return { repoSnapshot: null, worktrees: left }
       },
     },
-    close: () => gitClient.close(),
+    close() {
+      gitClient.close()
+      diskClient.close()
+    },
   }
 }

@@ -16,7 +16,7 @@ import { readCommitDiff, readCommitStats, readRefDiff } from './reads/diffs.ts'
 import { copyUntracked, listUntracked } from './worktrees/copy-untracked.ts'
 import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
-import { gitChanges } from './watch/git-changes.ts'
+import { gitChanges, remoteChanges } from './watch/git-changes.ts'
 import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -27,22 +27,17 @@ import {
   migrateWorktree,
   readTaskWork,
 } from './task-completion.ts'
+import { pullTasks } from '../pull-requests/git/pull-tasks.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
 import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktrees/worktree-merge.ts'
-import {
-  addWorktree,
-  findUnsavedWork,
-  isDirty,
-  listWorktrees,
-  removeWorktree,
-} from './worktrees/worktrees.ts'
+import { addWorktree, isDirty, listWorktrees } from './worktrees/worktrees.ts'
 
 type Changes = typeof gitChanges
 
-/** Changes of one repository run one after the other. */
+/** Changes of one checkout run one after the other. */
 function aloneInRepository(changes: Changes): Changes {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,
@@ -52,9 +47,9 @@ function aloneInRepository(changes: Changes): Changes {
 }
 
 const inProject =
-  <R extends { projectCwd: string }, T>(change: (request: R) => Promise<T>) =>
+  <R extends { projectCwd: string; worktreePath?: string }, T>(change: (request: R) => Promise<T>) =>
   (request: R): Promise<T> =>
-    runAlone(request.projectCwd, () => change(request))
+    runAlone([request.projectCwd, request.worktreePath ?? request.projectCwd], () => change(request))
 
 const alone =
   <R extends { cwd: string }, T>(change: (request: R) => Promise<T>) =>
@@ -66,16 +61,17 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   return {
     ...aloneInRepository(gitChanges),
+    ...remoteChanges,
+    ...pullTasks,
     addWorktree,
     applySplit: alone(applySplit),
-    branchFromFolder: inProject(branchFromFolder),
-    branchFromWorktree: inProject(branchFromWorktree),
+    branchFromFolder,
+    branchFromWorktree,
     commitFiles: alone(commitFiles),
     captureChanges: alone(captureChanges),
     checkSplit,
     cloneRepository,
     copyUntracked,
-    findUnsavedWork,
     hasCommit,
     isDirty,
     listBranches,
@@ -107,7 +103,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readTaskWork,
     readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
-    removeWorktree,
     searchFiles,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
@@ -115,12 +110,3 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
 }
 
 export type GitTasks = ReturnType<typeof createGitTasks>
-export interface GitRequest {
-  id: number
-  name: keyof GitTasks
-  args: unknown
-}
-export type GitReply =
-  | { id: number; result: unknown }
-  | { id: number; error: string }
-  | { changed: WorktreeChange }

@@ -1,4 +1,5 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -34,10 +35,17 @@ export async function findMainRemote(root: string): Promise<string> {
 async function fetch(root: string): Promise<void> {
   if ((await listRemotes(root)).length) await runGit(root, ['fetch', '--all', '--prune', '--quiet'], NETWORK)
 }
+/** Brings in what was fetched, in the way that the person's settings for a pull ask. */
+async function mergeUpstream(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
+  const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
+  const upstream = (await runGit(root, name)).trim()
+  await runAlone(root, () => runGit(root, ['pull', '--quiet', '--no-edit', how, '.', upstream], NETWORK))
+}
 async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
   const { upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
-  await runGit(root, ['pull', '--quiet', '--no-edit', how], NETWORK)
+  await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
+  await mergeUpstream(root, how)
 }
 export async function push(root: string): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
@@ -73,7 +81,7 @@ export const pushRepository = thenTell(push)
 /** Takes what is new and gives what is ours. */
 export const syncRepository = thenTell(async root => {
   await fetch(root)
-  if ((await readGitStatus({ root }, 'normal')).behind) await pull(root, '--no-rebase')
+  if ((await readGitStatus({ root }, 'normal')).behind) await mergeUpstream(root, '--no-rebase')
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   if (ahead || !upstream) await push(root)
 })

@@ -1,4 +1,4 @@
-import { type ExecFileException, execFile } from 'node:child_process'
+import { type ChildProcess, type ExecFileException, execFile } from 'node:child_process'
 import { explainFolder } from '../explain-folder.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
@@ -96,6 +96,13 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   return new GitError(said.join(' ').trim(), undefined, output)
 }
 
+/** These may wait for a remote for hours, and leave nothing half when they are stopped. */
+const WAITS_FOR_REMOTE = /^(clone|fetch|ls-remote|push)$/
+const waiting = new Set<ChildProcess>()
+process.once('exit', () => {
+  for (const child of waiting) child.kill()
+})
+
 /** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
 export function runGitBytes(
   cwd: string,
@@ -112,6 +119,10 @@ export function runGitBytes(
         else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
       },
     )
+    if (WAITS_FOR_REMOTE.test(args[0] ?? '')) {
+      waiting.add(child)
+      child.once('close', () => waiting.delete(child))
+    }
     // A program that reads none of it may be gone by now.
     child.stdin?.on('error', () => {})
     child.stdin?.end(input ?? '')

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import type { ScreenshotDraft } from '@shared/contract/library.ts'
 import type { Backend, Service } from '../service.ts'
-import { putPart, readAppData, readPart } from '../workspace/app-data.ts'
+import { changeAppData, putPart, readPart } from '../workspace/app-data.ts'
 
 const MAX_BYTES = 50 * 1024 * 1024
 
@@ -50,8 +50,9 @@ export function createLibraryService(backend: Backend): Service {
           createdAtMs: now,
           updatedAtMs: now,
         }
-        putPart(documents, 'libraryItems', [...readPart(documents, 'libraryItems'), item])
-        return readAppData(documents)
+        return changeAppData(backend.database, () =>
+          putPart(documents, 'libraryItems', [...readPart(documents, 'libraryItems'), item]),
+        )
       },
     },
   }

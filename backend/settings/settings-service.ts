@@ -21,6 +21,7 @@ export function createSettingsService(backend: Backend): Service {
   return {
     handlers: {
       ...settingsFileHandlers,
+      get_settings: () => readSettings(backend.database.documents),
       save_settings({ settings }) {
         const { launchAtLogin } = readSettings(backend.database.documents)
         if (!!settings.launchAtLogin !== !!launchAtLogin) setLaunchAtLogin(!!settings.launchAtLogin)

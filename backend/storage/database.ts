@@ -97,10 +97,19 @@ function openToRead(folder: string, migrations: readonly Migration[]): Sqlite.Da
 }
 
 function createDatabase(sql: Sqlite.Database, folder: string, tell: TellPerson): Database {
+  const documents = createDocuments(sql, folder, tell)
   return {
-    documents: createDocuments(sql, folder, tell),
+    documents,
     sql,
-    transaction: work => (sql.inTransaction ? work() : sql.transaction(work).immediate()),
+    transaction(work) {
+      if (sql.inTransaction) return work()
+      try {
+        return sql.transaction(work).immediate()
+      } catch (error) {
+        documents.forget()
+        throw error
+      }
+    },
     close: () => sql.close(),
   }
 }

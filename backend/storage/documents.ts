@@ -19,11 +19,42 @@ export const documentTables: Migration[] = [
   },
 ]
 
-export function createDocuments(sql: Sqlite.Database, folder: string, tell: TellPerson): Documents {
+/**
+ * What is asked for all the time is read and parsed once. Everybody is given the same records, which therefore can't be
+ * changed, and the same list for as long as none of them is. Nothing that grows with use belongs here.
+ */
+const HELD_KINDS = new Set([
+  'project',
+  'dashboard',
+  'automation',
+  'library-item',
+  'template',
+  'app-data',
+  'settings',
+])
+interface HeldKind {
+  byId: Map<string, unknown>
+  list: unknown[] | undefined
+}
+
+function freeze(value: unknown): void {
+  if (typeof value !== 'object' || value === null) return
+  Object.freeze(value)
+  for (const part of Object.values(value)) freeze(part)
+}
+
+/** `forget` is for a transaction that was taken back. */
+export function createDocuments(
+  sql: Sqlite.Database,
+  folder: string,
+  tell: TellPerson,
+): Documents & { forget(): void } {
   const get = sql.prepare('SELECT body FROM doc WHERE kind = ? AND id = ?').pluck()
   const list = sql.prepare('SELECT id, body FROM doc WHERE kind = ? ORDER BY id')
   const put = sql.prepare('INSERT OR REPLACE INTO doc (kind, id, body) VALUES (?, ?, ?)')
   const remove = sql.prepare('DELETE FROM doc WHERE kind = ? AND id = ?')
+  /** Rises when somebody else writes: the last backend may still be ending. */
+  const othersWrites = sql.prepare('PRAGMA data_version').pluck()
 
   /** Keeps the text in a file of its own, so that the next record written in its place doesn't take it away. */
   function setAside(kind: string, id: string, body: string): void {
@@ -38,25 +69,68 @@ export function createDocuments(sql: Sqlite.Database, folder: string, tell: Tell
     })
   }
 
-  function read<T>(kind: string, id: string, body: string): T | undefined {
+  function read(kind: string, id: string, body: string): unknown {
     try {
-      return JSON.parse(body) as T
+      return JSON.parse(body)
     } catch {
       // What was only read into memory is neither overwritten nor removed.
       if (!sql.memory) setAside(kind, id, body)
       return undefined
     }
   }
+  function readAll(kind: string): [id: string, record: unknown][] {
+    const rows = list.all(kind) as { id: string; body: string }[]
+    return rows.flatMap(({ id, body }) => {
+      const record = read(kind, id, body)
+      return record === undefined ? [] : [[id, record]]
+    })
+  }
+
+  const held = new Map<string, HeldKind>()
+  let seenWrites: unknown
+  function hold(kind: string): HeldKind {
+    const writes = othersWrites.get()
+    if (writes !== seenWrites) held.clear()
+    seenWrites = writes
+    let own = held.get(kind)
+    if (!own) {
+      own = { byId: new Map(readAll(kind)), list: undefined }
+      for (const record of own.byId.values()) freeze(record)
+      held.set(kind, own)
+    }
+    return own
+  }
+  /** After it was written; null for one that is gone. */
+  function follow(kind: string, id: string, body: string | null): void {
+    const own = held.get(kind)
+    if (!own) return
+    own.list = undefined
+    if (body === null) return void own.byId.delete(id)
+    const record: unknown = JSON.parse(body)
+    freeze(record)
+    own.byId.set(id, record)
+  }
+
   return {
     get<T>(kind: string, id: string) {
+      if (HELD_KINDS.has(kind)) return hold(kind).byId.get(id) as T | undefined
       const body = get.get(kind, id) as string | undefined
-      return body === undefined ? undefined : read<T>(kind, id, body)
+      return body === undefined ? undefined : (read(kind, id, body) as T | undefined)
     },
     list<T>(kind: string) {
-      const rows = list.all(kind) as { id: string; body: string }[]
-      return rows.map(({ id, body }) => read<T>(kind, id, body)).filter(record => record !== undefined) as T[]
+      if (!HELD_KINDS.has(kind)) return readAll(kind).map(([, record]) => record as T)
+      const own = hold(kind)
+      return (own.list ??= Object.freeze([...own.byId.values()]) as unknown[]) as T[]
     },
-    put: (kind, id, body) => void put.run(kind, id, JSON.stringify(body)),
-    delete: (kind, id) => void remove.run(kind, id),
+    put(kind, id, body) {
+      const text = JSON.stringify(body)
+      put.run(kind, id, text)
+      follow(kind, id, text)
+    },
+    delete(kind, id) {
+      remove.run(kind, id)
+      follow(kind, id, null)
+    },
+    forget: () => held.clear(),
   }
 }

@@ -1,7 +1,15 @@
 import { threadTables } from '../ai/thread-store.ts'
+import { forgeTables } from '../pull-requests/kept-answers.ts'
 import { taskTables } from '../tasks/task-store.ts'
+import { appDataTables } from '../workspace/app-data.ts'
 import type { Migration } from './migration.ts'
 import { documentTables } from './documents.ts'
 
 /** The tables of all areas. Only ever add to a list: what has run once isn't run again. */
-export const migrations: Migration[] = [...documentTables, ...threadTables, ...taskTables]
+export const migrations: Migration[] = [
+  ...documentTables,
+  ...threadTables,
+  ...taskTables,
+  ...appDataTables,
+  ...forgeTables,
+]

@@ -41,6 +41,8 @@ interface TasksService extends Service {
   useAutomations: (automations: WorkflowAutomations) => void
   /** How commits in a folder point back to the task that is worked on there. */
   commitTrailerIn: (cwd: string) => string | null
+  /** The worktree of tasks is gone. */
+  leaveWorktree: (path: string, reason: string) => void
   /** Writes below a task what no person wrote. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
 }
@@ -240,6 +242,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       // Tasks go on without anybody looking at a board.
       automations.onChange(begin)
     },
+    leaveWorktree: (path, reason) => places.leave(path, reason),
     commitTrailerIn(cwd) {
       const task = findTaskIn(cwd)
       return task && completion.trailerOf(task)

@@ -15,6 +15,13 @@ export class OutputLinks {
   private endOffset = 0
   private found: TerminalLink[] = []
 
+  /** What was found before the program was started anew. */
+  restore(ring: OutputRing, found: TerminalLink[] | undefined): void {
+    if (!found) return
+    this.ring = ring
+    this.endOffset = ring.endOffset
+    this.found = found
+  }
   of(ring: OutputRing): TerminalLink[] {
     if (ring === this.ring && ring.endOffset === this.endOffset) return this.found
     this.ring = ring

@@ -1,3 +1,4 @@
+import { closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
 import { keepLastLines } from './last-lines.ts'
 
@@ -13,6 +14,9 @@ export class OutputRing {
   private size = 0
   /** Of what was dropped: each mode's last state. */
   private readonly modes: TerminalModes = new Map()
+  /** Where all of it lies when nothing more comes: then it is held only while somebody looks at it. */
+  private file: string | null = null
+  private lastRead: WeakRef<Buffer> | undefined
   endOffset = 0
 
   constructor(seed?: Buffer, endOffset = seed?.length ?? 0) {
@@ -23,7 +27,42 @@ export class OutputRing {
     this.endOffset = endOffset
   }
 
+  /** What was stored before, `size` bytes of it. */
+  static stored(file: string, size: number): OutputRing {
+    const ring = new OutputRing()
+    ring.endOffset = ring.size = size
+    if (size) ring.file = file
+    return ring
+  }
+  get storedIn(): string | null {
+    return this.file
+  }
+  /** A file holds the seed as it was at this offset, and spares the memory if that is still all. */
+  leaveTo(file: string, endOffset: number): void {
+    if (!this.size || this.endOffset !== endOffset) return
+    this.file = file
+    this.lastRead = undefined
+    this.chunks = []
+  }
+  private get held(): readonly Buffer[] {
+    if (!this.file) return this.chunks
+    let bytes = this.lastRead?.deref()
+    if (!bytes) {
+      try {
+        bytes = readFileSync(this.file)
+      } catch {
+        bytes = Buffer.alloc(0) // Somebody has removed it.
+      }
+      this.lastRead = new WeakRef(bytes)
+    }
+    return [bytes]
+  }
+
   push(bytes: Buffer): void {
+    if (this.file) {
+      this.chunks = [...this.held]
+      this.file = null
+    }
     this.chunks.push(bytes)
     this.size += bytes.length
     this.endOffset += bytes.length
@@ -39,8 +78,8 @@ export class OutputRing {
    * answer them again, into the shell. Offsets stay true: nothing changes its length.
    */
   seed(lines?: number): Buffer {
-    const seed = Buffer.concat(this.chunks)
-    if (this.endOffset > this.size) {
+    const seed = Buffer.concat(this.held)
+    if (this.endOffset > this.size && !this.file) {
       // Begin on a new line, and put the modes of what is gone where the cut line was.
       const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
       const modes = writeModes(this.modes)
@@ -53,27 +92,46 @@ export class OutputRing {
   }
   /** The bytes from an offset on, at most so many; null when they are gone. */
   read(offset: number, limit: number): Buffer | null {
-    let index = this.chunks.length
+    const chunks = this.held
+    let index = chunks.length
     let start = this.endOffset
-    while (start > offset && index > 0) start -= this.chunks[--index]!.length
+    while (start > offset && index > 0) start -= chunks[--index]!.length
     if (start > offset) return null
     const pieces: Buffer[] = []
     let missing = limit + offset - start
-    for (; missing > 0 && index < this.chunks.length; index++) {
-      pieces.push(this.chunks[index]!)
-      missing -= this.chunks[index]!.length
+    for (; missing > 0 && index < chunks.length; index++) {
+      pieces.push(chunks[index]!)
+      missing -= chunks[index]!.length
     }
     return Buffer.concat(pieces).subarray(offset - start, offset - start + limit)
   }
   tail(bytes: number): Buffer {
+    if (this.file && !this.lastRead?.deref()) return readEnd(this.file, bytes)
+    const chunks = this.held
     const pieces: Buffer[] = []
     let missing = bytes
-    for (let index = this.chunks.length - 1; missing > 0 && index >= 0; index--) {
-      const piece = this.chunks[index]!.subarray(-missing)
+    for (let index = chunks.length - 1; missing > 0 && index >= 0; index--) {
+      const piece = chunks[index]!.subarray(-missing)
       missing -= piece.length
       pieces.push(piece)
     }
     return Buffer.concat(pieces.reverse())
+  }
+}
+
+function readEnd(path: string, bytes: number): Buffer {
+  try {
+    const file = openSync(path, 'r')
+    try {
+      const { size } = fstatSync(file)
+      const end = Buffer.alloc(Math.min(bytes, size))
+      readSync(file, end, 0, end.length, size - end.length)
+      return end
+    } finally {
+      closeSync(file)
+    }
+  } catch {
+    return Buffer.alloc(0)
   }
 }
 

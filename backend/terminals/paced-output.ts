@@ -104,6 +104,11 @@ export class PacedOutput {
     this.fill(stream)
   }
 
+  /** For what goes along with the output and can't wait for more. */
+  sendNothing(): void {
+    if (!this.missed && this.epoch >= 0) this.send(this.epoch, this.sent, Buffer.alloc(0), 0)
+  }
+
   private noteBusy(): void {
     if (this.sent - this.drawn > BUSY) busy.set(this, performance.now())
   }

@@ -37,6 +37,10 @@ export function listDescendants(pid: number): number[] {
     for (const { pid: child, parent } of programs) if (parent === one) found.push(child)
   return found.slice(1)
 }
+/** Whether what it has started still runs; taken for granted where the system isn't asked. */
+export function hasStartedAnything(pid: number): boolean {
+  return process.platform === 'win32' || listDescendants(pid).length > 0
+}
 export function isRunning(pid: number): boolean {
   if (process.platform === 'linux') return readProgram(pid)?.isGone === false
   try {

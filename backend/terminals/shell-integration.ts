@@ -9,6 +9,9 @@ import { basename, join } from 'node:path'
 // A key in the marks tells them from printed text that pretends to be one. The shell reads it from a file, which it
 // empties, and keeps it to itself: programs get neither its variables nor find the key in its environment. Tracing is
 // off in our functions, for a trace may go to a log.
+//
+// D comes before whatever others do between two commands, and P behind it. Ctrl+E and Ctrl+U, with which a composer empties
+// the line, do so in each keymap: in one for commands they would leave it and run it with what follows.
 
 const ESCAPE = `__orvo_text() { local s="\${1//\\\\/\\\\\\\\}"; s="\${s//;/\\\\x3b}"; s="\${s//$'\\n'/\\\\x0a}"; s="\${s//$'\\e'/\\\\x1b}"; printf '%s' "\${s//$'\\a'/\\\\x07}"; }`
 
@@ -48,6 +51,8 @@ if [ "\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}" -ge 44 ]; then
   fi
   PS0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$(__orvo_before)'"\${PS0-}"
 fi
+bind -m vi-insert '"\\C-e\\C-u": kill-whole-line' 2>/dev/null
+bind -m vi-command '"\\C-e\\C-u": "ddi"' 2>/dev/null
 `
 
 const ZSH_ENV = `{ IFS= read -r __orvo_key < "$ORVO_KEY"; : >| "$ORVO_KEY" } 2>/dev/null
@@ -63,10 +68,14 @@ const ZSH_RC = `ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
 zmodload zsh/datetime 2>/dev/null
 ${ESCAPE}
 __orvo_mark() { builtin printf '\\e]633;%s%s\\a' "$__orvo_key" "$1" }
-__orvo_precmd() {
+__orvo_first() {
   { local code=$?; setopt local_options no_xtrace } 2>/dev/null
   [[ -n "$__orvo_ran" ]] && __orvo_mark "D;$code;OrvoTime=\${EPOCHREALTIME/[.,]/}"
   __orvo_ran=
+  return $code
+}
+__orvo_last() {
+  { local code=$?; setopt local_options no_xtrace } 2>/dev/null
   __orvo_mark "P;OrvoCwd=$(__orvo_text "$PWD")"
   [[ "$PS1" == *'633;A'* ]] || PS1=$'%{\\e]633;A\\a%}'"$PS1"$'%{\\e]633;B\\a%}'
   return $code
@@ -78,8 +87,41 @@ __orvo_preexec() {
   __orvo_mark "C;OrvoTime=\${EPOCHREALTIME/[.,]/};OrvoCwd=$(__orvo_text "$PWD")"
 }
 autoload -Uz add-zsh-hook
-add-zsh-hook precmd __orvo_precmd
+precmd_functions=(__orvo_first $precmd_functions __orvo_last)
 add-zsh-hook preexec __orvo_preexec
+__orvo_empty() { BUFFER=; zle -K main }
+zle -N __orvo_empty
+bindkey -M viins '^E^U' __orvo_empty
+bindkey -M vicmd '^E^U' __orvo_empty
+`
+
+const FISH = `read -g __orvo_key < $ORVO_KEY; true > $ORVO_KEY; set -e ORVO_KEY; set -e ORVO_FISH
+function __orvo_text
+  string replace -a '\\\\' '\\\\\\\\' -- $argv | string replace -a ';' '\\\\x3b' | string replace -a \\e '\\\\x1b' | string replace -a \\a '\\\\x07' | string join '\\\\x0a'
+end
+function __orvo_mark; printf '\\e]633;%s%s\\a' $__orvo_key "$argv[1]"; end
+function __orvo_ms; string replace . '' -- (date +%s.%3N); end
+function __orvo_before --on-event fish_preexec
+  __orvo_mark "E;"(__orvo_text $argv[1])
+  __orvo_mark "C;OrvoTime="(__orvo_ms)";OrvoCwd="(__orvo_text $PWD)
+end
+function __orvo_after --on-event fish_postexec
+  set -l code $status
+  __orvo_mark "D;$code;OrvoTime="(__orvo_ms)
+end
+function __orvo_ready --on-event fish_prompt
+  __orvo_mark "P;OrvoCwd="(__orvo_text $PWD)
+  functions fish_prompt | string match -q '*633;A*'; and return
+  functions -e __orvo_theirs
+  functions -c fish_prompt __orvo_theirs
+  function fish_prompt; printf '\\e]633;A\\a'; __orvo_theirs; printf '\\e]633;B\\a'; end
+end
+function __orvo_empty
+  commandline ''
+  test "$fish_key_bindings" = fish_vi_key_bindings; and set fish_bind_mode insert
+end
+bind -M default \\ce\\cu __orvo_empty
+bind -M insert \\ce\\cu __orvo_empty
 `
 
 export interface ShellStart {
@@ -125,6 +167,13 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
       const key = makeKey(own)
       const zsh = { ZDOTDIR: own, ORVO_ZDOTDIR: home, ORVO_KEY: key.file }
       return { file, args: ['-i'], env: zsh, markKey: key.markKey }
+    }
+    case 'fish': {
+      const init = join(own, 'marks.fish')
+      writeFileSync(init, FISH)
+      const key = makeKey(own)
+      const fish = { ORVO_FISH: init, ORVO_KEY: key.file }
+      return { file, args: ['-C', 'source $ORVO_FISH'], env: fish, markKey: key.markKey }
     }
     default:
       return { file, args: [], env: {} }

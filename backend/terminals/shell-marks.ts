@@ -2,6 +2,9 @@
 export interface ShellMark {
   letter: string
   rest: string
+  /** Its place in the output that is handed on, from the first byte of that. */
+  start: number
+  end: number
 }
 
 const START = Buffer.from('\x1b]633;')
@@ -38,11 +41,13 @@ export class ShellMarkReader {
   push(chunk: Buffer): Buffer {
     const bytes = this.held.length ? Buffer.concat([this.held, chunk]) : chunk
     const parts: Buffer[] = []
+    let size = 0
     let from = this.held.length ? 0 : this.findRest(bytes)
     let end = bytes.length
     for (let at = bytes.indexOf(this.key); at >= 0; at = bytes.indexOf(this.key, from)) {
       const behind = at + this.key.length
       const start = at - START.length
+      size += at - from
       if (start >= from && bytes.subarray(start, at).equals(START)) {
         const bell = bytes.indexOf(BELL, behind)
         if (bell < 0 && bytes.length - at < MAX_MARK) {
@@ -51,7 +56,8 @@ export class ShellMarkReader {
         }
         if (bell >= 0) {
           const text = bytes.toString('utf8', behind, bell)
-          this.onMark({ letter: text[0] ?? '', rest: text.slice(2) })
+          const place = { start: size - START.length, end: size + bell + 1 - behind }
+          this.onMark({ letter: text[0] ?? '', rest: text.slice(2), ...place })
         }
       }
       parts.push(bytes.subarray(from, at))

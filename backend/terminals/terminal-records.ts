@@ -1,11 +1,20 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { rename, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Backend } from '../service.ts'
+import { OutputRing } from './output-ring.ts'
 import type { StoredSession, TerminalSession } from './terminal-session.ts'
 
 const SAVE_MS = 3000
+/** A file without a record is from a program that was killed while it wrote. */
+const LEFT_OVER_MS = 60_000
+
+interface LoadedSession {
+  stored: StoredSession
+  output: OutputRing | null
+  savedAt: number
+}
 
 /**
  * What outlives the backend of terminals and scripts: a record each, and the end of the output in a file. The file's name
@@ -28,16 +37,37 @@ export class TerminalRecords {
     return createHash('sha1').update(key).digest('hex')
   }
 
-  load(): { stored: StoredSession; output: Buffer | null }[] {
-    return this.backend.database.documents.list<StoredSession>('terminal').map(stored => {
-      for (const name of [`${this.nameOf(stored.key)}.${stored.epoch}`, this.nameOf(stored.key)])
-        try {
-          return { stored, output: readFileSync(join(this.folder, name)) }
-        } catch {
-          // It never printed anything, or the disk was full.
-        }
-      return { stored, output: null }
+  /** The outputs are read when somebody looks at them. */
+  load(): LoadedSession[] {
+    const files = new Map(this.listFiles().map(file => [basename(file.path), file]))
+    const known = new Set<string>()
+    const sessions = this.backend.database.documents.list<StoredSession>('terminal').map(stored => {
+      const name = this.nameOf(stored.key)
+      const file = files.get(`${name}.${stored.epoch}`) ?? files.get(name)
+      if (file) known.add(file.path)
+      return {
+        stored,
+        // It never printed anything, or the disk was full.
+        output: file ? OutputRing.stored(file.path, file.size) : null,
+        savedAt: file?.savedAt ?? 0,
+      }
     })
+    // What another backend writes at this moment is not left over.
+    const old = Date.now() - LEFT_OVER_MS
+    for (const { path, savedAt } of files.values())
+      if (!known.has(path) && savedAt < old) rmSync(path, { force: true })
+    return sessions
+  }
+  private listFiles(): { path: string; size: number; savedAt: number }[] {
+    try {
+      return readdirSync(this.folder).flatMap(name => {
+        const path = join(this.folder, name)
+        const file = statSync(path, { throwIfNoEntry: false })
+        return file ? [{ path, size: file.size, savedAt: file.mtimeMs }] : []
+      })
+    } catch {
+      return [] // Nothing was ever saved.
+    }
   }
 
   /** Has changed, and is saved within seconds. */
@@ -61,13 +91,10 @@ export class TerminalRecords {
   private async write(session: TerminalSession): Promise<void> {
     const record = session.store()
     const name = this.nameOf(record.key)
-    const file = join(this.folder, `${name}.${record.epoch}`)
+    const { ring } = session
+    const file = ring.storedIn ?? join(this.folder, `${name}.${record.epoch}`)
     try {
-      const output = session.ring.seed()
-      mkdirSync(this.folder, { recursive: true, mode: 0o700 })
-      // Whoever is killed while writing keeps what was stored before.
-      await writeFile(`${file}.part`, output, { mode: 0o600 })
-      await rename(`${file}.part`, file)
+      if (!ring.storedIn) await this.writeOutput(session, file)
     } catch (error) {
       console.error('[terminal] output not stored:', error)
     }
@@ -80,6 +107,15 @@ export class TerminalRecords {
       console.error('[terminal] state not stored:', error)
       this.note(session)
     }
+  }
+  private async writeOutput({ ring, running }: TerminalSession, file: string): Promise<void> {
+    const { endOffset } = ring
+    const output = ring.seed()
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 })
+    // Whoever is killed while writing keeps what was stored before.
+    await writeFile(`${file}.part`, output, { mode: 0o600 })
+    await rename(`${file}.part`, file)
+    if (!running) ring.leaveTo(file, endOffset)
   }
   private removeFiles(name: string, except?: string): void {
     for (const found of readdirSync(this.folder)) {

@@ -3,11 +3,16 @@ import type {
   DisplayStatus,
   ScriptRuntimeStatus,
   TerminalHealthState,
+  TerminalLink,
   TerminalPaneState,
   TerminalsEvents,
 } from '@shared/contract/terminals.ts'
 import { leaveModes } from '@shared/terminals/kept-modes.ts'
 import { deriveDisplayStatus, deriveHealthState } from '@shared/terminals/terminal-status.ts'
+import { basename } from 'node:path'
+import type { StoredBlocks } from './blocks/block-tracker.ts'
+import { ShellBlocks } from './blocks/shell-blocks.ts'
+import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
@@ -41,6 +46,9 @@ export interface StoredSession {
   exitCode: number | null
   lastExitSuccess: boolean | null
   epoch: number
+  blocks?: StoredBlocks
+  /** Found in the output, so that it needn't be read for them. */
+  links?: TerminalLink[]
 }
 type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
@@ -53,6 +61,9 @@ export interface SessionEvents {
   ended: (session: TerminalSession) => void
   /** A command of a shell has ended. */
   commandExited: (session: TerminalSession) => void
+  commandRun: (run: ShellCommandRun) => void
+  /** Its blocks have changed without output. */
+  blocksChanged: (session: TerminalSession) => void
   shellIntegration: (session: TerminalSession, kind: ShellIntegrationKind, value?: string) => void
   /** Whether someone who watches has yet to draw what was sent. */
   isDrawing: (session: TerminalSession) => boolean
@@ -80,11 +91,14 @@ export class TerminalSession {
   integrated = false
   ring = new OutputRing()
   size = { cols: 80, rows: 24 }
+  /** The commands of a shell. */
+  readonly blocks: ShellBlocks | null = null
 
   private pty: PseudoTerminal | null = null
   private frames: OutputFrames
   private readonly links = new OutputLinks()
   private marks: ShellMarkReader | null = null
+  private foundMarks: ShellMark[] = []
   /** What was typed into the shell since it started. */
   private readonly commands = new Set<string>()
   private isAtPrompt = false
@@ -108,6 +122,12 @@ export class TerminalSession {
     this.cwd = cwd
     this.liveCwd = cwd
     this.frames = this.newFrames()
+    if (this.kind === 'shell')
+      this.blocks = new ShellBlocks({
+        changed: () => this.events.blocksChanged(this),
+        ended: (block, isSubmitted) =>
+          this.events.commandRun({ ...block, runtimeKey: key, binding, isSubmitted }),
+      })
   }
 
   get running(): boolean {
@@ -125,28 +145,35 @@ export class TerminalSession {
     })
   }
   /** A new stream: views that hold the old one ask for what there is now. */
-  private beginStream(seed: Buffer = Buffer.alloc(0)): void {
+  private beginStream(seed: Buffer = Buffer.alloc(0), from = this.ring.endOffset - seed.length): void {
     this.frames.flush()
     this.epoch++
     this.ring = new OutputRing(seed)
+    this.blocks?.move(from, seed)
+    this.frames = this.newFrames()
+  }
+  /** Before anything is sent to a view. */
+  private printFirst(text: string): void {
+    const bytes = Buffer.from(text)
+    if (!bytes.length) return
+    this.ring.push(bytes)
+    this.blocks?.take(bytes, [])
     this.frames = this.newFrames()
   }
 
   /** What a shell showed before the application was started anew stays above its first prompt. */
-  private formerOutput(wasLost: boolean): Buffer {
+  private beginAfterFormer(wasLost: boolean): void {
     const seed = this.ring.seed()
     const notice = wasLost ? `\x1b[2m${LOST_WORK}\x1b[0m\r\n` : ''
     // A prompt at which nothing was run says nothing more, and was drawn for the width that the terminal had.
     const prompt = seed.lastIndexOf(PROMPT_MARK)
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
     const kept = isIdle ? seed.subarray(0, prompt) : seed
-    if (!kept.length) return Buffer.from(notice)
+    this.beginStream(kept, this.ring.endOffset - seed.length)
     // The command that ran last has ended, too.
     const ended = isIdle ? '' : '\x1b]633;D\x07\r\n'
-    return Buffer.concat([
-      kept,
-      Buffer.from(`${leaveModes(kept.toString('latin1'))}\x1b[0m${ended}${notice}`),
-    ])
+    const modes = kept.length ? `${leaveModes(kept.toString('latin1'))}\x1b[0m${ended}` : ''
+    this.printFirst(`${modes}${notice}`)
   }
 
   /** Joins in when a start is under way. */
@@ -160,11 +187,13 @@ export class TerminalSession {
     this.lastError = null
     try {
       const { file, args, cwd, env, markKey } = await resolve()
-      this.beginStream(this.kind === 'shell' && !this.id ? this.formerOutput(wasLost) : undefined)
+      if (this.kind === 'shell' && !this.id) this.beginAfterFormer(wasLost)
+      else this.beginStream()
       this.stopping = false
       this.cwd = this.liveCwd = cwd
       this.integrated = false
       this.marks = markKey ? new ShellMarkReader(markKey, mark => this.takeMark(mark)) : null
+      this.foundMarks = []
       this.commands.clear()
       this.isAtPrompt = false
       let ended = () => {}
@@ -181,6 +210,10 @@ export class TerminalSession {
           ended()
         },
       })
+      this.blocks?.follow({
+        write: data => void this.pty?.write(data),
+        keepsLines: basename(file) === 'fish',
+      })
       this.id = randomUUID()
       this.exitCode = null
       this.lastExitSuccess = null
@@ -195,6 +228,8 @@ export class TerminalSession {
   private take(printed: Buffer): void {
     const bytes = this.marks?.push(printed) ?? printed
     if (!bytes.length) return
+    if (this.marks) this.blocks?.take(bytes, this.foundMarks)
+    this.foundMarks = []
     if (this.promptOutput !== null) this.awaitInput(bytes)
     this.ring.push(bytes)
     this.frames.push(bytes)
@@ -222,7 +257,9 @@ export class TerminalSession {
     setTimeout(goOn, REST_MS * waitingTerminals++)
   }
 
-  private takeMark({ letter, rest }: ShellMark): void {
+  private takeMark(mark: ShellMark): void {
+    const { letter, rest } = mark
+    this.foundMarks.push(mark)
     this.integrated = true
     if (letter === 'E' || letter === 'e') {
       const command = unescapeMarkText(rest)
@@ -265,6 +302,7 @@ export class TerminalSession {
 
   private finish(code: number | null): void {
     this.frames.flush()
+    this.blocks?.end(code)
     this.pty = null
     this.exitCode = code
     this.events.exited(this)
@@ -295,25 +333,34 @@ export class TerminalSession {
   canRunAgain(command: string): boolean {
     return this.isAtPrompt && this.commands.has(command)
   }
-  write(data: string): boolean {
-    return this.pty?.write(data) ?? false
+  /** An answer to a program's question isn't typed by anybody. */
+  write(data: string, isAnswer = false): boolean {
+    const isWritten = this.pty?.write(data) ?? false
+    if (isWritten && !isAnswer) this.blocks?.noteInput(data)
+    return isWritten
   }
   resize(cols: number, rows: number): void {
     if (this.size.cols === cols && this.size.rows === rows) return
     this.size = { cols, rows }
+    this.blocks?.noteResize()
     this.pty?.resize(cols, rows)
   }
   /** Full-screen programs draw themselves anew only when their size changes. */
   redraw(): void {
     const { cols, rows } = this.size
+    this.blocks?.noteResize()
     this.pty?.resize(cols, Math.max(1, rows - 1))
-    setTimeout(() => this.pty?.resize(cols, rows), 50)
+    setTimeout(() => {
+      this.blocks?.noteResize()
+      this.pty?.resize(cols, rows)
+    }, 50)
   }
   /** Forgets the output but for the line that is being written, or a prompt of several lines. */
   clear(): void {
     const tail = this.ring.tail(16 * 1024)
     const prompt = this.isAtPrompt ? tail.lastIndexOf(DRAWN_PROMPT_MARK) : -1
     const line = prompt < 0 ? tail.lastIndexOf(10) + 1 : prompt
+    this.blocks?.clear()
     this.beginStream(this.pty ? Buffer.from(tail.subarray(line)) : undefined)
     if (this.pty || this.kind === 'shell') return this.events.changed(this)
     // Without its output, how a script went says nothing any more.
@@ -324,12 +371,14 @@ export class TerminalSession {
     this.frames.flush()
   }
 
-  restore(stored: StoredSession, output: Buffer | null): void {
+  restore(stored: StoredSession, output: OutputRing | null): void {
     const lost = stored.status === 'running'
     this.epoch = stored.epoch
     this.exitCode = stored.exitCode
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
-    if (output) this.ring = new OutputRing(output)
+    if (output) this.ring = output
+    this.blocks?.restore(stored.blocks, this.ring)
+    this.links.restore(this.ring, stored.links)
     this.frames = this.newFrames()
     this.status = lost ? 'error' : stored.status
     this.health = deriveHealthState(this.status, 'notStarted')
@@ -349,6 +398,8 @@ export class TerminalSession {
       exitCode,
       lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
       epoch,
+      ...(this.blocks && { blocks: this.blocks.store() }),
+      links: this.links.of(this.ring),
     }
   }
 
@@ -369,7 +420,8 @@ export class TerminalSession {
       liveCwd: this.liveCwd,
       detectedLinks: this.links.of(this.ring),
       endOffset: this.ring.endOffset,
-      shellIntegration: this.integrated,
+      // A shell that has just started has yet to tell of its first prompt.
+      shellIntegration: this.integrated || this.marks !== null,
       hasOutput: this.ring.endOffset > 0,
       promptGit: null,
     }

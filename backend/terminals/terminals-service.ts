@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { BlockStreamPatch, PaneStatus, TerminalPaneState } from '@shared/contract/terminals.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ProjectScript } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -9,10 +9,16 @@ import { describeTerminal } from '../app/activity.ts'
 import type { Backend, Service } from '../service.ts'
 import { getSignInEnvironment, reportSignIn } from '../agents/sign-in.ts'
 import { listProjects } from '../workspace/app-data.ts'
+import { takeEnd } from './blocks/block-seed.ts'
+import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { isTerminalBinding, resolveCommand, setTerminalBackground, workingFolder } from './resolve-command.ts'
 import { resolveExitNotification } from './exit-notification.ts'
 import { killProcessesOnPort } from './kill-port.ts'
+import { listNamedTerminals } from './named-terminals.ts'
+import { PaneKeys } from './pane-keys.ts'
 import { PacedOutput } from './paced-output.ts'
+import { blankQuestions } from './output-ring.ts'
+import { hasStartedAnything } from './process-tree.ts'
 import { searchOutput } from './search-output.ts'
 import { TerminalRecords } from './terminal-records.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
@@ -25,6 +31,9 @@ const DEVICE_REPLY =
 /** The host waits for three seconds. */
 const LAST_PATIENCE_MS = 1000
 const IDLE_SHELL_MS = 60_000
+/** Of the ended terminals that no layout names any more, so many can still be had back by an undo. */
+const MAX_UNNAMED = 50
+const TIDY_MS = 10_000
 
 /** The agent to which a person signs in there; null for every other terminal. */
 function signInAgent({ binding }: TerminalSession): string | null {
@@ -37,13 +46,14 @@ export interface TerminalListener {
   printed: (key: string, bytes: Buffer) => void
   /** The program has ended, or a command of a shell. */
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
+  /** A command of a shell has ended, and here is all about it. */
+  commandRun?: (run: ShellCommandRun) => void
 }
 
 /** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
 export function createTerminalsService(backend: Backend, listener?: TerminalListener): Service {
   const sessions = new Map<string, TerminalSession>()
-  /** Pane id to runtime key. */
-  const panes = new Map<string, string>()
+  const panes = new PaneKeys()
   /** What panes showed before, such as the same terminal of another environment; it runs on without them. */
   const parked = new Map<string, Set<string>>()
   /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
@@ -51,6 +61,8 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   /** View id to its pane. */
   const views = new Map<string, string>()
   const paces = new Map<string, PacedOutput>()
+  /** Up to which revision the views of a pane know the blocks of its shell. */
+  const toldBlocks = new Map<string, number>()
   const interest = { paneIds: new Set<string>(), runtimeKeys: new Set<string>() }
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
@@ -60,7 +72,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     return id => listed.get(id) ?? null
   }
 
-  const panesOf = (key: string) => [...panes].filter(([, shown]) => shown === key).map(([paneId]) => paneId)
+  const panesOf = (key: string) => [...panes.of(key)]
   const statusOf = (session: TerminalSession): PaneStatus => ({
     key: session.key,
     source: 'terminal',
@@ -69,6 +81,14 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     updatedAt: new Date().toISOString(),
   })
 
+  /** What its views haven't heard yet of a shell's commands goes with the output. */
+  function blocksFor(paneId: string): BlockStreamPatch | null {
+    const known = toldBlocks.get(paneId)
+    const patch =
+      known === undefined ? null : sessions.get(panes.get(paneId) ?? '')?.blocks?.patchSince(known)
+    if (patch) toldBlocks.set(paneId, patch.revision)
+    return patch ?? null
+  }
   function paceOf(paneId: string): PacedOutput {
     let pace = paces.get(paneId)
     if (!pace) {
@@ -80,7 +100,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
           offset,
           data: bytes,
           ...(covered !== bytes.length && { covered }),
-          blocks: null,
+          blocks: blocksFor(paneId),
         }),
       )
       paces.set(paneId, pace)
@@ -131,6 +151,10 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
           listener?.ended(key, code, false)
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },
+        commandRun: run => listener?.commandRun?.(run),
+        blocksChanged() {
+          for (const paneId of panesOf(key)) paces.get(paneId)?.sendNothing()
+        },
         shellIntegration({ id }, kind, value) {
           backend.emit('session:shell-integration', {
             sessionId: id!,
@@ -144,6 +168,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
           const agentId = signInAgent(from)
           if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
           if (!isClosing) listener?.ended(key, from.exitCode, from.status === 'stopped')
+          tidySoon()
         },
       },
     )
@@ -156,12 +181,34 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   function load(): void {
     if (loaded) return
     loaded = true
-    for (const { stored, output } of records.load())
+    const newestFirst = records.load().toSorted((one, other) => other.savedAt - one.savedAt)
+    for (const { stored, output } of newestFirst.toReversed())
       if (!sessions.has(stored.key)) create(stored.key, stored.binding, stored.cwd).restore(stored, output)
     for (const { paneId, key } of backend.database.documents.list<{ paneId: string; key: string }>(
       'terminal-pane',
     ))
       if (sessions.has(key)) panes.set(paneId, key)
+    tidySoon()
+  }
+
+  const isShown = ({ key }: TerminalSession) =>
+    panesOf(key).length > 0 || [...parked.values()].some(keys => keys.has(key))
+  /** Whether it was opened once for a pane: scripts and the first shell of a folder have a place of their own. */
+  const isPassing = ({ binding }: TerminalSession) =>
+    binding.kind === 'customScript' || (binding.kind === 'shell' && !!binding.instanceId)
+  function tidy(): void {
+    const left = [...sessions.values()].filter(one => !one.running && isPassing(one) && !isShown(one))
+    if (left.length <= MAX_UNNAMED) return
+    const named = listNamedTerminals(backend.database.documents)
+    const unnamed = left.filter(({ key }) => !named.has(key))
+    unnamed.slice(0, -MAX_UNNAMED).forEach(forget)
+  }
+  let tidying: NodeJS.Timeout | undefined
+  function tidySoon(): void {
+    tidying ??= setTimeout(() => {
+      tidying = undefined
+      if (!isClosing) tidy()
+    }, TIDY_MS).unref()
   }
 
   function ensure(paneId: string, binding: PaneBinding | null): TerminalSession {
@@ -178,6 +225,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
       if (before) parked.set(paneId, (parked.get(paneId) ?? new Set()).add(before))
       panes.set(paneId, key)
       paces.delete(paneId)
+      toldBlocks.delete(paneId)
       backend.database.documents.put('terminal-pane', paneId, { paneId, key })
     }
     return session
@@ -186,6 +234,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
   function unmap(paneId: string): void {
     panes.delete(paneId)
     paces.delete(paneId)
+    toldBlocks.delete(paneId)
     backend.database.documents.delete('terminal-pane', paneId)
   }
   function forget(session: TerminalSession): void {
@@ -220,10 +269,12 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
     )
     return paneIds.map(id => sessionOf(id).paneState(id))
   }
-  function isIdleAndUnseen({ key, kind, running, integrated, display }: TerminalSession): boolean {
+  function isIdleAndUnseen(session: TerminalSession): boolean {
+    const { kind, pid, integrated, display } = session
+    if (kind !== 'shell' || pid === undefined) return false
     // Only a shell with our marks says whether anything runs in it.
-    const isIdle = kind === 'shell' && running && integrated && display !== 'running'
-    return isIdle && !panesOf(key).length && ![...parked.values()].some(keys => keys.has(key))
+    const isIdle = integrated ? display !== 'running' : !hasStartedAnything(pid)
+    return isIdle && !isShown(session)
   }
 
   return {
@@ -323,7 +374,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         return { matches: session ? searchOutput(session.ring.seed(), term, options) : [] }
       },
 
-      async terminal_attach({ paneId, viewId, binding, cols, rows, lines, wantsAll }) {
+      async terminal_attach({ paneId, viewId, binding, cols, rows, lines, wantsBlocks }) {
         const session = ensure(paneId, binding)
         const pace = paceOf(paneId)
         const isCatchingUp = pace.hasMissedOutput && views.has(viewId)
@@ -334,16 +385,29 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         else if (session.running && !isCatchingUp) session.redraw()
         // What still waits to be sent belongs to the seed.
         session.flush()
-        const seed = session.ring.seed(lines)
-        pace.join(session.epoch, session.ring.endOffset, lines && !wantsAll ? { lines, seed } : undefined)
+        const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
+        // Several views of a pane hear the same changes: none may miss any.
+        if (blocks && !toldBlocks.has(paneId)) toldBlocks.set(paneId, blocks.revision)
+        const seed = blocks ? takeEnd(session.ring.seed()) : session.ring.seed(lines)
+        pace.join(session.epoch, session.ring.endOffset, lines ? { lines, seed } : undefined)
         return {
           epoch: session.epoch,
           sessionId: session.id,
           seedBase64: seed.toString('base64'),
           seedEndOffset: session.ring.endOffset,
-          blocks: null,
+          blocks,
           state: session.paneState(paneId),
         }
+      },
+      terminal_block_output({ paneId, ...wanted }) {
+        const { blocks, ring } = sessionOf(paneId)
+        const { startOffset, bytes } = blocks?.read(ring, wanted) ?? {
+          startOffset: 0,
+          bytes: Buffer.alloc(0),
+        }
+        const output = Buffer.from(bytes)
+        blankQuestions(output)
+        return { startOffset, dataBase64: output.toString('base64') }
       },
       read_terminal_log({ key }) {
         load()
@@ -363,8 +427,9 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
         if (!session.running) return { accepted: false, reason: 'notRunning' }
         // Every view answers what a program asks its terminal; the program wants to hear it once.
         const first = [...views].find(([, shown]) => panes.get(shown) === session.key)
-        if (DEVICE_REPLY.test(data) && first?.[0] !== viewId) return { accepted: true }
-        return session.write(data) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
+        const isAnswer = DEVICE_REPLY.test(data)
+        if (isAnswer && first?.[0] !== viewId) return { accepted: true }
+        return session.write(data, isAnswer) ? { accepted: true } : { accepted: false, reason: 'queueFull' }
       },
       can_rerun_shell_command: ({ paneId, command }) => sessionOf(paneId).canRunAgain(command),
       resize_terminal_view({ paneId, viewId, cols, rows }) {
@@ -393,7 +458,7 @@ export function createTerminalsService(backend: Backend, listener?: TerminalList
       const all = [...sessions.values()]
       const ends = all.map(session => session.stop(LAST_PATIENCE_MS))
       // What holds out longer than we are given is kept as it is now.
-      all.filter(isKept).forEach(session => records.note(session))
+      all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
       await Promise.allSettled(ends)
       await records.close()

@@ -1,78 +1,196 @@
-import type { AppData, Project } from '@shared/contract/workspace.ts'
+import { isDeepStrictEqual } from 'node:util'
+import type {
+  AppData,
+  AppDataChange,
+  AppDataList,
+  Project,
+  SavedDashboard,
+} from '@shared/contract/workspace.ts'
 import { currentNodeType } from '@shared/automations/normalize.ts'
 import type { Automation } from '@shared/automations/records.ts'
+import type { Database } from '../storage/database.ts'
 import type { Documents } from '../storage/documents.ts'
+import type { Migration } from '../storage/migration.ts'
 
-interface StoredProject extends Project {
-  /** Rises from one project to the next that was added. */
+/** Under which kind each record of a list is stored. */
+const KINDS = {
+  projects: 'project',
+  dashboards: 'dashboard',
+  automations: 'automation',
+  libraryItems: 'library-item',
+  templates: 'template',
+} as const satisfies Record<AppDataList, string>
+const LISTS = Object.keys(KINDS) as AppDataList[]
+
+type Values = Omit<AppData, AppDataList>
+const NO_VALUES: Values = { defaultTemplateId: null, projectTemplateDefaults: {} }
+
+/** All but the projects were once stored as whole lists. */
+export const appDataTables: Migration[] = [
+  {
+    name: 'app-data-records',
+    sql: LISTS.slice(1)
+      .map(
+        list => `
+          INSERT OR IGNORE INTO doc (kind, id, body)
+          SELECT '${KINDS[list]}', one.value ->> '$.id', json_set(one.value, '$.order', one.key + 1)
+          FROM doc, json_each(CASE WHEN json_valid(doc.body) THEN doc.body ELSE '[]' END) one
+          WHERE doc.kind = 'app-data' AND doc.id = '${list}'
+            AND one.type = 'object' AND json_type(one.value, '$.id') = 'text';
+          DELETE FROM doc WHERE kind = 'app-data' AND id = '${list}' AND json_valid(body);`,
+      )
+      .join(''),
+  },
+]
+
+interface Listed {
+  id: string
+}
+interface StoredRecord extends Listed {
+  /** Rises from one record of a list to the next. */
   order: number
 }
-const byOrder = (documents: Documents) =>
-  documents.list<StoredProject>('project').toSorted((a, b) => a.order - b.order)
+
+/** Remembers what was made of an object, so that who compares two answers finds the same where nothing has changed. */
+function remember<From extends object, To>(make: (from: From) => To): (from: From) => To {
+  const made = new WeakMap<From, { to: To }>()
+  return from => {
+    let known = made.get(from)
+    if (!known) made.set(from, (known = { to: make(from) }))
+    return known.to
+  }
+}
+const withoutOrder = remember(({ order: _order, ...record }: StoredRecord): Listed => Object.freeze(record))
+const inOrder = remember((stored: readonly StoredRecord[]) =>
+  stored.toSorted((one, other) => one.order - other.order),
+)
+const toRecords = remember((stored: readonly StoredRecord[]) =>
+  Object.freeze(inOrder(stored).map(withoutOrder)),
+)
+
+const listStored = (documents: Documents, list: AppDataList) =>
+  inOrder(documents.list<StoredRecord>(KINDS[list]))
+
+/** One part of `AppData` as it is stored. It is shared with everybody who asks, and can't be changed. */
+export function readPart<K extends keyof AppData>(documents: Documents, part: K): AppData[K] {
+  if (part in NO_VALUES) {
+    const stored = documents.get<AppData[K]>('app-data', part)
+    return stored ?? (NO_VALUES as AppData)[part]
+  }
+  return toRecords(documents.list<StoredRecord>(KINDS[part as AppDataList])) as unknown as AppData[K]
+}
+/** Of a list only what differs is written. */
+export function putPart<K extends keyof AppData>(documents: Documents, part: K, value: AppData[K]): void {
+  if (part in NO_VALUES) return documents.put('app-data', part, value)
+  const kind = KINDS[part as AppDataList]
+  const before = new Map(documents.list<StoredRecord>(kind).map(stored => [stored.id, stored]))
+  let last = 0
+  for (const record of value as readonly Listed[]) {
+    const known = before.get(record.id)
+    before.delete(record.id)
+    const order = known && known.order > last ? known.order : last + 1
+    const isKept = known?.order === order && isSame(withoutOrder(known), record)
+    if (!isKept) documents.put(kind, record.id, { ...record, order })
+    last = order
+  }
+  for (const id of before.keys()) documents.delete(kind, id)
+}
+const isSame = (one: unknown, other: unknown) => one === other || isDeepStrictEqual(one, other)
 
 /** The projects in the order in which they were added. */
 export function listProjects(documents: Documents): Project[] {
-  return byOrder(documents).map(({ order: _order, ...project }) => project)
+  return readPart(documents, 'projects')
 }
 export function findProject(documents: Documents, id: string): Project {
-  const project = listProjects(documents).find(known => known.id === id)
+  const project = documents.get<StoredRecord>(KINDS.projects, id)
   if (!project) throw new Error('This project is no longer known.')
-  return project
+  return withoutOrder(project) as Project
 }
 export function putProject(documents: Documents, project: Project): void {
-  const known = byOrder(documents)
-  const order = known.find(({ id }) => id === project.id)?.order ?? (known.at(-1)?.order ?? 0) + 1
-  documents.put('project', project.id, { ...project, order })
+  const known = documents.get<StoredRecord>(KINDS.projects, project.id)
+  const order = known?.order ?? (listStored(documents, 'projects').at(-1)?.order ?? 0) + 1
+  documents.put(KINDS.projects, project.id, { ...project, order })
 }
 
-/** The records of `AppData` that are kept whole, each under its own name. */
-type StoredParts = Omit<AppData, 'projects'>
-const EMPTY: StoredParts = {
-  dashboards: [],
-  automations: [],
-  libraryItems: [],
-  templates: [],
-  defaultTemplateId: null,
-  projectTemplateDefaults: {},
+/** What a record looks like where its project is known, and where it isn't. */
+function showIn<T extends object>(make: (record: T, place: string | null) => T) {
+  const shown = remember((_record: T) => new Map<string | null, T>())
+  return (record: T, place: string | null): T => {
+    const known = shown(record)
+    let made = known.get(place)
+    if (!made) known.set(place, (made = make(record, place)))
+    return made
+  }
 }
-export function readPart<K extends keyof StoredParts>(documents: Documents, part: K): StoredParts[K] {
-  return documents.get<StoredParts[K]>('app-data', part) ?? EMPTY[part]
-}
-export function putPart<K extends keyof StoredParts>(
-  documents: Documents,
-  part: K,
-  value: StoredParts[K],
-): void {
-  documents.put('app-data', part, value)
-}
-
 /**
  * An automation as it is at this moment. One whose project is gone rests with the first, until somebody switches it on
  * there or its own project is back. Steps that only another version knows are named.
  */
-function toShown(automation: Automation, projects: readonly Project[]): Automation {
+const showAutomation = showIn((automation: Automation, otherProject) => {
   const { enabled, graph, projectId } = automation
-  const hasProject = projects.some(({ id }) => id === projectId)
   const types = [...(graph.unavailableNodeTypes ?? []), ...graph.nodes.map(({ type }) => type)]
   const unavailable = new Set(types.filter(type => !currentNodeType(type)))
   return {
     ...automation,
-    projectId: hasProject ? projectId : (projects[0]?.id ?? projectId),
-    enabled: enabled && hasProject,
+    projectId: otherProject ?? projectId,
+    enabled: enabled && otherProject === null,
     graph: { ...graph, unavailableNodeTypes: unavailable.size ? [...unavailable] : undefined },
   }
-}
+})
+const showDashboard = showIn((dashboard: SavedDashboard, attachedProjectId) => ({
+  ...dashboard,
+  attachedProjectId,
+}))
 
 /** What most of the page reads, as it is at this moment. */
 export function readAppData(documents: Documents): AppData {
   const projects = listProjects(documents)
+  const ids = new Set(projects.map(({ id }) => id))
+  const knownOrNull = (id: string | null) => (id !== null && ids.has(id) ? id : null)
   return {
     projects,
-    dashboards: readPart(documents, 'dashboards'),
-    automations: readPart(documents, 'automations').map(automation => toShown(automation, projects)),
+    dashboards: readPart(documents, 'dashboards').map(dashboard =>
+      showDashboard(dashboard, knownOrNull(dashboard.attachedProjectId)),
+    ),
+    automations: readPart(documents, 'automations').map(automation =>
+      showAutomation(
+        automation,
+        ids.has(automation.projectId) ? null : (projects[0]?.id ?? automation.projectId),
+      ),
+    ),
     libraryItems: readPart(documents, 'libraryItems'),
     templates: readPart(documents, 'templates'),
     defaultTemplateId: readPart(documents, 'defaultTemplateId'),
-    projectTemplateDefaults: readPart(documents, 'projectTemplateDefaults'),
+    projectTemplateDefaults: Object.fromEntries(
+      Object.entries(readPart(documents, 'projectTemplateDefaults')).filter(([id]) => ids.has(id)),
+    ),
   }
+}
+
+/** Makes an edit as a whole, and tells what it has changed. */
+export function changeAppData(database: Database, edit: () => void): AppDataChange {
+  return database.transaction(() => {
+    const before = readAppData(database.documents)
+    edit()
+    const after = readAppData(database.documents)
+    const order: AppDataChange['order'] = {}
+    const findChanged = (list: AppDataList) => {
+      const [old, now] = [before[list] as Listed[], after[list] as Listed[]]
+      const isInOrder = old.length === now.length && old.every(({ id }, index) => now[index]!.id === id)
+      if (!isInOrder) order[list] = now.map(({ id }) => id)
+      const known = new Set(old)
+      return now.filter(record => !known.has(record))
+    }
+    const change = Object.fromEntries(LISTS.map(list => [list, findChanged(list)])) as Pick<
+      AppData,
+      AppDataList
+    >
+    const values = Object.keys(NO_VALUES) as (keyof Values)[]
+    const changedValues = values.filter(value => !isSame(before[value], after[value]))
+    return {
+      ...change,
+      ...Object.fromEntries(changedValues.map(value => [value, after[value]])),
+      ...(Object.keys(order).length && { order }),
+    }
+  })
 }

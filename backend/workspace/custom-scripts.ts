@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import type { AppData, Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
+import type { AppDataChange, Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import type { Backend, Handlers } from '../service.ts'
-import { findProject, putProject, readAppData } from './app-data.ts'
+import { changeAppData, findProject, putProject } from './app-data.ts'
 import { isFolder } from './is-folder.ts'
 
 const isCustom = ({ sourceType }: { sourceType: string }) => sourceType === 'custom'
@@ -34,9 +34,9 @@ async function checkFolder(project: Project, given: string): Promise<string> {
 }
 
 export function createCustomScriptHandlers(backend: Backend): Handlers {
-  function change(projectId: string, edit: (scripts: ProjectScript[]) => ProjectScript[]): AppData {
+  function change(projectId: string, edit: (scripts: ProjectScript[]) => ProjectScript[]): AppDataChange {
     const { database } = backend
-    return database.transaction(() => {
+    return changeAppData(database, () => {
       const project = findProject(database.documents, projectId)
       const scripts = edit(customGroups(project).flatMap(group => group.scripts))
       // The page finds the group by this id.
@@ -47,7 +47,6 @@ export function createCustomScriptHandlers(backend: Backend): Handlers {
         ...project,
         scriptGroups: scripts.length ? [...found, group] : found,
       })
-      return readAppData(database.documents)
     })
   }
   return {

@@ -1,21 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import type { SavedDashboard } from '@shared/contract/workspace.ts'
 import type { Backend, Handlers } from '../service.ts'
-import { putPart, readAppData, readPart } from './app-data.ts'
+import { changeAppData, putPart, readPart } from './app-data.ts'
 
 /** The layouts that the person saved under a name. */
 export function createDashboardHandlers(backend: Backend): Handlers {
   function change(edit: (dashboards: SavedDashboard[]) => SavedDashboard[]) {
     const { database } = backend
-    return database.transaction(() => {
-      putPart(database.documents, 'dashboards', edit(readPart(database.documents, 'dashboards')))
-      return readAppData(database.documents)
-    })
+    return changeAppData(database, () =>
+      putPart(database.documents, 'dashboards', edit(readPart(database.documents, 'dashboards'))),
+    )
   }
   return {
     upsert_dashboard({ dashboardId, icon, activeEnvByProject, ...fields }) {
       const id = dashboardId ?? randomUUID()
-      const data = change(dashboards => {
+      const changed = change(dashboards => {
         const index = dashboards.findIndex(known => known.id === id)
         const known = dashboards[index]
         const saved: SavedDashboard = {
@@ -28,7 +27,10 @@ export function createDashboardHandlers(backend: Backend): Handlers {
         }
         return known ? dashboards.with(index, saved) : [...dashboards, saved]
       })
-      return { data, dashboard: data.dashboards.find(saved => saved.id === id)! }
+      return {
+        change: changed,
+        dashboard: readPart(backend.database.documents, 'dashboards').find(saved => saved.id === id)!,
+      }
     },
     delete_dashboard: ({ dashboardId }) =>
       change(dashboards => dashboards.filter(({ id }) => id !== dashboardId)),

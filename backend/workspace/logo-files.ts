@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { open, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readPlainFile } from '../read-plain-file.ts'
 
 export interface LogoImage {
   /** Changes with the bytes. */
@@ -49,18 +50,11 @@ function imageTypeOf(bytes: Buffer): string | null {
 
 /** Null for what is no image, or one too large for a small mark. */
 export async function readLogoImage(path: string): Promise<LogoImage | null> {
-  const file = await open(path)
-  try {
-    const { size } = await file.stat()
-    if (size > MAX_BYTES) return null
-    const bytes = await file.readFile()
-    const mimeType = imageTypeOf(bytes)
-    if (!mimeType) return null
-    const revision = createHash('sha256').update(bytes).digest('hex').slice(0, 16)
-    return { revision, mimeType, dataBase64: bytes.toString('base64') }
-  } finally {
-    await file.close()
-  }
+  const bytes = await readPlainFile(path, MAX_BYTES)
+  const mimeType = bytes && imageTypeOf(bytes)
+  if (!mimeType) return null
+  const revision = createHash('sha256').update(bytes).digest('hex').slice(0, 16)
+  return { revision, mimeType, dataBase64: bytes.toString('base64') }
 }
 
 function rankOf(path: string): number {

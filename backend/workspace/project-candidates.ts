@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
 import { runGit } from '../git/run-git.ts'
+import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
 import { detectLogo } from './logo-files.ts'
@@ -12,6 +13,7 @@ import { scanScripts } from './scripts/scan-scripts.ts'
 const MAX_DEPTH = 4
 const MAX_FOLDERS = 20_000
 const AT_ONCE = 16
+const MAX_HEAD = 4096
 /** Where nobody keeps what they work on. */
 const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
 
@@ -45,7 +47,9 @@ async function findRepositories(root: string): Promise<string[]> {
 
 async function describe(path: string, added: ReadonlySet<string>): Promise<OnboardingCandidate> {
   const [head, seconds] = await Promise.all([
-    readFile(join(path, '.git', 'HEAD'), 'utf8').catch(() => ''),
+    readPlainFile(join(path, '.git', 'HEAD'), MAX_HEAD)
+      .then(String)
+      .catch(() => ''),
     // The repository's own log would name the moment of a clone or a checkout.
     runGit(path, ['log', '-1', '--format=%ct', 'HEAD', '--'], { timeoutMs: 5000 }).catch(() => ''),
   ])

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import type { AppData, Project } from '@shared/contract/workspace.ts'
+import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import type { Backend, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { findProject, listProjects, putProject, readAppData } from './app-data.ts'
+import { changeAppData, findProject, listProjects, putProject } from './app-data.ts'
 import { customGroups, moveCustomGroups } from './custom-scripts.ts'
 import { isFolder } from './is-folder.ts'
 import { ProjectWatch } from './project-watch.ts'
@@ -30,7 +30,6 @@ export function createProjectService(
   { onFolderChosen }: { onFolderChosen: (projectId: string) => void },
 ): Service {
   const documents = () => backend.database.documents
-  const appData = (): AppData => readAppData(documents())
   const watch = new ProjectWatch({
     projects: () => listProjects(documents()),
     onMissing: ids => backend.emit('projects:folders', ids),
@@ -40,68 +39,59 @@ export function createProjectService(
   watch.setActive(backend.focused)
 
   const tellProblem = (message: string) => backend.emit('scan:problem', { message })
-  /** Reads the scripts anew; answers the project if that changed anything. */
-  async function scan(projectId: string, onProblem?: (message: string) => void): Promise<Project | null> {
+  /** Reads the scripts anew. */
+  async function scan(projectId: string, onProblem?: (message: string) => void): Promise<AppDataChange> {
     const { path, scriptGroups: known } = findProject(documents(), projectId)
     if (!(await isFolder(path)))
       throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
     const found = await scanScripts(path, projectId, known, onProblem)
-    const scanned = backend.database.transaction(() => {
+    const changed = changeAppData(backend.database, () => {
       // The project may have changed, or gone, while its folder was read.
       const project = findProject(documents(), projectId)
       const scriptGroups = [...found, ...customGroups(project)]
-      if (project.path !== path || isDeepStrictEqual(project.scriptGroups, scriptGroups)) return null
+      if (project.path !== path || isDeepStrictEqual(project.scriptGroups, scriptGroups)) return
       putProject(documents(), { ...project, scriptGroups })
-      return { ...project, scriptGroups }
     })
-    if (scanned) watch.follow()
-    return scanned
+    if (changed.projects.length) watch.follow()
+    return changed
   }
   async function rescan(projectId: string): Promise<void> {
     const { autoRescanProjectScripts, projectAutoRescanOverrides } = readSettings(documents())
     if ((projectAutoRescanOverrides?.[projectId] ?? autoRescanProjectScripts) === false) return
     // A folder that is gone for the moment is reported by the check of the folders.
-    const project = await scan(projectId).catch(() => null)
-    if (project) backend.emit('scan:completed', { project })
+    const changed = await scan(projectId).catch(() => null)
+    for (const project of changed?.projects ?? []) backend.emit('scan:completed', { project })
   }
 
   return {
     handlers: {
       async add_project({ path: given }) {
         const path = await checkProjectFolder(given)
-        const data = backend.database.transaction(() => {
-          if (!listProjects(documents()).some(project => project.path === path)) {
-            const former = documents().get<Project>(REMOVED, path)
-            putProject(
-              documents(),
-              former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] },
-            )
-            documents().delete(REMOVED, path)
-          }
-          return appData()
+        const changed = changeAppData(backend.database, () => {
+          if (listProjects(documents()).some(project => project.path === path)) return
+          const former = documents().get<Project>(REMOVED, path)
+          putProject(documents(), former ?? { id: randomUUID(), name: nameOf(path), path, scriptGroups: [] })
+          documents().delete(REMOVED, path)
         })
         watch.follow()
-        const added = data.projects.find(project => project.path === path)
+        const added = listProjects(documents()).find(project => project.path === path)
         if (added) onFolderChosen(added.id)
-        return data
+        return changed
       },
-      async scan_project({ projectId }) {
-        await scan(projectId, tellProblem)
-        return appData()
-      },
+      scan_project: ({ projectId }) => scan(projectId, tellProblem),
       remove_project({ projectId }) {
-        backend.database.transaction(() => {
+        const changed = changeAppData(backend.database, () => {
           const project = listProjects(documents()).find(({ id }) => id === projectId)
           if (project) documents().put(REMOVED, project.path, project)
           documents().delete('project', projectId)
         })
         watch.follow()
-        return appData()
+        return changed
       },
       async relocate_project({ projectId, path: given }) {
         const path = await checkProjectFolder(given)
         const found = await scanScripts(path, projectId, [], tellProblem)
-        backend.database.transaction(() => {
+        const changed = changeAppData(backend.database, () => {
           const other = listProjects(documents()).find(known => known.path === path && known.id !== projectId)
           if (other) throw new Error(`This folder is already the project ${other.name}.`)
           const project = findProject(documents(), projectId)
@@ -110,7 +100,7 @@ export function createProjectService(
         })
         watch.follow()
         onFolderChosen(projectId)
-        return appData()
+        return changed
       },
       check_project_folders: () => watch.check(),
       async get_nearest_existing_folder({ projectId }) {

@@ -1,6 +1,7 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Project, ProjectSetupCommand } from '@shared/contract/workspace.ts'
+import { readPlainFile } from '../read-plain-file.ts'
 
 interface Proposal {
   /** The file that asks for this, and what its command makes. */
@@ -33,12 +34,16 @@ const LISTS: Readonly<Record<string, [manifest: string, members: readonly string
   ],
   vendor: ['composer.json', ['require', 'require-dev']],
 }
+const MAX_MANIFEST = 16 * 1024 * 1024
 /** Whether there is anything to install. What can't be read is left to the installer. */
 async function needsPackages(folder: string, makes: string): Promise<boolean> {
   const [manifest, members] = LISTS[makes] ?? []
   if (!manifest) return true
   try {
-    const listed = JSON.parse(await readFile(join(folder, manifest), 'utf8')) as Record<string, unknown>
+    const listed = JSON.parse(String(await readPlainFile(join(folder, manifest), MAX_MANIFEST))) as Record<
+      string,
+      unknown
+    >
     return members!.some(member => Object.keys(listed[member] ?? {}).length > 0)
   } catch {
     return true

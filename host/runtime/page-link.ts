@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { JsonText } from './json-text.ts'
 import type { HostPost } from './page-transport.ts'
 
 /** Bytes kept for a page that listens, in case its connection breaks, and for one that doesn't yet. */
@@ -60,7 +61,7 @@ export class PageLink {
 function encodeFrame(message: HostPost): Buffer {
   const bytes = 'channel' in message ? message.args.at(-1) : null
   if (!('channel' in message) || !(bytes instanceof Uint8Array)) {
-    const text = Buffer.from(JSON.stringify(message))
+    const text = Buffer.from(encodeText(message))
     const frame = Buffer.allocUnsafe(4 + text.length)
     frame.writeUInt32BE(text.length)
     frame.set(text, 4)
@@ -73,4 +74,9 @@ function encodeFrame(message: HostPost): Buffer {
   frame.set(text, 8)
   frame.set(bytes, 8 + text.length)
   return frame
+}
+function encodeText(message: HostPost): string {
+  return 'result' in message && message.result instanceof JsonText
+    ? `{"id":${message.id},"result":${message.result.text}}`
+    : JSON.stringify(message)
 }

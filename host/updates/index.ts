@@ -25,8 +25,8 @@ export function startHostUpdateService(
     officialUrl: buildStamps.updateUrl ?? '',
     publish,
     readSettings: async () => {
-      const { settings } = (await sidecar.invoke('get_app_state')) as { settings?: { updates?: unknown } }
-      return parseUpdateSettings(settings?.updates)
+      const { updates } = (await sidecar.invoke('get_settings')) as { updates?: unknown }
+      return parseUpdateSettings(updates)
     },
     checkManually: isTold ? feed => checkManualUpdate(feed, APP_VERSION) : undefined,
   })

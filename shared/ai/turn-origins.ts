@@ -27,7 +27,7 @@ export type TurnAuthor =
 
 export type TurnSource =
   | { kind: 'taskStep'; taskRef: string; step?: string }
-  | { kind: 'automation'; name?: string }
+  | { kind: 'automation'; name?: string; automationId?: string }
   | { kind: 'agentBrief'; callerTitle: string }
   | { kind: 'kickoff'; feature: 'prSemanticGrouping' | 'commitSplit' }
   | { kind: 'reactionFeedback' | 'planFollowUp' }

@@ -67,6 +67,8 @@ export function accumulateTurnTiming(timing: TurnTiming, event: AiSessionEvent, 
     case 'text-complete':
       closeThinking(timing, at)
       closeMessage(timing, at)
+      return
+    default:
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { validateCronExpression } from '../automation-cron.ts'
+import { validateCronExpression } from './cron-syntax.ts'
 import {
   expressionIdentifiers,
   isValidVariableName,

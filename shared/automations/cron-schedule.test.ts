@@ -1,9 +1,12 @@
 import { afterEach, expect, it } from 'vitest'
-import { describeCron, nextCronRun } from './cron-schedule.ts'
+import { isCronDue, nextCronRun } from './cron-schedule.ts'
+import { describeCron } from './cron-syntax.ts'
 
 const after = new Date(2026, 11, 23, 18, 0, 30)
 it.each([
   ['*/5 * * * *', new Date(2026, 11, 23, 18, 5), 'Every 5 minutes'],
+  ['* * * * *', new Date(2026, 11, 23, 18, 1), 'Every minute'],
+  ['*/90 * * * *', new Date(2026, 11, 23, 19), 'Every hour'],
   ['0 9 * * MON-FRI', new Date(2026, 11, 24, 9), 'At 9:00 on Monday, Tuesday, Wednesday, Thursday, Friday'],
   ['0 9 * * 7', new Date(2026, 11, 27, 9), 'At 9:00 on Sunday'],
   ['@monthly', new Date(2027, 0, 1), 'At 0:00 on day 1 of the month'],
@@ -23,11 +26,30 @@ afterEach(() => {
   else process.env.TZ = zone
 })
 it.each([
-  ['30 2 * * *', '2026-03-28T12:00Z', ['2026-03-29T01:00Z', '2026-03-30T00:30Z']],
-  ['30 2 * * *', '2026-10-24T12:00Z', ['2026-10-25T00:30Z', '2026-10-26T01:30Z']],
-  ['0 * * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
-])('%s is due once a day, and every hour, when clocks change (%s)', (cron, start, expected) => {
-  process.env.TZ = 'Europe/Berlin'
+  ['Europe/Berlin', '30 2 * * *', '2026-03-28T12:00Z', ['2026-03-29T01:00Z', '2026-03-30T00:30Z']],
+  ['Europe/Berlin', '30 2 * * *', '2026-10-24T12:00Z', ['2026-10-25T00:30Z', '2026-10-26T01:30Z']],
+  ['Europe/Berlin', '0 3 * * *', '2026-10-24T12:00Z', ['2026-10-25T02:00Z', '2026-10-26T02:00Z']],
+  ['Europe/Berlin', '0 2,14 * * *', '2026-10-24T13:00Z', ['2026-10-25T00:00Z', '2026-10-25T13:00Z']],
+  ['Australia/Lord_Howe', '0 2 * * *', '2026-10-03T12:00Z', ['2026-10-03T15:30Z', '2026-10-04T15:00Z']],
+  ['Africa/Cairo', '0 0 * * *', '2026-10-29T12:00Z', ['2026-10-29T22:00Z', '2026-10-30T22:00Z']],
+  // Every hour is also each of two that are called the same.
+  ['Europe/Berlin', '0 * * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
+  ['Europe/Berlin', '0 */1 * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
+  ['Europe/Berlin', '0 0-23 * * *', '2026-10-25T00:00Z', ['2026-10-25T01:00Z', '2026-10-25T02:00Z']],
+])('in %s "%s" is due as often as it says when clocks change (%s)', (zoneName, cron, start, expected) => {
+  process.env.TZ = zoneName
   const first = nextCronRun(cron, new Date(start))!
   expect([first, nextCronRun(cron, first)]).toEqual(expected.map(text => new Date(text)))
+})
+
+it.each([
+  ['30 14 * * *', true],
+  ['*/15 9-17 * * *', true],
+  ['*/20 * * * *', false],
+  ['15 30 14 * * ?', true],
+  ['30 14 * * MON-FRI', false],
+  ['30 14 13 * SUN', true],
+  ['@hourly', false],
+])('"%s" is due on Sunday, the 1st of March, at 14:30:20: %s', (cron, isDue) => {
+  expect(isCronDue(cron, new Date(2026, 2, 1, 14, 30, 20))).toBe(isDue)
 })

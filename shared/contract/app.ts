@@ -50,6 +50,7 @@ export interface AppCommands {
     StoredUiState,
     { workspace: { gitCommitMessageDrafts: Record<string, string> } } | null
   >
+  get_settings: Command<null, Partial<AppSettings>>
   save_settings: Command<{ settings: AppSettings }, AppSettings>
   export_settings_file: Command<{ path: string; contents: string }, null>
   read_settings_file: Command<{ path: string }, string>

@@ -5,9 +5,9 @@ import type {
   AutomationGraph,
 } from '../automations/records.ts'
 import type { Command } from './define.ts'
-import type { AppData } from './workspace.ts'
+import type { AppDataChange } from './workspace.ts'
 
-type ChangesAutomation<More> = Command<{ automationId: string } & More, AppData>
+type ChangesAutomation<More> = Command<{ automationId: string } & More, AppDataChange>
 /** Something that only the page can do for a run. */
 export interface AutomationActionRequest {
   actionId: string
@@ -23,7 +23,7 @@ export interface SystemVariableSchema {
 
 /** Commands and events of this area. */
 export interface AutomationsCommands {
-  add_automation: Command<{ automation: Automation }, AppData>
+  add_automation: Command<{ automation: Automation }, AppDataChange>
   update_automation_graph: ChangesAutomation<{ graph: AutomationGraph }>
   rename_automation: ChangesAutomation<{ name: string }>
   set_automation_enabled: ChangesAutomation<{ enabled: boolean }>

@@ -1,3 +1,4 @@
+import type { PullRequestPush } from '../pull-requests/checkouts.ts'
 import type { Command } from './define.ts'
 import type {
   GitBlame,
@@ -42,7 +43,7 @@ export interface GitLinkedWorktree {
   threadId: string | null
   pullRequest: number | null
   pullRequestRepo: string | null
-  pullRequestPush: unknown
+  pullRequestPush: PullRequestPush | null
   pullRequestBehind: boolean
 }
 
@@ -221,8 +222,9 @@ export interface GitCommands {
     { projectCwd: string; worktreePath: string },
     WorktreeDeleteConfirmation | null
   >
+  /** Where the person wasn't asked, it goes only as long as nothing is lost. */
   delete_git_worktree: Command<
-    { projectCwd: string; worktreePath: string },
+    { projectCwd: string; worktreePath: string; unasked?: boolean },
     { repoSnapshot: null; worktrees: GitLinkedWorktree[] }
   >
   get_git_worktree_merge_preview: Command<
@@ -239,7 +241,12 @@ export interface GitCommands {
       autoStageAll: boolean
       keepWorktree: boolean
     },
-    { repoSnapshot: GitRepoSnapshot | null; worktrees: GitLinkedWorktree[] }
+    {
+      repoSnapshot: GitRepoSnapshot | null
+      worktrees: GitLinkedWorktree[]
+      /** Why the worktree is still there, though it was to go. */
+      kept: string | null
+    }
   >
 }
 

@@ -1,5 +1,5 @@
 import type { Command } from './define.ts'
-import type { AppData } from './workspace.ts'
+import type { AppDataChange } from './workspace.ts'
 
 /** A picture that was saved, and doesn't belong to anything yet. */
 export interface ScreenshotDraft {
@@ -24,7 +24,7 @@ export interface LibraryCommands {
   >
   save_library_screenshot: Command<
     { draft: ScreenshotDraft; projectId: string | null; origin: LibraryItemOrigin },
-    AppData
+    AppDataChange
   >
 }
 

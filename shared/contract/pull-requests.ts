@@ -1,4 +1,259 @@
-/** Commands and events of this area. */
-export interface PullRequestsCommands {}
+import type { ForgeFields } from '../forge-refs.ts'
+import type { ForgeAvailability } from '../pull-requests/availability.ts'
+import type { CheckRerunTarget, CommitChecks, PullRequestChecks } from '../pull-requests/checks.ts'
+import type {
+  PullRequestCheckout,
+  PullRequestCheckoutStatus,
+  PullRequestCheckoutSyncResult,
+  PullRequestSyncMode,
+} from '../pull-requests/checkouts.ts'
+import type {
+  BranchMergePreview,
+  CreatedPullRequest,
+  PullRequestCreateDraft,
+  PullRequestFormDefaults,
+} from '../pull-requests/creation.ts'
+import type {
+  ForgeAccount,
+  ForgeAccountCheck,
+  ForgeCapabilities,
+  ForgeInstanceProbe,
+  ForgeOrigin,
+  ForgeRepo,
+  ForgeRepositoryListing,
+  ForgeTokenHint,
+  GitHubAuthStatus,
+  GitHubDeviceFlow,
+} from '../pull-requests/forge-accounts.ts'
+import type { PullRequestFilter } from '../pull-requests/filters.ts'
+import type { PullRequestPaneDemand, PullRequestPollStatus } from '../pull-requests/polling.ts'
+import type {
+  CommentTarget,
+  ReactionContent,
+  ReactionSummary,
+  ReactionTarget,
+} from '../pull-requests/reactions.ts'
+import type {
+  BranchPrStatus,
+  ForgeItemId,
+  ForgeUser,
+  PullRequestActions,
+  PullRequestCommit,
+  PullRequestDetail,
+  PullRequestEdit,
+  PullRequestList,
+  PullRequestMergeRequest,
+  PullRequestMetadataOptions,
+  PullRequestSignals,
+  PullRequestTimelineData,
+} from '../pull-requests/records.ts'
+import type {
+  PullRequestDiff,
+  PullRequestViewedFiles,
+  ReviewLineComment,
+  ReviewSubmission,
+  ReviewThreadsResult,
+} from '../pull-requests/reviews.ts'
+import type {
+  SemanticGroupingRefresh,
+  SemanticGroupingRun,
+  SemanticSnapshot,
+  StoredSemanticGrouping,
+} from '../pull-requests/semantic-grouping.ts'
+import type { Command } from './define.ts'
+import type { GitFileTexts } from './git-records.ts'
+import type { GitLinkedWorktree } from './git.ts'
 
-export interface PullRequestsEvents {}
+/** `cwd` is a project's folder: its remote names the forge and the repository. */
+interface InProject {
+  cwd: string
+}
+interface OfPullRequest extends InProject {
+  number: number
+}
+/** Without it what was read a moment ago is answered at once. */
+interface MayForce {
+  forceRefresh: boolean
+}
+/** As the pane's binding names it. */
+interface OfBinding extends OfPullRequest {
+  repoFullName: string
+}
+type Read<Result> = Command<OfPullRequest & MayForce, Result>
+/** Answers the pull request as it is afterwards; what else changed follows as events. */
+type Write<Extra = object> = Command<OfPullRequest & Extra, PullRequestDetail>
+/** Answers nothing: the threads follow at once as an event. */
+type ReviewWrite<Extra> = Command<OfPullRequest & Extra, null>
+
+/**
+ * Commands of this area. A refusal is a sentence that a person understands, with what to do next; it never
+ * holds a token. Reads answer null where the folder has no repository on a known forge.
+ */
+export interface PullRequestsCommands {
+  list_forge_accounts: Command<null, ForgeAccount[]>
+  remove_forge_account: Command<ForgeOrigin, null>
+  /** Asks the forge whether the account's token still holds; what it says is in the account's `error`. */
+  validate_forge_account: Command<ForgeOrigin, ForgeAccount>
+  get_forge_token_hint: Command<ForgeOrigin, ForgeTokenHint>
+  /** `input` is what the person typed: a host or an address. */
+  probe_forge_instance: Command<{ forge: string; input: string }, ForgeInstanceProbe>
+  check_forge_account: Command<
+    { input: ForgeOrigin & { token: string; username?: string } },
+    ForgeAccountCheck
+  >
+  recheck_forge_account: Command<{ checkId: string }, ForgeAccountCheck>
+  add_checked_forge_account: Command<{ checkId: string }, null>
+  discard_forge_account_check: Command<{ checkId: string }, null>
+  get_github_auth_status: Command<null, GitHubAuthStatus>
+  start_github_device_flow: Command<null, GitHubDeviceFlow>
+  /** Null while the person hasn't finished. */
+  poll_github_device_flow: Command<{ deviceCode: string }, GitHubAuthStatus | null>
+  sign_out_github: Command<null, null>
+  /** Null where the folder is on no known forge. */
+  get_forge_capabilities: Command<InProject, ForgeCapabilities | null>
+  resolve_forge_repo: Command<InProject, ForgeRepo | null>
+  /** Without a query those that changed last. */
+  list_forge_repositories: Command<{ query: string | null; limit?: number }, ForgeRepositoryListing>
+
+  list_pull_requests: Command<InProject & MayForce & { filter: PullRequestFilter }, PullRequestList | null>
+  get_pull_request: Read<PullRequestDetail | null>
+  get_pull_request_timeline: Read<PullRequestTimelineData | null>
+  get_pull_request_commits: Read<PullRequestCommit[] | null>
+  get_pull_request_checks: Read<PullRequestChecks | null>
+  get_pull_request_review_threads: Read<ReviewThreadsResult | null>
+  get_pull_request_diff: Read<PullRequestDiff | null>
+  get_pull_request_file_diff: Command<
+    OfPullRequest & { path: string; previousPath: string | null },
+    GitFileTexts
+  >
+  get_pull_request_viewed_files: Read<PullRequestViewedFiles | null>
+  get_pull_request_actions: Command<OfPullRequest, PullRequestActions | null>
+  get_pull_request_metadata_options: Command<InProject, PullRequestMetadataOptions | null>
+  get_commit_checks: Command<InProject & MayForce & { sha: string }, CommitChecks | null>
+  /** Without a branch, of the one that is checked out. */
+  get_git_branch_pr_status: Command<InProject & MayForce & { branch: string | null }, BranchPrStatus | null>
+
+  /** What is known without asking a forge. */
+  get_pull_request_availability: Command<InProject, ForgeAvailability[]>
+  get_pull_request_signals: Command<InProject, PullRequestSignals[]>
+  get_pull_request_poll_status: Command<null, PullRequestPollStatus>
+  /** Reads lists anew, all that are known without filters; they come as events. */
+  refresh_pull_requests: Command<InProject & { filters: PullRequestFilter[] | null }, null>
+  /** Names everything that the page shows; it replaces what was named before. */
+  set_pull_request_demand: Command<{ panes: PullRequestPaneDemand[]; assignedCwds: string[] }, null>
+
+  merge_pull_request: Command<
+    OfPullRequest & { request: PullRequestMergeRequest },
+    /** Still open after a merge that only waits in a queue. */
+    { pullRequest: PullRequestDetail; headBranchDeleteError?: string }
+  >
+  enable_pull_request_auto_merge: Write<{ request: PullRequestMergeRequest }>
+  disable_pull_request_auto_merge: Write
+  set_pull_request_ready: Write
+  convert_pull_request_to_draft: Write
+  close_pull_request: Write
+  reopen_pull_request: Write
+  update_pull_request: Write<{ edit: PullRequestEdit }>
+  comment_on_pull_request: Write<{ body: string }>
+  update_pull_request_comment: Write<{ target: CommentTarget; body: string }>
+  delete_pull_request_comment: Write<{ target: CommentTarget }>
+  /** All label names that it shall have; those that others gave it meanwhile stay. */
+  set_pull_request_labels: Write<{ labels: string[] }>
+  set_pull_request_assignees: Write<{ assignees: string[] }>
+  set_pull_request_reviewers: Write<{ reviewers: string[] }>
+  /** Asks these too. */
+  request_pull_request_reviewers: Write<{ reviewers: string[] }>
+  /** Gives the reaction, or takes it back when the person gave it before. */
+  toggle_pull_request_reaction: Command<
+    OfPullRequest & { target: ReactionTarget; content: ReactionContent },
+    { target: ReactionTarget; summary: ReactionSummary }
+  >
+  rerun_pull_request_check: Command<OfPullRequest & { target: CheckRerunTarget }, PullRequestChecks>
+
+  submit_pull_request_review: ReviewWrite<{ submission: ReviewSubmission }>
+  create_pull_request_review_comment: ReviewWrite<{ commitId: string; comment: ReviewLineComment }>
+  /** The thread's id, or that of any of its comments. */
+  reply_to_pull_request_review_thread: ReviewWrite<{ inReplyTo: ForgeItemId; body: string }>
+  set_pull_request_review_thread_resolved: ReviewWrite<{ threadNodeId: string; resolved: boolean }>
+  set_pull_request_file_viewed: ReviewWrite<{ path: string; viewed: boolean }>
+
+  /** Null outside of a repository on a known forge. An empty head means the branch that is checked out. */
+  get_pull_request_form_defaults: Command<InProject & { head: string }, PullRequestFormDefaults | null>
+  list_pull_request_reviewer_candidates: Command<InProject, ForgeUser[]>
+  get_git_branch_merge_preview: Command<InProject & { base: string; head: string }, BranchMergePreview | null>
+  /** Pushes the branch first when the forge lacks its commits. */
+  create_pull_request: Command<InProject & { draft: PullRequestCreateDraft }, CreatedPullRequest>
+  /** Null when nobody can write it. */
+  prepare_pull_request_description: Command<
+    { projectId: string; cwd: string; base: string; head: string },
+    { agentId: string; model: string | null; cwd: string; prompt: string } | null
+  >
+  normalize_generated_pull_request_description: Command<
+    { raw: string },
+    { title: string; body: string } | null
+  >
+
+  /** In the folder itself; refused while it has changes that would be lost. */
+  checkout_pull_request: Command<OfPullRequest, { branch: string; headSha: string }>
+  create_pull_request_worktree: Command<
+    OfPullRequest & { parentDir: string | null; allowLowDisk?: true },
+    GitLinkedWorktree
+  >
+  get_git_pull_request_sync_status: Command<OfPullRequest, PullRequestCheckoutStatus>
+  sync_git_pull_request_checkout: Command<
+    OfPullRequest & {
+      checkoutPath: string
+      kind: PullRequestCheckout['kind']
+      mode: PullRequestSyncMode
+    },
+    PullRequestCheckoutSyncResult<GitLinkedWorktree>
+  >
+  force_push_git_pull_request_checkout: Command<
+    OfPullRequest & { checkoutPath: string; expectedHeadSha: string },
+    PullRequestCheckoutSyncResult<GitLinkedWorktree>
+  >
+
+  /** Answers the Markdown that shows the file. Only where "attachments.upload" is supported. */
+  upload_forge_attachment: Command<
+    InProject & { name: string; contentType: string; dataBase64: string },
+    { markdown: string }
+  >
+  /** Only addresses of the project's own forge, and no more than 25 MB. */
+  fetch_forge_attachment: Command<InProject & { url: string }, { contentType: string; dataBase64: string }>
+
+  get_pull_request_chat: Command<OfBinding, { chatThreadId: string | null }>
+  /** The first thread that is linked stays. */
+  link_ai_thread_to_pull_request_chat: Command<
+    OfBinding & { threadId: string },
+    { chatThreadId: string | null }
+  >
+
+  get_pull_request_semantic_groups: Command<OfBinding, StoredSemanticGrouping | null>
+  get_pull_request_semantic_snapshot: Command<OfBinding & { snapshotId: string }, SemanticSnapshot>
+  /** Null when no agent can do it. */
+  start_pull_request_semantic_grouping: Command<OfBinding, SemanticGroupingRun | null>
+  /** Without `startRun` no agent begins. */
+  refresh_pull_request_semantic_grouping: Command<OfBinding & { startRun: boolean }, SemanticGroupingRefresh>
+  cancel_pull_request_semantic_grouping: Command<{ threadId: string }, null>
+  find_pull_request_semantic_grouping_run: Command<
+    OfBinding & ForgeFields,
+    { threadId: string; sessionKey: string; viewEpoch: number; revision: number } | null
+  >
+}
+
+/** A pull request is always told before its parts: those of another head can be dropped. */
+export interface PullRequestsEvents {
+  /** All of them. */
+  'forge-accounts:changed': ForgeAccount[]
+  /** Null: ask anew. */
+  'github-auth:changed': GitHubAuthStatus | null
+  'git:pr-status': BranchPrStatus
+  'git:pull-requests': PullRequestList
+  'git:pull-request': PullRequestDetail
+  'git:pull-request-checks': PullRequestChecks
+  'git:pull-request-timeline': PullRequestTimelineData
+  'git:pull-request-review-threads': ReviewThreadsResult
+  'git:pull-request-signals': PullRequestSignals
+  'git:pull-request-availability': ForgeAvailability
+  'git:pull-request-poll-status': PullRequestPollStatus
+}

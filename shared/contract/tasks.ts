@@ -18,7 +18,7 @@ import type {
   TaskWorkflowHandler,
   TaskWorkflowStep,
 } from './task-records.ts'
-import type { AppData } from './workspace.ts'
+import type { AppDataChange } from './workspace.ts'
 
 type OfTask<More = unknown> = { taskId: string } & More
 type ChangesTask<More = unknown> = Command<OfTask<More>, Task>
@@ -129,8 +129,8 @@ export interface TasksCommands {
 
   list_task_workflow_automations: Command<{ projectId: string }, TaskWorkflowHandler[]>
   /** Answers the automation of the person's own that handles the step; makes one when there is none. */
-  customize_task_workflow: Command<WorkflowCell, { data: AppData; automation: Automation }>
-  reset_task_workflow: Command<WorkflowCell, AppData>
+  customize_task_workflow: Command<WorkflowCell, { change: AppDataChange; automation: Automation }>
+  reset_task_workflow: Command<WorkflowCell, AppDataChange>
   /** One that comes with the program; its id begins with "builtin:". */
   get_task_workflow_automation: Command<{ automationId: string }, Automation | null>
   prepare_task_suggestion: Command<{ projectId: string; body: string }, TaskSuggestionPreparation | null>

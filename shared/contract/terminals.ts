@@ -58,6 +58,7 @@ export interface PaneStatus {
 export interface TerminalBlock {
   id: string
   status: 'running' | 'done' | 'failed' | 'interrupted'
+  /** Empty for what was printed without a command, such as by a job in the background. */
   command: string
   cwd: string
   outputStart: number
@@ -68,10 +69,18 @@ export interface TerminalBlock {
   exitCode: number | null
   lineCount: number
 }
+/** A line that the shell wanted to go on with. It was taken back; whoever writes commands offers it to be finished. */
+export interface UnfinishedLine {
+  text: string
+  /** Tells one from the next. */
+  at: number
+}
 export interface ShellState {
   sawMarks: boolean
+  /** The shell waits for a command. */
   atPrompt: boolean
   bracketedPaste: boolean
+  unfinished?: UnfinishedLine | null
 }
 export interface BlockStreamSnapshot {
   epoch: number
@@ -149,10 +158,11 @@ export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
   /**
    * With `lines`, the seed holds no more than that of the output's end, behind the modes that are still on; and a view that
-   * falls behind is spared lines that would only run through it, unless it `wantsAll`.
+   * falls behind is spared lines that would only run through it. One that `wantsBlocks` hears of a shell's commands, and reads
+   * by itself what they printed earlier.
    */
   terminal_attach: Command<
-    TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number; wantsAll?: boolean },
+    TerminalView & TerminalSize & { binding: PaneBinding | null; lines?: number; wantsBlocks?: boolean },
     TerminalAttachResult
   >
   write_terminal_input: Command<TerminalView & { data: string }, TerminalInputResult>

@@ -64,7 +64,7 @@ export interface LibraryItem {
   [field: string]: unknown
 }
 
-/** The records that most of the application reads. Every answer that carries them replaces the page's copy whole. */
+/** The records that most of the application reads. */
 export interface AppData {
   projects: Project[]
   dashboards: SavedDashboard[]
@@ -73,6 +73,13 @@ export interface AppData {
   templates: WorkspaceTemplate[]
   defaultTemplateId: string | null
   projectTemplateDefaults: Record<string, ProjectTemplateDefault>
+}
+
+export type AppDataList = 'projects' | 'dashboards' | 'automations' | 'libraryItems' | 'templates'
+/** What a command has changed in them. The lists hold only what is new or different. */
+export interface AppDataChange extends Pick<AppData, AppDataList>, Partial<Omit<AppData, AppDataList>> {
+  /** All ids of a list in their order, when records came, went or moved. */
+  order?: { [L in AppDataList]?: string[] }
 }
 
 export type WorkspaceTabKind = 'workspace' | 'dashboard'
@@ -159,23 +166,23 @@ export interface WorkspaceCommands {
     { cwd: string; query: string; limit: number },
     { path: string; basename: string; dirname: string }[]
   >
-  add_project: Command<{ path: string }, AppData>
+  add_project: Command<{ path: string }, AppDataChange>
   /** Looks for repositories below some folders, or where the person's own usually lie. */
   discover_project_candidates: Command<
     { roots?: string[] },
     { scanId: string; roots: string[]; candidates: OnboardingCandidate[] }
   >
-  scan_project: Command<{ projectId: string }, AppData>
-  remove_project: Command<{ projectId: string }, AppData>
-  relocate_project: Command<{ projectId: string; path: string }, AppData>
+  scan_project: Command<{ projectId: string }, AppDataChange>
+  remove_project: Command<{ projectId: string }, AppDataChange>
+  relocate_project: Command<{ projectId: string; path: string }, AppDataChange>
   check_project_folders: Command<null, string[]>
   get_nearest_existing_folder: Command<{ projectId: string }, string | null>
   analyze_project_setup: Command<{ projectId: string; source: ProjectSetupSource }, ProjectSetupCommand[]>
   upsert_project_script: Command<
     { projectId: string; script: { id?: string; label: string; command: string; cwd?: string } },
-    AppData
+    AppDataChange
   >
-  delete_project_script: Command<{ projectId: string; scriptId: string }, AppData>
+  delete_project_script: Command<{ projectId: string; scriptId: string }, AppDataChange>
 
   list_project_logos: Command<null, ProjectLogoView[]>
   read_project_logo: Command<
@@ -189,10 +196,10 @@ export interface WorkspaceCommands {
 
   upsert_dashboard: Command<
     Omit<SavedDashboard, 'id' | 'icon'> & { dashboardId: string | null; icon: string | null },
-    { data: AppData; dashboard: SavedDashboard }
+    { change: AppDataChange; dashboard: SavedDashboard }
   >
-  delete_dashboard: Command<{ dashboardId: string }, AppData>
-  save_dashboards: Command<{ dashboards: SavedDashboard[] }, AppData>
+  delete_dashboard: Command<{ dashboardId: string }, AppDataChange>
+  save_dashboards: Command<{ dashboards: SavedDashboard[] }, AppDataChange>
 
   list_builtin_workspace_templates: Command<null, WorkspaceTemplate[]>
   fill_workspace_template_placeholder: Command<
@@ -205,13 +212,13 @@ export interface WorkspaceCommands {
   >
   upsert_workspace_template: Command<
     { templateId: string | null; name: string; icon: string | null; description: string | null; root: Root },
-    { data: AppData; template: WorkspaceTemplate }
+    { change: AppDataChange; template: WorkspaceTemplate }
   >
-  delete_workspace_template: Command<{ templateId: string }, AppData>
-  set_default_workspace_template: Command<{ templateId: string | null }, AppData>
+  delete_workspace_template: Command<{ templateId: string }, AppDataChange>
+  set_default_workspace_template: Command<{ templateId: string | null }, AppDataChange>
   set_project_default_workspace_template: Command<
     { projectId: string; value: ProjectTemplateDefault | null },
-    AppData
+    AppDataChange
   >
   build_workspace_template_root: Command<{ root: Root }, Root>
   apply_workspace_template: Command<

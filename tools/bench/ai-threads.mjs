@@ -10,7 +10,7 @@ export const title = 'AI threads'
 export const TURNS = 2000
 const ms = value => `${value.toFixed(value < 10 ? 2 : 0)} ms`
 
-function startBackend(folder) {
+export function startBackend(folder, env = {}) {
   const child = spawn(join(root, 'target', 'debug', 'velmora-sidecar'), [], {
     stdio: ['pipe', 'pipe', 'ignore'],
     env: {
@@ -18,6 +18,7 @@ function startBackend(folder) {
       ORVO_DATA: folder,
       ORVO_SCRIPTED_AGENT: join(root, 'tests', 'scripted-agent.mjs'),
       ORVO_SCRIPTED_STEP_MS: '0',
+      ...env,
     },
   })
   const waiting = new Map()

@@ -1,14 +1,35 @@
-import { getActivePlatformAdapter, hasBackend } from './backend-bridge.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { getActivePlatformAdapter, hasBackend, useToastQueue } from './backend-bridge.ts'
 
 function pageClipboard(): Clipboard {
   if (!navigator.clipboard) throw new Error('Clipboard API is not available.')
   return navigator.clipboard
 }
 
-export async function writeClipboardText(text: string): Promise<void> {
+async function writeClipboardText(text: string): Promise<void> {
   await (hasBackend()
     ? getActivePlatformAdapter().clipboard.writeText(text)
     : pageClipboard().writeText(text))
+}
+
+/** Copies a text for the person, who is told if it fails, and with a title also that it was done. */
+export async function copyText(
+  text: string,
+  { failureTitle = 'Could not copy', successTitle = '' } = {},
+): Promise<boolean> {
+  try {
+    await writeClipboardText(text)
+  } catch (error) {
+    useToastQueue().add({
+      title: failureTitle,
+      description: toErrorMessage(error),
+      color: 'error',
+      icon: 'i-lucide-clipboard-x',
+    })
+    return false
+  }
+  if (successTitle) useToastQueue().add({ title: successTitle, icon: 'i-lucide-clipboard-check' })
+  return true
 }
 export async function readClipboardText(): Promise<string> {
   if (!hasBackend()) return pageClipboard().readText()

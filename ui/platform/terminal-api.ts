@@ -16,8 +16,8 @@ export interface TerminalObserver {
   release: () => void
 }
 export interface TerminalConnection {
-  /** `lines` is what the view can hold; one that `wantsAll` is sent every byte. */
-  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachResult>
+  /** `lines` is what the view can hold; one that `wantsBlocks` hears of the commands of a shell. */
+  attach: (size: TerminalSize, lines: number, wantsBlocks: boolean) => Promise<TerminalAttachResult>
   write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
   /** Says that the output has been drawn up to an offset, so that more may come. */

@@ -85,7 +85,7 @@ export function createTerminalApi(
       }),
     )
     return {
-      async attach(size, lines, wantsAll) {
+      async attach(size, lines, wantsBlocks) {
         await lease.ready().catch(error => {
           throw closed ? new Error('Terminal connection was closed before attach') : error
         })
@@ -95,7 +95,7 @@ export function createTerminalApi(
           binding: binding ?? null,
           ...size,
           lines,
-          ...(wantsAll && { wantsAll }),
+          ...(wantsBlocks && { wantsBlocks }),
         })
         sessionId = attachment.sessionId ?? sessionId
         return attachment

@@ -1,3 +1,5 @@
+// Areas that the first window needs are joined here and called through `useVelmora()`. A new feature (pull requests,
+// inbox, library, disk space, AI usage) brings its area along with its first pane: `late-area.ts` tells how.
 import type { StoreArea } from './app/store-area.ts'
 
 type OperationsOf<Areas extends readonly StoreArea[]> = Areas extends readonly [

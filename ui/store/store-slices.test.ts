@@ -8,13 +8,13 @@ import type { Velmora } from './store-slices.ts'
 test('no area takes over the operation of another without a word', () => {
   const one = { operations: { open: () => 1 } }
   expect(() => joinOperations([one, { operations: { open: () => 2 } }])).toThrow('"open"')
-  const { store, fill } = lateStore()
+  const { store, fill } = lateStore<Velmora>()
   expect(() => store.init).toThrow('being built')
   fill({ init: 'started' } as unknown as Velmora)
   expect(store.init).toBe('started')
 })
 
-test('a start declares, loads and refreshes in this order, and one failing load stops no other', async () => {
+test('a start declares, loads and refreshes in this order, and one failing load stops no other; later areas follow', async () => {
   await new FakeBackend().openPage()
   const { createAppState } = await import('./app/state.ts')
   const { createStart } = await import('./store-startup.ts')
@@ -36,4 +36,11 @@ test('a start declares, loads and refreshes in this order, and one failing load 
   expect(order).toEqual(['declare', 'app data', 'load', 'refresh'])
   await start.followProject({ kind: 'added', projectId: 'shop' })
   expect(followed).toHaveBeenCalledWith({ kind: 'added', projectId: 'shop' })
+
+  order.length = 0
+  await start.addLateArea({
+    operations: {},
+    loads: { refresh: [note('late refresh')], declare: [note('late')] },
+  })
+  expect(order).toEqual(['late', 'late refresh'])
 })

@@ -3,15 +3,12 @@ import { type AgentsOperations, createAgentsArea } from './agents/agents-area.ts
 import { type AiOperations, createAiArea } from './ai/ai-area.ts'
 import { wireBackendEvents } from './app/backend-events.ts'
 import { state } from './app/state.ts'
-import { type AssistantOperations, createAssistantArea } from './assistant/assistant-area.ts'
 import { type AutomationsOperations, createAutomationsArea } from './automations/automations-area.ts'
 import { createGitArea, type GitOperations } from './git/git-area.ts'
 import { createInboxArea, type InboxOperations } from './inbox/inbox-area.ts'
 import { createNotificationDispatcher } from './inbox/notification-dispatcher.ts'
 import { joinOperations } from './join-areas.ts'
 import { lateStore } from './late-store.ts'
-import { createLibraryArea, type LibraryOperations } from './library/library-area.ts'
-import { createPullRequestsArea, type PullRequestsOperations } from './pull-requests/pull-requests-area.ts'
 import { createCommitNotes } from './onboarding/note-commits.ts'
 import { createStart, type StartSlice } from './store-startup.ts'
 import { createTasksArea, type TasksOperations } from './tasks/tasks-area.ts'
@@ -19,7 +16,10 @@ import { createTerminalsArea, type TerminalsOperations } from './terminals/termi
 import { createPaneNavigation } from './workspace/panes/pane-navigation.ts'
 import { createWorkbenchArea, type WorkbenchOperations } from './workbench-area.ts'
 
-/** The page's one store; an area adds its line here and in `createAreas`. */
+/**
+ * What the first window needs of the store; an area adds its line here and in `createAreas`. A new feature should bring
+ * its area along with its first pane instead: see `late-area.ts`.
+ */
 export interface Velmora
   extends
     StartSlice,
@@ -30,10 +30,7 @@ export interface Velmora
     GitOperations,
     TasksOperations,
     AutomationsOperations,
-    PullRequestsOperations,
-    InboxOperations,
-    AssistantOperations,
-    LibraryOperations {
+    InboxOperations {
   state: AppState
 }
 
@@ -53,15 +50,12 @@ function createAreas(store: Velmora) {
     createGitArea(state, store),
     createTasksArea(state, store),
     createAutomationsArea(state, store),
-    createPullRequestsArea(),
     createInboxArea(state, store, notifications),
-    createAssistantArea(),
-    createLibraryArea(),
   ] as const
 }
 
 export function buildStore(): Velmora {
-  const { store, fill } = lateStore()
+  const { store, fill } = lateStore<Velmora>()
   const areas = createAreas(store)
   const joined: Velmora = { state, ...joinOperations(areas), ...createStart(state, areas, store) }
   const whole = LAYERS.reduce((inner, layer) => ({ ...inner, ...layer(inner, state) }), joined)

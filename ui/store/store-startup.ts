@@ -2,7 +2,12 @@ import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { recordError } from './app/app-log.ts'
 import { followBackendHealth, type HealthFollower } from './app/backend-health-follower.ts'
-import { type BackendLoadContext, type LoadStage, runBackendLoads } from './app/backend-loads.ts'
+import {
+  type BackendLoad,
+  type BackendLoadContext,
+  type LoadStage,
+  runBackendLoads,
+} from './app/backend-loads.ts'
 import { createStaleResultGuard } from './app/stale-results.ts'
 import { resetAppState } from './app/state-reset.ts'
 import type { ProjectChange, StoreArea } from './app/store-area.ts'
@@ -15,23 +20,30 @@ export interface StartSlice {
   reset: () => Promise<void>
   /** Lets every area follow what happened to a project. Never rejects: a failure is told. */
   followProject: (change: ProjectChange) => Promise<void>
+  /** Takes in an area whose code came after the start; what it loads is loaded now, and after each new start too. */
+  addLateArea: (area: StoreArea) => Promise<void>
 }
 
 export function createStart(
   state: AppState,
-  areas: readonly StoreArea[],
+  firstAreas: readonly StoreArea[],
   store: Pick<ProjectsSlice, 'refreshFromBackend'>,
 ): StartSlice {
+  const areas = [...firstAreas]
   let follower: HealthFollower | undefined
   let running: Promise<void> | null = null
   let resets = 0
   let tried = 0
 
-  const loadsOf = (stage: LoadStage) => areas.flatMap(({ loads }) => loads?.[stage] ?? [])
+  /** Of the areas that are there when it is called: later ones load by themselves. */
+  function loadsOf(from: readonly StoreArea[]): Record<LoadStage, BackendLoad[]> {
+    const of = (stage: LoadStage) => from.flatMap(({ loads }) => loads?.[stage] ?? [])
+    return { declare: of('declare'), load: of('load'), refresh: of('refresh') }
+  }
 
   function recover(isCurrent: () => boolean): Promise<void> {
-    const appData = [() => store.refreshFromBackend()]
-    const stages = [loadsOf('declare'), appData, loadsOf('load'), loadsOf('refresh')]
+    const { declare, load, refresh } = loadsOf(areas)
+    const stages = [declare, [() => store.refreshFromBackend()], load, refresh]
     return runBackendLoads(stages, { reason: 'restart', isCurrent })
   }
 
@@ -55,14 +67,15 @@ export function createStart(
       }
       tried = state.backendHealth.generation
       const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
+      const { declare, load, refresh } = loadsOf(areas)
       // What can't be declared is told, but keeps nobody from the projects.
-      await runBackendLoads([loadsOf('declare')], context).catch((error: unknown) =>
+      await runBackendLoads([declare], context).catch((error: unknown) =>
         recordError(state, 'backend', error),
       )
       if (!(await store.refreshFromBackend()) || !context.isCurrent()) return
       state.ready = true
       follower.markCurrentGenerationRecovered()
-      await runBackendLoads([loadsOf('load'), loadsOf('refresh')], context)
+      await runBackendLoads([load, refresh], context)
     } catch (error) {
       if (isWanted()) recordError(state, 'backend', error)
     } finally {
@@ -99,6 +112,17 @@ export function createStart(
       const results = await Promise.allSettled(areas.map(async area => area.followProject?.(change)))
       for (const result of results)
         if (result.status === 'rejected') recordError(state, 'projects', result.reason)
+    },
+    async addLateArea(area) {
+      areas.push(area)
+      if (!state.ready) await running
+      // A start that is still to come takes it along.
+      if (!state.ready) return
+      const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
+      const { declare, load, refresh } = loadsOf([area])
+      await runBackendLoads([declare, load, refresh], context).catch((error: unknown) =>
+        recordError(state, 'backend', error),
+      )
     },
   }
 }

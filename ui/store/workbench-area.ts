@@ -16,7 +16,6 @@ import {
 } from './settings/project-settings-panels-slice.ts'
 import { createSettingsDialogSlice, type SettingsDialogSlice } from './settings/settings-dialog-slice.ts'
 import { createSettingsSlice, type SettingsSlice } from './settings/settings-slice.ts'
-import type { Velmora } from './store-slices.ts'
 import {
   createProjectScriptsSlice,
   type ProjectScriptsSlice,
@@ -46,7 +45,11 @@ export interface WorkbenchOperations
     ChecklistSlice,
     WorkspaceSlice {}
 
-export function createWorkbenchArea(state: AppState, store: Velmora): StoreArea<WorkbenchOperations> {
+type Others = Parameters<typeof createWorkspaceSlice>[1] &
+  Parameters<typeof createProjectsSlice>[1] &
+  Parameters<typeof createProjectScriptsSlice>[1]
+
+export function createWorkbenchArea(state: AppState, store: Others): StoreArea<WorkbenchOperations> {
   const ui = createUiStateSlice(state)
   const updates = createUpdatesSlice(state)
   const settings = createSettingsSlice(state)

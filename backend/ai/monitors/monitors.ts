@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { AiMonitor, MonitorSource, MonitorWake } from '@shared/ai/monitors.ts'
-import { validateCronExpression } from '@shared/automation-cron.ts'
+import { isCronDue } from '@shared/automations/cron-schedule.ts'
+import { validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend } from '../../service.ts'
-import { matchesCron } from './cron-times.ts'
 
 const KIND = 'monitor'
 const TICK_MS = 1000
@@ -145,7 +145,7 @@ export class Monitors {
         isNewMinute &&
         source.type === 'time' &&
         source.cron &&
-        matchesCron(source.cron, new Date(now))
+        isCronDue(source.cron, new Date(now))
       )
         this.fire(monitor, {}, now)
       else if (now > expiresAtMs) {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, realpath, rename, rm, rmdir, writeFile } from 'node:fs/promises'
+import { chmod, link, mkdir, realpath, rename, rm, rmdir, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { readFileState } from './file-state.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
 /** A file as it shall stand again. */
 export interface OldFile {
@@ -17,52 +18,69 @@ export interface OldFile {
   /** The uppermost folder that was made for the file. */
   madeFolder?: string
 }
-interface Step {
-  file: OldFile
+/** One file on its way, with what the next start needs to know should this one end now. */
+export interface UndoStep {
   target: string
-  /** Holds the old content until it takes the file's place. */
-  made: string | null
-  /** Where the present file waits until all is well. */
-  aside: string | null
-  isPlaced: boolean
+  /** The old content, until it takes the file's place. */
+  made: string
+  /** The present file, until all is well. */
+  aside: string
+  /** Its digest, when nobody has written into it since. */
+  now: string
 }
 
-const besides = (path: string) =>
-  join(dirname(path), `.${basename(path).slice(0, 100)}.${randomUUID().slice(0, 8)}`)
+/** Who opened a file before it was replaced may still be writing. */
+const LAST_WRITE_MS = 150
 
-async function prepare(file: OldFile): Promise<Step> {
-  const { path, read, mode } = file
-  const target = await realpath(path).catch(() => path)
+function besides(target: string): Pick<UndoStep, 'made' | 'aside'> {
+  const name = `.${basename(target).slice(0, 100)}.${randomUUID().slice(0, 8)}`
+  return { made: join(dirname(target), `${name}.old`), aside: join(dirname(target), `${name}.now`) }
+}
+
+/** Gives whether there is an old file at all. */
+async function prepare({ read, mode }: OldFile, { target, made }: UndoStep): Promise<boolean> {
   const bytes = await read()
-  const step: Step = { file, target, made: null, aside: null, isPlaced: false }
-  if (bytes === null) return step
+  if (bytes === null) return false
   await mkdir(dirname(target), { recursive: true })
-  const made = besides(target)
-  try {
-    await writeFile(made, bytes, { mode: 0o600 })
-    await chmod(made, mode ?? 0o644)
-  } catch (error) {
-    await rm(made, { force: true })
-    throw error
-  }
-  return { ...step, made }
+  await writeFile(made, bytes, { mode: 0o600 })
+  await chmod(made, mode ?? 0o644)
+  return true
 }
-async function place(step: Step): Promise<void> {
-  const { file, target, made } = step
+/** The file is there at every moment: killed here, it is either the old one or the present one. */
+async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promise<void> {
   if (existsSync(target)) {
-    const aside = besides(target)
-    await rename(target, aside)
-    step.aside = aside
+    const isKept =
+      hasOld &&
+      (await link(target, aside)
+        .then(() => true)
+        .catch(() => false))
+    // Not every disk lets a file have two names.
+    if (!isKept) await rename(target, aside)
   }
-  if (made) await rename(made, target)
-  step.isPlaced = true
-  // Somebody may have saved it while the old files were written.
-  if (step.aside && readFileState(step.aside)?.digest !== file.now) throw changedSince([file.name])
+  if (hasOld) await rename(made, target)
 }
-async function undo({ target, made, aside, isPlaced }: Step): Promise<void> {
-  if (aside) await rename(aside, target)
-  else if (isPlaced && made) await rm(target, { force: true })
-  if (made && !isPlaced) await rm(made, { force: true })
+const isChanged = ({ aside, now }: UndoStep) => existsSync(aside) && readFileState(aside)?.digest !== now
+
+/** `placed` is the stamp that the file had in its place; null for one that didn't get there. */
+async function takeBack({ target, made, aside, now }: UndoStep, placed: string | null): Promise<void> {
+  // Whoever saved it since has the last word.
+  const isOurs = placed === null || readStamp(target) === placed
+  if (isOurs && existsSync(aside)) await rename(aside, target)
+  else if (isOurs && placed !== null && now === NO_FILE) await rm(target, { force: true })
+  // Of two names for one file a rename leaves both.
+  await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
+}
+/**
+ * After an undo that was cut each file is the old or the present one, so that the person can undo the rest. Only where a disk
+ * doesn't let a file have two names one may be missing.
+ */
+export async function settleUndo(steps: readonly UndoStep[]): Promise<void> {
+  for (const step of steps) {
+    const { target, made, aside } = step
+    const rest = existsSync(made) ? made : isChanged(step) ? aside : null
+    if (rest && !existsSync(target)) await rename(rest, target)
+    await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
+  }
 }
 async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
   if (!madeFolder) return
@@ -91,15 +109,37 @@ function explain(error: unknown): unknown {
  * Puts back all files or, when one of them can't be written, none: everything is written beside the files first, where
  * a full disk does no harm, and then takes their places.
  */
-export async function putBackFiles(files: readonly OldFile[]): Promise<void> {
-  const steps: Step[] = []
+export async function putBackFiles(
+  files: readonly OldFile[],
+  /** Keeps what an accident would leave to be settled, until it is called with null. */
+  note: (steps: readonly UndoStep[] | null) => void = () => {},
+): Promise<void> {
+  const steps: UndoStep[] = []
+  for (const { path, now } of files) {
+    const target = await realpath(path).catch(() => path)
+    steps.push({ target, now, ...besides(target) })
+  }
+  const placed: string[] = []
+  note(steps)
   try {
-    for (const file of files) steps.push(await prepare(file))
-    for (const step of steps) await place(step)
+    const hasOld: boolean[] = []
+    for (const [at, file] of files.entries()) hasOld.push(await prepare(file, steps[at]!))
+    for (const [at, step] of steps.entries()) {
+      await place(step, hasOld[at]!)
+      placed.push(readStamp(step.target))
+      // Somebody may have saved it while the old files were written.
+      if (isChanged(step)) throw changedSince([files[at]!.name])
+    }
+    await sleep(LAST_WRITE_MS)
+    const changed = files.filter((_, at) => isChanged(steps[at]!))
+    if (changed.length) throw changedSince(changed.map(({ name }) => name))
   } catch (error) {
-    for (const step of steps.toReversed()) await undo(step).catch(() => {})
+    for (const [at, step] of [...steps.entries()].toReversed())
+      await takeBack(step, placed[at] ?? null).catch(() => {})
+    note(null)
     throw explain(error)
   }
-  for (const { aside } of steps) if (aside) await rm(aside, { force: true }).catch(() => {})
+  for (const { aside } of steps) await rm(aside, { force: true }).catch(() => {})
+  note(null)
   for (const file of files) await removeMadeFolders(file)
 }

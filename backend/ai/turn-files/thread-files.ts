@@ -24,6 +24,8 @@ const ownTurnId = ({ id }: TurnFileChanges) => id.replace(/^fc-/, '')
 /** The files that the turns of a thread change, as its transcript shows them. */
 export class ThreadFiles {
   private readonly files: TurnFiles
+  /** What the last turn changed is still being found out. */
+  private summarizing: { turnId: string; changes: Promise<TurnFileChanges | null> } | undefined
 
   constructor(
     private readonly record: ThreadRecord,
@@ -46,6 +48,7 @@ export class ThreadFiles {
   /** What a turn changed, as far as that is known soon; `late` settles when all of it stands in the transcript. */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
     const summary = keep(() => this.files.summarize(turnId))
+    this.summarizing = { turnId, changes: summary }
     const changes = await Promise.race([summary, sleep(SUMMARY_MS, undefined)])
     if (changes !== undefined) return { changes }
     return { changes: null, late: async () => this.show(turnId, await summary) }
@@ -71,6 +74,8 @@ export class ThreadFiles {
     return changes ? this.files.readTexts(ownTurnId(changes), path) : null
   }
   async revert(turnId: string): Promise<void> {
+    if (this.summarizing?.turnId === turnId && !this.find(turnId)?.fileChanges)
+      this.show(turnId, await this.summarizing.changes)
     const turn = this.find(turnId)
     if (!turn?.fileChanges || turn.fileChanges.reverted) return
     const { restored, left } = await this.files.revert(ownTurnId(turn.fileChanges))

@@ -1,15 +1,20 @@
 import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
+  closeSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -19,7 +24,7 @@ import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
 import { readFileState } from './file-state.ts'
 import { putBackFiles } from './put-back-files.ts'
-import { TurnFiles } from './turn-files.ts'
+import { settleUndos, TurnFiles } from './turn-files.ts'
 
 const LINES = Array.from({ length: 40 }, (_, i) => `line ${i}`).join('\n')
 let folder: string
@@ -361,6 +366,47 @@ test('what is saved while an undo is under way stays', async () => {
   }
   await expect(putBackFiles([{ ...file, read }])).rejects.toThrow('a was changed since')
   expect([readdirSync(root), readFileSync(path('a'), 'utf8')]).toEqual([['a'], 'saved just now'])
+})
+
+test('also what a program writes that had the file open', async () => {
+  write('a', 'by the agent')
+  const open = openSync(path('a'), 'r+')
+  const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
+  const undone = putBackFiles([{ ...file, read: () => Promise.resolve(Buffer.from('before')) }])
+  while (readFileSync(path('a'), 'utf8') !== 'before') await new Promise(setImmediate)
+  writeSync(open, 'saved late..')
+  closeSync(open)
+  await expect(undone).rejects.toThrow('a was changed since')
+  expect([readdirSync(root), read('a')]).toEqual([['a'], 'saved late..'])
+})
+
+test('an undo that is killed leaves whole files, no copies, and can be done again', async () => {
+  const names = Array.from({ length: 60 }, (_, at) => `f${at}`)
+  for (const name of names) {
+    write(name, 'old')
+    note(name, name, false)
+    if (name === 'f1') rmSync(path(name))
+    else write(name, 'new')
+    note(name, name, true)
+  }
+  // What is killed is a state of the folder: it is copied in the middle, with the notes of that moment.
+  const undone = files.revert('turn')
+  while (!names.some(name => existsSync(path(name)) && read(name) === 'old')) await new Promise(setImmediate)
+  const notes = database.sql.prepare("SELECT * FROM doc WHERE kind = 'undo'").all() as {
+    id: string
+    body: string
+  }[]
+  cpSync(root, join(folder, 'cut'), { recursive: true })
+  await undone
+  rmSync(root, { recursive: true })
+  renameSync(join(folder, 'cut'), root)
+  expect(readdirSync(root).length).toBeGreaterThan(names.length)
+  for (const { id, body } of notes) database.documents.put('undo', id, JSON.parse(body))
+
+  await settleUndos(database)
+  expect(readdirSync(root).filter(name => !names.includes(name))).toEqual([])
+  await files.revert('turn')
+  expect(names.map(read)).toEqual(names.map(() => 'old'))
 })
 
 test('others get their turn while a turn with very much text is looked through', async () => {

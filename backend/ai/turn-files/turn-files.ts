@@ -13,7 +13,7 @@ import { beforeEdit } from './before-edit.ts'
 import { CommittedFiles } from './committed-files.ts'
 import { changedTexts, describeChange } from './describe-change.ts'
 import { type FileState, NO_FILE, readFileState, readStamp, wordsOf } from './file-state.ts'
-import { changedSince, type OldFile, putBackFiles } from './put-back-files.ts'
+import { changedSince, type OldFile, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 
 const EDITS = ['edit', 'delete', 'move']
 /** Calls that leave files alone; any other may change some that it doesn't name, as a formatter does. */
@@ -87,6 +87,18 @@ function missingFolder(path: string): string | undefined {
   let missing: string | undefined
   for (let folder = dirname(path); !existsSync(folder); folder = dirname(folder)) missing = folder
   return missing
+}
+
+/** Undos that are under way. */
+const UNDO = 'undo'
+/** Ends those that an earlier program didn't. */
+export async function settleUndos({ documents }: Database): Promise<void> {
+  for (const { id, steps } of documents.list<{ id: string; steps: UndoStep[] }>(UNDO)) {
+    await settleUndo(steps).catch(error =>
+      console.error('[ai] an undo that was cut could not be settled:', error),
+    )
+    documents.delete(UNDO, id)
+  }
 }
 
 /** Keeps whole files from before an agent's edits, tells what a turn changed, and puts it back. */
@@ -330,7 +342,12 @@ export class TurnFiles {
       else files.push({ path, name, now: after, read: () => this.load(turnId, path), mode, madeFolder })
     }
     if (changed.length) throw changedSince(changed)
-    await putBackFiles(files)
+    const { documents } = this.database()
+    const id = `${this.threadId}:${turnId}`
+    await putBackFiles(files, steps => {
+      if (steps) documents.put(UNDO, id, { id, steps })
+      else documents.delete(UNDO, id)
+    })
     return { restored: files.length, left }
   }
 }

@@ -1,6 +1,8 @@
-import { lstat, readFile, readlink } from 'node:fs/promises'
-import { join } from 'node:path'
+import { lstat, readlink } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { GitFileTexts } from '@shared/contract/git.ts'
+import { resolveInside } from '../../agents/resolve-inside.ts'
+import { readPlainFile } from '../../read-plain-file.ts'
 import { DIFF_OPTIONS } from './diff-files.ts'
 import { withParent } from './diffs.ts'
 import { exactPath, requireCommit, requireRepository } from '../repository.ts'
@@ -9,7 +11,7 @@ import { decodeBytes } from './text-form.ts'
 import { isBinary } from '../worktrees/worktree-changes.ts'
 
 /** Nobody reads a longer text line by line, and the page would hold it several times. */
-const MAX_TEXT = 24 * 1024 * 1024
+export const MAX_TEXT = 24 * 1024 * 1024
 const WHOLE_FILE = '--unified=100000000'
 
 const NO_TEXTS: GitFileTexts = { oldText: null, newText: null }
@@ -127,8 +129,8 @@ export async function readRefFile({ cwd, baseSha, headSha, ...file }: ReadRefFil
 async function readFromDisk(path: string): Promise<string | null> {
   const stats = await lstat(path).catch(() => null)
   if (stats?.isSymbolicLink()) return await readlink(path)
-  if (!stats?.isFile() || stats.size > MAX_TEXT) return null
-  return decodeText(await readFile(path))
+  const bytes = stats?.isFile() ? await readPlainFile(path, MAX_TEXT) : null
+  return bytes && decodeText(bytes)
 }
 
 export interface ReadWorktreeFile {
@@ -146,6 +148,8 @@ export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile):
     return await compareTexts(root, { sides: ['--cached'], path, previousPath, blob: `:0:${path}` })
   }
   if (stages.includes('0')) return await compareTexts(root, { sides: [], path, blob: `:0:${path}` })
+  // Git leaves alone what it doesn't know; a way out of the checkout must not be read either.
+  if (!resolveInside(root, dirname(path))) throw new GitError(`${path} lies outside the repository.`)
   // In a conflict the file is held against our own side of it.
   const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`) : null
   return { oldText: ours, newText: await readFromDisk(join(root, path)) }

@@ -257,3 +257,11 @@ test('reads tags and stashes', async () => {
     { message: 'keep: b', branchName: 'main' },
   ])
 })
+
+test('counts the lines of long new files, and shows no file outside of the repository', async () => {
+  repo.write('long.txt', 'a line of text\n'.repeat(300_000))
+  const { unstaged } = (await readWorktree({ cwd: repo.cwd }))!
+  expect(unstaged.find(({ path }) => path === 'long.txt')?.additions).toBe(300_000)
+  const outside = { cwd: repo.cwd, path: '../../../../../../etc/passwd', staged: false }
+  await expect(readWorktreeFile(outside)).rejects.toThrow('outside')
+})

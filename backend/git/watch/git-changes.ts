@@ -43,7 +43,20 @@ import {
 import { applyStash, createStash, dropStash, popStash } from '../stashes.ts'
 import { createTag, deleteRemoteTag, deleteTag, pushTag } from '../tags.ts'
 
-/** All that changes a repository. */
+/** These wait for a remote; what they change here they do under a lock of their own. */
+export const remoteChanges = {
+  deleteRemoteBranch,
+  deleteRemoteTag,
+  fetchRepository,
+  publishBranch,
+  pullRepository,
+  pullRepositoryRebase,
+  pushRepository,
+  pushTag,
+  pushWorktree,
+  syncRepository,
+}
+/** All else that changes a checkout. */
 export const gitChanges = {
   abortOperation,
   amendCommit,
@@ -58,22 +71,13 @@ export const gitChanges = {
   createStash,
   createTag,
   deleteBranch,
-  deleteRemoteBranch,
-  deleteRemoteTag,
   deleteTag,
   discardAll,
   discardPath,
   dropStash,
-  fetchRepository,
   initRepository,
   mergeBranch,
   popStash,
-  publishBranch,
-  pullRepository,
-  pullRepositoryRebase,
-  pushRepository,
-  pushTag,
-  pushWorktree,
   readConflictFile,
   rebaseBranch,
   renameBranch,
@@ -83,7 +87,6 @@ export const gitChanges = {
   skipOperation,
   stageAll,
   stagePath,
-  syncRepository,
   toggleHunk,
   undoCommit,
   unstageAll,

@@ -4,11 +4,14 @@ import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import type { Backend } from '../../service.ts'
+import { diskClient } from '../../disk-space/disk-client.ts'
+import { RemovalNotes } from '../../disk-space/removal-notes.ts'
 import { requireSpace } from '../../disk-space/free-space.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
 import { effectiveCopyPatterns } from './copy-patterns.ts'
 import { gitClient } from '../git-client.ts'
+import { describeUnsavedWork } from './unsaved-work.ts'
 import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
@@ -17,7 +20,13 @@ const MAX_NAME = 40
 /** What we know of a worktree beside git. */
 type Details = Pick<
   GitLinkedWorktree,
-  'displayName' | 'awaitingName' | 'threadId' | 'targetBranch' | 'pullRequest' | 'pullRequestRepo'
+  | 'displayName'
+  | 'awaitingName'
+  | 'threadId'
+  | 'targetBranch'
+  | 'pullRequest'
+  | 'pullRequestRepo'
+  | 'pullRequestPush'
 >
 const NO_DETAILS: Details = {
   displayName: null,
@@ -26,6 +35,7 @@ const NO_DETAILS: Details = {
   targetBranch: null,
   pullRequest: null,
   pullRequestRepo: null,
+  pullRequestPush: null,
 }
 
 export interface NewWorktree {
@@ -40,7 +50,11 @@ export interface NewWorktree {
 
 /** The worktrees of projects, with the names and purposes that the person and we gave them. */
 export class LinkedWorktrees {
-  constructor(private readonly backend: Backend) {}
+  private readonly removals: RemovalNotes
+
+  constructor(private readonly backend: Backend) {
+    this.removals = new RemovalNotes(backend)
+  }
 
   private describe({ path, folder, branch, head, dirty, prunable }: Worktree): GitLinkedWorktree {
     const details = this.backend.database.documents.get<Details>(KIND, path) ?? NO_DETAILS
@@ -54,7 +68,6 @@ export class LinkedWorktrees {
       dirty,
       appManaged: branch?.startsWith(OWN_BRANCHES) ?? false,
       prunable,
-      pullRequestPush: null,
       pullRequestBehind: false,
     }
   }
@@ -62,6 +75,12 @@ export class LinkedWorktrees {
   /** The thread for which a worktree was made. */
   findThread(path: string): string | null {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
+  }
+
+  /** Made by us, also when the person has since checked out another branch there. */
+  async isOurs(cwd: string, path: string): Promise<boolean> {
+    const worktree = (await this.list(cwd)).find(known => known.path === path)
+    return !!worktree && (worktree.appManaged || worktree.targetBranch !== null)
   }
 
   async list(cwd: string): Promise<GitLinkedWorktree[]> {
@@ -114,39 +133,55 @@ export class LinkedWorktrees {
     const worktree = (await this.list(projectCwd)).find(({ path }) => path === worktreePath)
     if (!worktree || !name.trim() || (onlyIfUnnamed && !worktree.awaitingName)) return null
     const { displayName: _, awaitingName: __, ...details } = { ...NO_DETAILS, ...worktree }
-    const { threadId, targetBranch, pullRequest, pullRequestRepo } = details
+    const { threadId, targetBranch, pullRequest, pullRequestRepo, pullRequestPush } = details
     const named = { displayName: name.trim(), awaitingName: false }
-    const stored: Details = { ...named, threadId, targetBranch, pullRequest, pullRequestRepo }
+    const pull = { pullRequest, pullRequestRepo, pullRequestPush }
+    const stored: Details = { ...named, threadId, targetBranch, ...pull }
     this.backend.database.documents.put(KIND, worktreePath, stored)
     return { ...worktree, ...named }
   }
 
   /** What to ask before a worktree is removed; null when it is one of ours and nothing would be lost. */
   async confirmRemoval(cwd: string, path: string): Promise<WorktreeDeleteConfirmation | null> {
-    const { uncommitted, commits, localSettings } = await gitClient.run('findUnsavedWork', { cwd, path })
+    const unsaved = await diskClient.run('findUnsavedWork', { cwd, path })
     const worktree = (await this.list(cwd)).find(known => known.path === path)
-    const work = [
-      uncommitted && 'uncommitted changes',
-      commits && `${commits} ${commits === 1 ? 'commit' : 'commits'} that no other branch has`,
-      localSettings && `${localSettings}, which git ignores`,
-    ].filter(Boolean)
-    const isOurs = worktree?.prunable || worktree?.branch?.startsWith(OWN_BRANCHES)
-    if (!work.length && isOurs) return null
-    const loss = work.length
-      ? `“${worktree ? worktreeEnvLabel(worktree) : path}” holds ${work.join(' and ')}. Everything in it is deleted.`
-      : `The folder ${path} is deleted with everything in it, also what git ignores.`
+    const name = `“${worktree ? worktreeEnvLabel(worktree) : path}”`
+    const held = describeUnsavedWork(unsaved)
+    const isOurs = worktree?.prunable || worktree?.appManaged
+    if (!held.length && !unsaved.program && isOurs) return null
+    const said = [
+      unsaved.program && `${unsaved.program} works in ${name}.`,
+      held.length
+        ? `${name} holds ${held.join(' and ')}. Everything in it is deleted.`
+        : `The folder ${path} is deleted with everything in it, also what git ignores.`,
+    ]
     return {
       title: 'Delete worktree?',
-      description: `${loss} This cannot be undone.`,
+      description: `${said.filter(Boolean).join(' ')} This cannot be undone.`,
       confirmLabel: 'Delete Worktree',
       cancelLabel: 'Cancel',
       confirmColor: 'error',
     }
   }
 
-  async remove(projectCwd: string, worktreePath: string): Promise<GitLinkedWorktree[]> {
-    const left = await gitClient.run('removeWorktree', { cwd: projectCwd, path: worktreePath })
-    this.backend.database.documents.delete(KIND, worktreePath)
-    return left.map(worktree => this.describe(worktree))
+  /** With `onlyIfSaved`, what would lose something stays, and `kept` says why. */
+  async remove(
+    projectCwd: string,
+    worktreePath: string,
+    onlyIfSaved = false,
+  ): Promise<{ kept: string | null; worktrees: GitLinkedWorktree[] }> {
+    this.removals.begin({ path: worktreePath })
+    const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved }
+    const { kept, rest } = await diskClient.run('removeWorktree', request).catch(async (error: unknown) => {
+      await this.removals.settle({ path: worktreePath })
+      throw error
+    })
+    if (!kept) this.backend.database.documents.delete(KIND, worktreePath)
+    // Many files take a while, for which nobody needs to wait.
+    void (rest ? diskClient.run('deleteTree', { folder: rest }) : Promise.resolve()).then(
+      () => this.removals.end(worktreePath),
+      error => console.error('[git] what a worktree held is still to be deleted:', error),
+    )
+    return { kept, worktrees: await this.list(projectCwd) }
   }
 }

@@ -13,9 +13,11 @@ import { type Status, type StatusEntry, parseStatus } from '../reads/parse-statu
 import { type Repository, findRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
-/** Lines of new files are counted in this many files of this size: a folder full of data must not hold us up. */
+/** Lines of new files are counted in this many files, and no further in each: a folder full of data must not hold us up. */
 const MAX_COUNTED_FILES = 2000
-const MAX_COUNTED_BYTES = 2 * 1024 * 1024
+const MAX_COUNTED_BYTES = 256 * 1024 * 1024
+const PIECE = 1024 * 1024
+const MAX_KEPT = 200
 /** As many files are opened at once. */
 const AT_ONCE = 32
 
@@ -61,22 +63,40 @@ async function mapSome<T, R>(items: readonly T[], map: (item: T) => Promise<R>):
   return results
 }
 
-async function countNewFile(path: string): Promise<Pick<GitDiffFile, 'additions' | 'binary'>> {
+type LineCount = Pick<GitDiffFile, 'additions' | 'binary'>
+const NOTHING: LineCount = { additions: 0, binary: false }
+/** Long files, counted once for each of their states. */
+const counted = new Map<string, LineCount>()
+
+async function countNewFile(path: string, key: string): Promise<LineCount> {
+  const name = `${path}\0${key}`
+  const known = counted.get(name)
+  if (known) return known
   const file = await open(path).catch(() => null)
-  if (!file) return { additions: 0, binary: false }
+  if (!file) return NOTHING
   try {
     const { size } = await file.stat()
-    if (size > MAX_COUNTED_BYTES) {
-      const { buffer } = await file.read(Buffer.alloc(8000), 0, 8000, 0)
-      return { additions: 0, binary: isBinary(buffer) }
+    if (size === 0) return NOTHING
+    const piece = Buffer.alloc(Math.min(size, PIECE))
+    let additions = 0
+    let last = 10
+    for (let at = 0; at < Math.min(size, MAX_COUNTED_BYTES);) {
+      const { bytesRead } = await file.read(piece, 0, piece.length, at)
+      if (!bytesRead) break
+      const bytes = piece.subarray(0, bytesRead)
+      if (at === 0 && isBinary(bytes)) return { additions: 0, binary: true }
+      for (let end = bytes.indexOf(10); end >= 0; end = bytes.indexOf(10, end + 1)) additions++
+      last = bytes.at(-1)!
+      at += bytesRead
     }
-    const bytes = await file.readFile()
-    if (isBinary(bytes)) return { additions: 0, binary: true }
-    let additions = bytes.length && bytes.at(-1) !== 10 ? 1 : 0
-    for (let at = bytes.indexOf(10); at >= 0; at = bytes.indexOf(10, at + 1)) additions++
-    return { additions, binary: false }
+    const count = { additions: additions + (last === 10 ? 0 : 1), binary: false }
+    if (size > PIECE) {
+      if (counted.size >= MAX_KEPT) counted.clear()
+      counted.set(name, count)
+    }
+    return count
   } catch {
-    return { additions: 0, binary: false }
+    return NOTHING
   } finally {
     await file.close()
   }
@@ -121,14 +141,14 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
     .filter(entry => entry.stagedKind)
     .map(entry => describe(entry, stagedFiles.get(entry.path), `${entry.headId}:${entry.indexId}`))
 
-  let counted = 0
+  let looked = 0
   const unstaged = await mapSome(
     status.entries.filter(entry => entry.unstagedKind),
     async (entry): Promise<GitWorktreeChange> => {
       const path = join(root, entry.path)
       const { key, isFile } = await readFileKey(path)
-      const isCounted = entry.unstagedKind === 'untracked' && isFile && counted++ < MAX_COUNTED_FILES
-      const file = isCounted ? await countNewFile(path) : unstagedFiles.get(entry.path)
+      const isCounted = entry.unstagedKind === 'untracked' && isFile && looked++ < MAX_COUNTED_FILES
+      const file = isCounted ? await countNewFile(path, key) : unstagedFiles.get(entry.path)
       const change = describe(entry, file, `${entry.indexId}:${key}`)
       // A staged move is no part of what changed since.
       return entry.unstagedKind === 'renamed' ? change : { ...change, previousPath: null }

@@ -5,7 +5,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { readStatus } from './worktree-changes.ts'
-import { addWorktree, findUnsavedWork, listWorktrees, parseWorktrees, removeWorktree } from './worktrees.ts'
+import { removeWorktree } from './remove-worktree.ts'
+import { findUnsavedWork } from './unsaved-work.ts'
+import { addWorktree, listWorktrees, parseWorktrees } from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -50,9 +52,11 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
 
   rmSync(second.path, { recursive: true })
   expect(await listWorktrees({ cwd: project })).toMatchObject([{ prunable: false }, { prunable: true }])
-  await expect(removeWorktree({ cwd: project, path: cwd })).rejects.toThrow('no worktree')
-  await removeWorktree({ cwd: project, path: second.path })
-  expect(await removeWorktree({ cwd: project, path: first.path })).toEqual([])
+  const remove = (path: string) => removeWorktree({ cwd: project, path, onlyIfSaved: false })
+  await expect(remove(cwd)).rejects.toThrow('no worktree')
+  await remove(second.path)
+  await remove(first.path)
+  expect(await listWorktrees({ cwd: project })).toEqual([])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
 })
 
@@ -62,7 +66,7 @@ test('a worktree on a disk that is away outlives the removal of another one', as
   const [gone, away] = [await add('gone'), await add('away')]
   rmSync(gone.path, { recursive: true })
   renameSync(away.path, join(folder, 'elsewhere'))
-  await removeWorktree({ cwd, path: gone.path })
+  await removeWorktree({ cwd, path: gone.path, onlyIfSaved: false })
   renameSync(join(folder, 'elsewhere'), away.path)
   expect(await listWorktrees({ cwd })).toMatchObject([{ path: away.path, prunable: false }])
   expect(git('-C', away.path, 'status', '--porcelain')).toBe('')
@@ -102,12 +106,13 @@ test('tells what would be lost with a worktree', async () => {
   expect(await loss(path)).toMatchObject({ uncommitted: false, commits: 0 })
   writeFileSync(join(path, 'new'), 'x')
   commit(path)
-  expect(await loss(path)).toMatchObject({ uncommitted: true, commits: 1, localSettings: null })
+  expect(await loss(path)).toMatchObject({ uncommitted: true, commits: 1, ignored: [] })
   mkdirSync(join(path, 'app', 'build'), { recursive: true })
   writeFileSync(join(path, 'app', 'build', 'x'), 'x')
+  writeFileSync(join(path, 'app', 'package.json'), '{}')
   writeFileSync(join(path, 'app', '.gitignore'), 'build\n.env\n')
   writeFileSync(join(path, 'app', '.env'), 'KEY=1')
-  expect(await loss(path)).toMatchObject({ localSettings: 'app/.env' })
+  expect(await loss(path)).toMatchObject({ ignored: ['app/.env'] })
   // The folder is gone, the commit isn't yet.
   rmSync(path, { recursive: true })
   expect(await loss(path)).toMatchObject({ uncommitted: false, commits: 1 })

@@ -51,7 +51,8 @@ export async function currentBranch(cwd: string): Promise<string | null> {
 }
 
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
-  return (await runGit(cwd, ['status', '--porcelain', '-z'])) !== ''
+  // Some people have git leave out new files.
+  return (await runGit(cwd, ['status', '--porcelain', '-z', '--untracked-files=normal'])) !== ''
 }
 
 /** The place of a project in its repository, which may be a folder below the top one. */
@@ -124,40 +125,4 @@ export async function findWorktree(cwd: string, path: string): Promise<Worktree>
   const worktree = (await listWorktrees({ cwd })).find(known => known.path === path)
   if (!worktree) throw new GitError(`${path} is no worktree of this project.`)
   return worktree
-}
-
-/** A file of settings that git ignores and nothing can make again, such as `.env`. */
-async function findLocalSettings(cwd: string): Promise<string | null> {
-  const options = ['-z', '--others', '--ignored', '--exclude-standard', '--directory']
-  const ignored = (await runGit(cwd, ['ls-files', ...options])).split('\0')
-  // A folder, which ends with a slash, is something built.
-  return ignored.find(file => /(^|\/)(\.env|[^/]*\.local)(\.[^/]*)?$/.test(file)) ?? null
-}
-
-export interface UnsavedWork {
-  uncommitted: boolean
-  commits: number
-  localSettings: string | null
-}
-
-/** What is in a worktree and nowhere else, and so would be lost with it. */
-export async function findUnsavedWork({ cwd, path }: { cwd: string; path: string }): Promise<UnsavedWork> {
-  const { branch, head, dirty, prunable } = await findWorktree(cwd, path)
-  const files = { uncommitted: dirty, localSettings: prunable ? null : await findLocalSettings(path) }
-  // Any other branch stays when its worktree goes.
-  const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
-  if (staysReachable || /^0*$/.test(head)) return { ...files, commits: 0 }
-  const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
-  const count = await runGit(cwd, ['rev-list', '--count', head, '--not', ...others])
-  return { ...files, commits: Number(count) }
-}
-
-/** Removes a worktree with all that is in it, and its branch when that is ours. */
-export async function removeWorktree({ cwd, path }: { cwd: string; path: string }): Promise<Worktree[]> {
-  const worktree = await findWorktree(cwd, path)
-  // In its place is something else, which stays. Other worktrees go as well then, if their disk is away.
-  if (worktree.prunable && existsSync(path)) await runGit(cwd, ['worktree', 'prune'])
-  else await runGit(cwd, ['worktree', 'remove', '--force', '--', path])
-  if (worktree.branch?.startsWith(OWN_BRANCHES)) await runGit(cwd, ['branch', '-D', '--', worktree.branch])
-  return await listWorktrees({ cwd })
 }

@@ -94,6 +94,7 @@ export async function runAutomatedStep(
           model: choice('model'),
           effort: choice('effort'),
           speed: choice('speed'),
+          extendedContext: agent.extendedContext,
         },
       }
       return attend(given.threadId, () => work.run(details, prompt))
@@ -103,6 +104,7 @@ export async function runAutomatedStep(
     end: threadId => work.end(threadId),
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),
+    promptedBy: threadId => work.promptedBy(threadId),
     folderOf: threadId => work.folderOf(threadId),
     changedFiles: threadId => work.changedFiles(threadId),
     ask: question => work.ask(question),

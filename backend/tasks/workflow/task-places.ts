@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { LinkedWorktrees } from '../../git/worktrees/linked-worktrees.ts'
+import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { findProject } from '../../workspace/app-data.ts'
 import type { TaskRecords } from '../task-records.ts'
 import { nearestEnv, topTask } from '../task-relations.ts'
+import { TASK_STATUSES } from '../task-statuses.ts'
 import type { StepPlace } from './step-run.ts'
 
 export const WORKTREE = 'wt:'
@@ -53,19 +55,37 @@ export class TaskPlaces {
       allowLowDisk,
     })
   }
-  /** The worktree of a task goes once its work is elsewhere. */
-  async remove(task: Task, reason: string): Promise<void> {
+  /**
+   * The worktree of a task goes once its work is elsewhere, if it is one of ours, nothing is lost with it and no other task goes
+   * on there. Otherwise tells why it stays.
+   */
+  async removeMerged(task: Task): Promise<string | null> {
     const path = this.worktreeOf(task)
-    if (!path) return
-    await this.worktrees.remove(this.rootOf(task.projectId), path)
-    this.records.edit(task.projectId, edit => {
-      const from = WORKTREE + path
-      for (const { id, envId } of edit.tasks.values()) {
-        if (envId !== from) continue
-        edit.update(id, { envId: null })
-        edit.event(id, 'system', { kind: 'envAssigned', envId: null, from, reason })
-      }
-    })
+    if (!path) return null
+    const projectCwd = this.rootOf(task.projectId)
+    const other = [...this.records.tasksOf(task.projectId).values()].find(
+      known =>
+        known.id !== task.id && !isDoneStatus(TASK_STATUSES, known.status) && this.worktreeOf(known) === path,
+    )
+    if (other) return `#${other.number} is worked on there`
+    if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
+    const { kept } = await this.worktrees.remove(projectCwd, path, true)
+    if (!kept) this.leave(path, 'merged')
+    return kept
+  }
+  /** No task keeps a worktree that is gone. */
+  leave(path: string, reason: string): void {
+    const from = WORKTREE + path
+    for (const projectId of this.records.store.listProjects()) {
+      const tasks = [...this.records.tasksOf(projectId).values()].filter(({ envId }) => envId === from)
+      if (!tasks.length) continue
+      this.records.edit(projectId, edit => {
+        for (const { id } of tasks) {
+          edit.update(id, { envId: null })
+          edit.event(id, 'system', { kind: 'envAssigned', envId: null, from, reason })
+        }
+      })
+    }
   }
 
   /** Once, also when agents begin on several parts at the same time. */

@@ -50,6 +50,7 @@ function puppets(): AgentWork {
       }),
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive() {},
+    promptedBy: () => [],
     folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,
     changedFiles: () => [],
     ask: () => Promise.resolve(''),
@@ -72,6 +73,10 @@ function start(): void {
     runShell,
   })
   service.useAutomations(automations.workflows)
+}
+function stop(): void {
+  void service.close!()
+  backend.close()
 }
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
   return (service.handlers[name] ?? automations.handlers[name])!(payload) as CommandResult<N>
@@ -113,7 +118,7 @@ beforeEach(() => {
   set({})
 })
 afterEach(() => {
-  backend.close()
+  stop()
   delete process.env.ORVO_DATA
   rmSync(folder, { recursive: true, force: true })
 })
@@ -168,7 +173,7 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
 
   await move(task, 'todo')
   await next(2)
-  backend.close()
+  stop()
   start()
   await expect.poll(() => stands(task)).toBe('todo stopped planning')
   run('retry_task_step', { taskId: task.id })

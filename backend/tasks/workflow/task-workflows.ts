@@ -4,7 +4,7 @@ import { createPrefixedId } from '@shared/automations/ids.ts'
 import { copyAutomationRecord } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { defaultTaskSettings } from '@shared/settings/task-settings.ts'
 import {
@@ -74,9 +74,9 @@ export class TaskWorkflows {
     projectId: string,
     step: TaskWorkflowStep,
     size: string,
-  ): { data: AppData; automation: Automation } {
+  ): { change: AppDataChange; automation: Automation } {
     const own = this.find(projectId, step, size)
-    if (own) return { data: this.automations.save([]), automation: own.automation }
+    if (own) return { change: this.automations.save([]), automation: own.automation }
     const builtin = this.builtin(builtinWorkflowId(step, size), projectId)
     if (!builtin) throw new Error('There is no built-in workflow for this size. Create an automation for it.')
     const { id, name, system } = builtin
@@ -86,10 +86,10 @@ export class TaskWorkflows {
       enabled: true,
       customizedFrom: { builtinId: id, automationId: id, version: system!.version },
     }
-    return { data: this.automations.save([automation]), automation }
+    return { change: this.automations.save([automation]), automation }
   }
   /** Takes the step from the automations that handle it now. One that does nothing else is only switched off. */
-  reset(projectId: string, step: TaskWorkflowStep, size: string): AppData {
+  reset(projectId: string, step: TaskWorkflowStep, size: string): AppDataChange {
     const updatedAt = new Date().toISOString()
     const changed = this.automations
       .list()

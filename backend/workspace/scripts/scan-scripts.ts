@@ -1,6 +1,6 @@
-import { readFile, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { ScriptGroup } from '@shared/contract/workspace.ts'
+import { readPlainFile } from '../../read-plain-file.ts'
 import { cargoScripts } from './cargo-scripts.ts'
 import { composeScripts } from './compose-scripts.ts'
 import { composerScripts } from './composer-scripts.ts'
@@ -53,11 +53,12 @@ async function readGroup(
   const sourcePath = join(folder.path, file)
   const id = `${projectId}:${source.type}:${folder.relative}`
   try {
-    if ((await stat(sourcePath)).size > MAX_FILE_MB * 1024 * 1024) {
+    const bytes = await readPlainFile(sourcePath, MAX_FILE_MB * 1024 * 1024)
+    if (!bytes) {
       onProblem(`${sourcePath} is larger than ${MAX_FILE_MB} MB, so its scripts are not listed.`)
       return null
     }
-    const text = (await readFile(sourcePath, 'utf8')).replace(/^\uFEFF/, '')
+    const text = bytes.toString().replace(/^\uFEFF/, '')
     const found = await source.read(text, folder)
     if (!found?.scripts.length) return null
     const { label, packageManager } = found

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -171,6 +172,20 @@ test('tells of a file that is too large to be read', async () => {
   expect(await scanScripts(dirname(file), 'p1', [], text => problems.push(text))).toEqual([])
   expect(problems).toEqual([`${file} is larger than 64 MB, so its scripts are not listed.`])
 })
+
+test.runIf(process.platform !== 'win32')(
+  'passes over what has no end and what nobody writes to',
+  async () => {
+    const folder = join(root, 'hostile')
+    mkdirSync(folder)
+    for (const name of ['package.json', 'Makefile', 'Cargo.toml', 'go.mod', 'deno.json'])
+      symlinkSync('/dev/zero', join(folder, name))
+    // As many as would keep every file of the program waiting.
+    for (const name of ['pom.xml', 'justfile', 'composer.json', 'build.gradle', 'pyproject.toml'])
+      execFileSync('mkfifo', [join(folder, name)])
+    expect(await scanScripts(folder, 'p1')).toEqual([])
+  },
+)
 
 test('says that the folder is gone instead of finding nothing', async () => {
   await expect(scanScripts(join(root, 'gone'), 'p1')).rejects.toThrow('ENOENT')

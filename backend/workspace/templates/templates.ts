@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
-import type { AppData, WorkspaceTemplate } from '@shared/contract/workspace.ts'
+import type { WorkspaceTemplate } from '@shared/contract/workspace.ts'
 import { DEFAULT_TEMPLATE_POLICIES } from '@shared/settings/template-policies.ts'
 import { bindLeaf, findLeaf, listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { Backend, Handlers } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
-import { findProject, putPart, readAppData, readPart } from '../app-data.ts'
+import { changeAppData, findProject, putPart, readAppData, readPart } from '../app-data.ts'
 import { findBindingProject, findLayoutProject } from './binding-project.ts'
 import { builtinTemplates } from './builtin-templates.ts'
 import {
@@ -29,12 +29,7 @@ export function createTemplateHandlers(backend: Backend): Handlers {
   const find = (id: string | null | undefined) =>
     [...builtinTemplates, ...readPart(documents(), 'templates')].find(known => known.id === id) ?? null
 
-  function change(edit: () => void): AppData {
-    return backend.database.transaction(() => {
-      edit()
-      return appData()
-    })
-  }
+  const change = (edit: () => void) => changeAppData(backend.database, edit)
   function stamp(templateId: string, projectId: string): Root {
     const template = find(templateId)
     if (!template) throw new Error('This template no longer exists.')
@@ -57,14 +52,14 @@ export function createTemplateHandlers(backend: Backend): Handlers {
     upsert_workspace_template({ templateId, name, icon, description, root }) {
       const id = templateId ?? randomUUID()
       const now = new Date().toISOString()
-      const data = change(() => {
+      const changed = change(() => {
         const templates = readPart(documents(), 'templates')
         const index = templates.findIndex(known => known.id === id)
         const createdAt = templates[index]?.createdAt ?? now
         const saved = { id, name, icon, description, root, createdAt, updatedAt: now }
         putPart(documents(), 'templates', index < 0 ? [...templates, saved] : templates.with(index, saved))
       })
-      return { data, template: data.templates.find(saved => saved.id === id)! }
+      return { change: changed, template: find(id)! }
     },
     delete_workspace_template: ({ templateId }) =>
       change(() => {

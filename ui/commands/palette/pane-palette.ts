@@ -1,6 +1,6 @@
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { reactive } from 'vue'
-import type { PaneTarget } from '@/store/workspace/panes/open-pane.ts'
+import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from './palette-item.ts'

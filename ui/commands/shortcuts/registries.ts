@@ -38,6 +38,10 @@ export interface TerminalPaneHandle {
   suggestCommand: () => boolean
   copySelection: () => boolean
   paste: () => boolean
+  /** Shows a shell's commands behind the program that fills the screen. */
+  peekBlocks: () => boolean
+  /** Changes between a shell's commands and the plain terminal. */
+  toggleRawMode: () => boolean
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const usePaneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()

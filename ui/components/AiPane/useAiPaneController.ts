@@ -10,7 +10,7 @@ import {
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { clearConversation } from '@/store/ai/prompts/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { AiPaneInteractions } from './Context/ai-pane-interactions.ts'
@@ -75,7 +75,7 @@ export function useAiPaneController(options: {
     closeAiThreadTab: options.closeTab,
     copyLastAiResponse() {
       const text = lastCopyableAssistantMessage(messages())?.metadata.copyText
-      if (text) runPaneAction('Could not copy', writeClipboardText(text))
+      if (text) void copyText(text)
       return !!text
     },
     cycleAiMode() {

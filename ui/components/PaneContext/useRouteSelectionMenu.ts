@@ -5,7 +5,7 @@ import {
   buildRouteSelectionMenu,
   type RouteSelectionAction,
 } from '@/model/workspace/panes/route-selection-menu.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/tasks/task-from-selection.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
@@ -34,7 +34,7 @@ export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSe
       case 'createTask':
         return openTaskDraftFromContext(store, context)
       case 'copy':
-        return writeClipboardText([context.detail ?? context.label, context.text].join('\n\n'))
+        return copyText([context.detail ?? context.label, context.text].join('\n\n'))
     }
   }
   return {

@@ -1,5 +1,4 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { toErrorMessage } from '@shared/errors.ts'
 import { useAiThreadMenuItems } from '@/components/AiPane/Threads/useAiThreadMenuItems.ts'
 import { useAutomationActions } from '@/components/Automations/useAutomationActions.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
@@ -17,6 +16,7 @@ import { askConfirmation } from '@/store/app/confirmation.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useScriptTreeActions } from './Scripts/useScriptTreeActions.ts'
+import { attempt } from '@/store/app/attempt.ts'
 
 export interface ActivityRowActions {
   /** Goes to the pane that shows it, or opens one. */
@@ -116,7 +116,7 @@ export function useActivityRowActions(): ActivityRowActions {
     menuOf,
     activate(node) {
       if (node.kind !== 'item') return
-      open(node.item).catch((error: unknown) => (state.error = toErrorMessage(error)))
+      void attempt(state, open(node.item))
     },
   }
 }

@@ -1,6 +1,7 @@
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
 import { useTerminalPaneHandles } from '@/commands/shortcuts/registries.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { TerminalEmulator } from './Emulator/useTerminalEmulator.ts'
 
@@ -11,6 +12,10 @@ interface HandleOptions {
   openLinks: () => void
   /** Opens what writes commands for the person. */
   suggestCommand: () => boolean
+  /** Of what lies around the terminal; null where nothing does. */
+  readSelection: () => string | null
+  peekBlocks: () => boolean
+  toggleRawMode: () => boolean
   onError: (error: unknown) => void
 }
 
@@ -20,6 +25,9 @@ export function useTerminalPaneShortcutHandles({
   emulator,
   openLinks,
   suggestCommand,
+  readSelection,
+  peekBlocks,
+  toggleRawMode,
   onError,
 }: HandleOptions): void {
   const store = useVelmora()
@@ -61,8 +69,12 @@ export function useTerminalPaneShortcutHandles({
       return true
     },
     suggestCommand,
+    peekBlocks,
+    toggleRawMode,
     copySelection() {
-      if (terminal.value?.hasSelection()) void emulator.copySelection()
+      const text = readSelection()
+      if (text) void copyText(text)
+      else if (terminal.value?.hasSelection()) void emulator.copySelection()
       return true
     },
     paste() {

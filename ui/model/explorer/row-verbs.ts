@@ -1,3 +1,5 @@
+import type { MenuGroups } from '../app/menu-entry.ts'
+
 /** What a key can do with the row that has the keyboard, and the command whose key it is. */
 export const explorerTreeShortcutActions = {
   rename: 'renameExplorerRow',
@@ -26,6 +28,19 @@ export const explorerTreeShortcutActions = {
 export type ExplorerRowVerb = keyof typeof explorerTreeShortcutActions
 /** What of it a row knows. */
 export type ExplorerRowVerbs = Partial<Record<ExplorerRowVerb, () => unknown>>
+
+/** The keys that stand beside the entries of a row's menu do what the entries do. */
+export function verbsOfMenu<Action>(
+  groups: MenuGroups<Action>,
+  run: (action: Action) => unknown,
+): ExplorerRowVerbs {
+  const verbs: ExplorerRowVerbs = {}
+  for (const [verb, command] of Object.entries(explorerTreeShortcutActions)) {
+    const action = groups.flat().find(entry => entry.command === command)?.action
+    if (action !== undefined) verbs[verb as ExplorerRowVerb] = () => run(action)
+  }
+  return verbs
+}
 
 /** What every tree with rows of projects does with one. */
 export function projectRowVerbs(

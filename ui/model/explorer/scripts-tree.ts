@@ -25,7 +25,8 @@ interface ScriptsNodeBase extends ExplorerTreeNode {
 export interface ScriptNode extends ScriptsNodeBase {
   kind: 'script'
   projectId: string
-  command: string
+  /** What is shown of what it does: the text of the script, not the command that runs it. */
+  hint: string
   /** The person's own. */
   custom: boolean
   pinned: boolean
@@ -74,7 +75,7 @@ export function scriptNode(
     kind: 'script',
     label,
     projectId,
-    command: scriptContent ?? command,
+    hint: scriptContent ?? command,
     custom: sourceType === 'custom',
     pinned: pinnedIds.includes(id),
     statusKeys: [id],

@@ -3,7 +3,7 @@ import { isPlainRecord, textMap } from '@shared/value-coercers.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import { getShellLocationKey, listProjectShellKeys } from '@shared/workspace/runtime-keys.ts'
-import { filterKnownIds, mergeOrder } from '../app/lists.ts'
+import { filterKnownIds, mergeOrder, sameList } from '../app/lists.ts'
 import { completeExplorerTreeOrder } from './explorer-trees.ts'
 import { normalizePinnedRailState } from './pinned-rail.ts'
 import { listScriptsContainers } from './scripts-tree.ts'
@@ -114,18 +114,23 @@ export function followAppData(state: ExplorerAreaState, { projects, dashboards }
   const groups = projects.flatMap(({ scriptGroups }) => scriptGroups)
   const groupIds = groups.map(({ id }) => id)
   const scriptIds = groups.flatMap(({ scripts }) => scripts.map(({ id }) => id))
-  explorer.projectOrder = mergeOrder(explorer.projectOrder, projectIds)
-  explorer.dashboardOrder = mergeOrder(
-    explorer.dashboardOrder,
-    dashboards.map(({ id }) => id),
-  )
-  explorer.collapsedEnvProjectIds = keepKnown(explorer.collapsedEnvProjectIds, projectIds)
-  explorer.expandedListIds = keepKnown(explorer.expandedListIds, [...projectIds, ...groupIds])
-  explorer.pinnedGroupIds = keepKnown(explorer.pinnedGroupIds, groupIds)
-  explorer.pinnedScriptIds = keepKnown(explorer.pinnedScriptIds, scriptIds)
   const shellKeys = listProjectShellKeys(projects)
-  explorer.savedShellIds = keepKnown(explorer.savedShellIds, shellKeys)
-  explorer.pinnedShellIds = keepKnown(explorer.pinnedShellIds, shellKeys)
+  const next = {
+    projectOrder: mergeOrder(explorer.projectOrder, projectIds),
+    dashboardOrder: mergeOrder(
+      explorer.dashboardOrder,
+      dashboards.map(({ id }) => id),
+    ),
+    collapsedEnvProjectIds: keepKnown(explorer.collapsedEnvProjectIds, projectIds),
+    expandedListIds: keepKnown(explorer.expandedListIds, [...projectIds, ...groupIds]),
+    pinnedGroupIds: keepKnown(explorer.pinnedGroupIds, groupIds),
+    pinnedScriptIds: keepKnown(explorer.pinnedScriptIds, scriptIds),
+    savedShellIds: keepKnown(explorer.savedShellIds, shellKeys),
+    pinnedShellIds: keepKnown(explorer.pinnedShellIds, shellKeys),
+  }
+  // What hangs on a list is drawn anew when it is replaced.
+  for (const list of Object.keys(next) as (keyof typeof next)[])
+    if (!sameList(explorer[list], next[list])) explorer[list] = next[list]
 }
 
 /** Gives every terminal that a stored layout shows its row. */

@@ -67,11 +67,11 @@ function describePullRequestOutcome(result: PostCompletionResult): string {
 }
 const describeCommittedFiles = ({ committedFiles = 0, branch }: PostCompletionResult) =>
   `committed ${pluralizeCount(committedFiles, 'file')} to ${code(branch, 'a branch')}`
-function describeMigration({ migrateMode, targetBranch }: PostCompletionResult): string {
+function describeMigration({ migrateMode, targetBranch, message }: PostCompletionResult): string {
   const target = formatTargetBranch(targetBranch)
   return migrateMode === 'uncommittedChanges'
     ? `applied to ${target} in the project folder as uncommitted changes; the worktree is kept`
-    : `merged into ${target} in the project folder`
+    : [`merged into ${target} in the project folder`, message].filter(Boolean).join('; ')
 }
 
 /** What completing has done; begins in lower case, so that it can follow a name. */

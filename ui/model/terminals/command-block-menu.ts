@@ -5,27 +5,33 @@ export type CommandBlockAction =
   /** Sent off, or left at the prompt to be changed. */
   | { type: 'rerun'; submits: boolean }
   | { type: 'send' }
+  | { type: 'fold' | 'foldOthers' | 'unfoldAll' }
 
 /** What can be done with a command that was run in a shell. */
 export function buildBlockMenuItems({
   canRerun,
   running,
+  fold,
 }: {
   canRerun: boolean
   /** Its output isn't whole yet. */
   running: boolean
+  /** Where commands can be folded. */
+  fold?: { folded: boolean; anyFolded: boolean; hasOutput: boolean }
 }): MenuGroups<CommandBlockAction> {
   const copy = { icon: 'i-lucide-copy' }
   const disabled = running || !canRerun
+  const isPartial = running && !fold
   return [
+    ...(fold ? [buildFoldItems(fold, running)] : []),
     [
       { ...copy, label: 'Copy command', action: { type: 'copy', what: 'command' } },
-      { ...copy, label: 'Copy output', action: { type: 'copy', what: 'output' }, disabled: running },
+      { ...copy, label: 'Copy output', action: { type: 'copy', what: 'output' }, disabled: isPartial },
       {
         ...copy,
         label: 'Copy command and output',
         action: { type: 'copy', what: 'both' },
-        disabled: running,
+        disabled: isPartial,
       },
     ],
     [
@@ -42,6 +48,27 @@ export function buildBlockMenuItems({
         disabled,
       },
     ],
-    [{ label: 'Send to AI', icon: 'i-lucide-sparkles', action: { type: 'send' }, disabled: running }],
+    [{ label: 'Send to AI', icon: 'i-lucide-sparkles', action: { type: 'send' }, disabled: isPartial }],
+  ]
+}
+
+function buildFoldItems(
+  { anyFolded, folded, hasOutput }: { folded: boolean; anyFolded: boolean; hasOutput: boolean },
+  running: boolean,
+): MenuGroups<CommandBlockAction>[number] {
+  return [
+    {
+      label: folded ? 'Expand' : 'Fold',
+      icon: folded ? 'i-lucide-chevron-right' : 'i-lucide-chevron-down',
+      action: { type: 'fold' },
+      disabled: !running && !hasOutput,
+    },
+    { label: 'Fold all others', icon: 'i-lucide-fold-vertical', action: { type: 'foldOthers' } },
+    {
+      label: 'Unfold all',
+      icon: 'i-lucide-unfold-vertical',
+      action: { type: 'unfoldAll' },
+      disabled: !anyFolded,
+    },
   ]
 }

@@ -13,7 +13,7 @@ type TerminalDataChunk = TerminalsEvents['terminal:data']
 type Timer = ReturnType<typeof setTimeout>
 
 export interface TerminalAttachTransport {
-  attach: (size: TerminalSize, lines: number, wantsAll: boolean) => Promise<TerminalAttachResult>
+  attach: (size: TerminalSize, lines: number, wantsBlocks: boolean) => Promise<TerminalAttachResult>
   write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
   /** Says that the output has been drawn up to an offset, so that more may come. */
@@ -24,13 +24,17 @@ export interface TerminalAttachSinks {
   heldLines: () => number
   /** Takes bytes, also while others wait; `done` says that they have been drawn. A seed begins with a full reset. */
   write: (bytes: Uint8Array, done: () => void) => void
-  /** Hears every byte of the stream once, in its order. A seed begins it anew. */
+  /**
+   * Hears the stream in its order, before it is written, with what a shell's commands are. A seed begins it anew. `covered` is
+   * how long a piece the bytes stand for, when lines were left out.
+   */
   onBytes?: (
     epoch: number,
     offset: number,
     bytes: Uint8Array,
     isSeed: boolean,
     blocks: BlockStreamSnapshot | BlockStreamPatch | null,
+    covered: number,
   ) => void
   /** Throws away a renderer that no longer answers, and makes a new one. */
   recreateRenderer?: () => void
@@ -225,7 +229,7 @@ export class TerminalAttachClient {
     }, this.options.seedWatchdogMs)
     const seed = decodeBase64(attachment.seedBase64)
     const { epoch, seedEndOffset, blocks } = attachment
-    this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks)
+    this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)
@@ -250,12 +254,15 @@ export class TerminalAttachClient {
       return this.resync()
     }
     const end = offset + (chunk.covered ?? chunk.data.length)
+    // News of a shell's commands may come without output.
+    if (end <= this.cursor && chunk.blocks)
+      this.sinks.onBytes?.(epoch, this.cursor, new Uint8Array(), false, chunk.blocks, 0)
     if (end <= this.cursor) return
     // Of what stands for a longer piece no part can be taken.
     if (chunk.covered !== undefined && offset < this.cursor) return this.resync()
     const fresh = chunk.data.subarray(this.cursor - offset)
-    this.sinks.onBytes?.(epoch, this.cursor, fresh, false, chunk.blocks)
     const size = end - this.cursor
+    this.sinks.onBytes?.(epoch, this.cursor, fresh, false, chunk.blocks, size)
     this.cursor = end
     this.write(fresh, size)
     if (this.unparsed > this.options.flowHardCapBytes) this.resync()

@@ -1,5 +1,7 @@
 import type {
   AppData,
+  AppDataChange,
+  AppDataList,
   Project,
   ProjectTemplateDefault,
   SavedDashboard,
@@ -50,6 +52,29 @@ export function normalizeAppData(raw: Partial<AppData>): AppData {
     defaultTemplateId: typeof raw.defaultTemplateId === 'string' ? raw.defaultTemplateId : null,
     projectTemplateDefaults: normalizeProjectTemplateDefaults(raw.projectTemplateDefaults, projectIds),
   }
+}
+
+type Listed = { id: string }
+const LISTS: readonly AppDataList[] = ['projects', 'dashboards', 'automations', 'libraryItems', 'templates']
+
+/** The parts that a change gives new values. Records that it doesn't name stay the same objects. */
+export function changedAppData(data: AppData, change: Partial<AppDataChange>): Partial<AppData> {
+  const { order = {}, ...given } = change
+  function merge(list: AppDataList, records: readonly Listed[]): Listed[] {
+    const held: readonly Listed[] = data[list]
+    const known = new Map([...held, ...records].map(record => [record.id, record]))
+    const ids = order[list] ?? held.map(({ id }) => id)
+    return ids.flatMap(id => known.get(id) ?? [])
+  }
+  const projects = merge('projects', given.projects ?? []) as Project[]
+  const complete = normalizeAppData({ ...given, projects })
+  const changed: Partial<AppData> = {}
+  for (const list of LISTS)
+    if (given[list]?.length || order[list])
+      Object.assign(changed, { [list]: list === 'projects' ? projects : merge(list, complete[list]) })
+  for (const value of ['defaultTemplateId', 'projectTemplateDefaults'] as const)
+    if (value in given) Object.assign(changed, { [value]: complete[value] })
+  return changed
 }
 
 /** The template from which a new workspace of the project starts. */

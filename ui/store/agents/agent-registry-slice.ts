@@ -5,7 +5,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { saveAgentAvailableCommands, saveAgentConfigOptions } from '../ai/ai-storage.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { AgentProbe } from '../ai/agent-probe.ts'
 
 export interface AgentRegistrySlice {
   loadAvailableAgents: () => Promise<void>
@@ -32,7 +32,7 @@ export function listAgentProbeTargets(state: AppState): { agentId: string; cwd: 
 
 export function createAgentRegistrySlice(
   state: AppState,
-  store: Pick<Velmora, 'probeAgentConfigOptions'>,
+  store: Pick<AgentProbe, 'probeAgentConfigOptions'>,
 ): AgentRegistrySlice {
   async function load(
     command: 'get_available_agents' | 'get_registry_agents',

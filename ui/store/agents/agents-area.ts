@@ -1,6 +1,6 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { AgentProbe } from '../ai/agent-probe.ts'
 import { type AgentAuthSlice, createAgentAuthSlice } from './agent-auth-slice.ts'
 import { type AgentRegistrySlice, createAgentRegistrySlice } from './agent-registry-slice.ts'
 
@@ -9,7 +9,7 @@ export interface AgentsOperations extends AgentRegistrySlice, AgentAuthSlice {}
 
 export function createAgentsArea(
   state: AppState,
-  store: Pick<Velmora, 'probeAgentConfigOptions'>,
+  store: Pick<AgentProbe, 'probeAgentConfigOptions'>,
 ): StoreArea<AgentsOperations> {
   const registry = createAgentRegistrySlice(state, store)
   const auth = createAgentAuthSlice(state)

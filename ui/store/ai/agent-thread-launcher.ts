@@ -12,7 +12,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useAgentDefinitions } from '../agents/agent-definitions.ts'
 import type { Velmora } from '../store-slices.ts'
 import { withMentionedThreads } from './prompts/mentioned-threads.ts'
-import type { PromptSendOptions } from './prompts/send-prompts.ts'
+import type { PromptSendOptions } from './prompts/prompt-sender.ts'
 
 interface MentioningPrompt {
   text: string

@@ -2,7 +2,6 @@ import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
-import type { Velmora } from '../store-slices.ts'
 import { createPaneStatusSync } from '../terminals/pane-status-sync.ts'
 import { createAgentProbe } from './agent-probe.ts'
 import type { AiContext, AiController } from './ai-context.ts'
@@ -29,9 +28,16 @@ import { endAllSessionEventObservations, useSessionEventLeases } from './session
 export interface AiOperations
   extends AiController, RuntimeNews, ThreadSummaries, ThreadOpener, ThreadHistory, AiRail {}
 
+type Others = AiContext['store'] &
+  Parameters<typeof createThreadSummaries>[1] &
+  Parameters<typeof createThreadOpener>[1] &
+  Parameters<typeof createThreadHistory>[1] &
+  Parameters<typeof createAiRail>[1] &
+  Parameters<typeof openRequestedThread>[0]
+
 export function createAiArea(
   state: AppState,
-  store: Velmora,
+  store: Others,
   notifications: NotificationDispatcher,
 ): StoreArea<AiOperations> {
   const ai = {} as AiController

@@ -1,5 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { DashboardSaves } from '../workspace/base/dashboard-saves.ts'
+import type { PaneStatusesSlice } from '../terminals/pane-statuses-slice.ts'
 import type { PaneStatusSync } from '../terminals/pane-status-sync.ts'
 import type { AgentProbe } from './agent-probe.ts'
 import type { BackendSessions } from './sessions/backend-sessions.ts'
@@ -32,17 +34,18 @@ export interface AiController
     AgentProbe,
     PendingInputResponders {}
 
+/** What threads ask of the tabs that show them, which in turn ask for threads. */
+interface ThreadPlaces {
+  followShownAiThread: (tabId: string, paneId: string) => void
+  refreshProjectEnvs: (projectId: string) => Promise<void>
+}
+
 export interface AiContext {
   state: AppState
-  store: Pick<
-    Velmora,
-    | 'followShownAiThread'
-    | 'getProjectForCwd'
-    | 'changeLayout'
-    | 'markDashboardDirty'
-    | 'loadPaneStatuses'
-    | 'refreshProjectEnvs'
-  >
+  store: ThreadPlaces &
+    Pick<ProjectResolvers, 'getProjectForCwd'> &
+    Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'> &
+    Pick<PaneStatusesSlice, 'loadPaneStatuses'>
   /** Whole only when every file has added its part: read within calls. */
   ai: AiController
   syncPaneStatusesAround: PaneStatusSync['syncPaneStatusesAround']

@@ -1,5 +1,5 @@
+import { attempt } from '../app/attempt.ts'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { type Ref, ref, type ShallowRef, shallowRef, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { AiRailState } from '@/model/ai/rail-state.ts'
@@ -7,7 +7,13 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { isAssistantThreadPurpose } from '@/model/ai/threads/thread-purposes.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { SessionLifecycle } from './sessions/session-lifecycle.ts'
+import type { SessionViews } from './sessions/session-views.ts'
+import type { SidebarViewsSlice } from '../explorer/sidebar-views-slice.ts'
+import type { ThreadOpener } from './open-thread.ts'
+import type { SendPrompts } from './prompts/send-prompts.ts'
+import type { ThreadGoals } from './thread-goals.ts'
+import type { SessionMarks } from './sessions/session-marks.ts'
 import { createRailThreadCreation, type RailThreadCreation } from './rail-thread-creation.ts'
 
 export interface RailPrefill {
@@ -33,17 +39,13 @@ export interface AiRail extends RailThreadCreation {
 
 export function createAiRail(
   state: AppState,
-  store: Pick<
-    Velmora,
-    | 'ensureAiSession'
-    | 'handleAiSessionViewChanged'
-    | 'isRailViewShown'
-    | 'openAiThreadFromHistory'
-    | 'sendAiPrompt'
-    | 'setSidebarView'
-    | 'startAiThreadGoal'
-    | 'updateAiSessionComposer'
-  >,
+  store: Pick<SessionLifecycle, 'ensureAiSession'> &
+    Pick<SessionViews, 'handleAiSessionViewChanged'> &
+    Pick<SidebarViewsSlice, 'isRailViewShown' | 'setSidebarView'> &
+    Pick<ThreadOpener, 'openAiThreadFromHistory'> &
+    Pick<SendPrompts, 'sendAiPrompt'> &
+    Pick<ThreadGoals, 'startAiThreadGoal'> &
+    Pick<SessionMarks, 'updateAiSessionComposer'>,
 ): AiRail {
   const railComposerFocusPending = ref(false)
   const show = (next: AiRailState) => {
@@ -60,8 +62,7 @@ export function createAiRail(
     const entry = resolveAiThreadEntry(state, threadId)
     return entry && store.openAiThreadFromHistory(entry)
   }
-  const openPane = (threadId: string) =>
-    void openRailThreadInPane(threadId).catch((error: unknown) => (state.error = toErrorMessage(error)))
+  const openPane = (threadId: string) => void attempt(state, openRailThreadInPane(threadId))
 
   /** What was shown before a thread of which nothing was known yet. */
   let asked: { threadId: string; before: AiRailState } | null = null

@@ -1,6 +1,6 @@
+import { attempt } from '../app/attempt.ts'
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiThreadOpenRequest } from '@shared/contract/ai.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
@@ -11,7 +11,13 @@ import { isAssistantThreadPurpose } from '@/model/ai/threads/thread-purposes.ts'
 import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
+import type { TabFocus } from '../workspace/base/tab-focus.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
+import type { WorktreeEnvsSlice } from '../git/worktree-envs.ts'
+import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
+import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
 import { getCurrentPaneActivation } from '../workspace/panes/pane-activation.ts'
 
 export interface ThreadOpener {
@@ -26,17 +32,13 @@ export interface ThreadOpener {
 
 export function createThreadOpener(
   state: AppState,
-  store: Pick<
-    Velmora,
-    | 'activateAiThreadTab'
-    | 'activateTab'
-    | 'focusPane'
-    | 'getProjectForCwd'
-    | 'openPane'
-    | 'refreshProjectEnvs'
-    | 'getActiveEnvId'
-    | 'setActiveEnv'
-  >,
+  store: Pick<AiThreadTabs, 'activateAiThreadTab'> &
+    Pick<TabFocus, 'activateTab' | 'focusPane'> &
+    Pick<ProjectResolvers, 'getProjectForCwd'> &
+    Pick<PaneOpeners, 'openPane'> &
+    Pick<WorktreeEnvsSlice, 'refreshProjectEnvs'> &
+    Pick<ProjectEnvs, 'getActiveEnvId'> &
+    Pick<EnvSwitching, 'setActiveEnv'>,
 ): ThreadOpener {
   const plain = (path: string) => path.replace(/[/\\]+$/, '')
 
@@ -83,7 +85,8 @@ export function createThreadOpener(
   }
 }
 
-type Opener = Pick<Velmora, 'state' | 'openAiThreadFromHistory' | 'openPane' | 'openRailThread'>
+type Opener = { state: AppState } & Pick<ThreadOpener, 'openAiThreadFromHistory'> &
+  Pick<PaneOpeners, 'openPane'> & { openRailThread: (threadId: string) => void }
 
 /** The pane that shows a thread, or a new one. */
 export async function openThreadPane(store: Opener, threadId: string): Promise<PaneAddress | null> {
@@ -94,7 +97,7 @@ export async function openThreadPane(store: Opener, threadId: string): Promise<P
 
 /** Shows the thread of an agent that was called, beside the pane where somebody asked for it. */
 export async function openRunThreadBeside(
-  store: Opener & Pick<Velmora, 'activateTab' | 'focusPane'>,
+  store: Opener & Pick<TabFocus, 'activateTab' | 'focusPane'>,
   threadId: string,
   source: PaneAddress | null,
 ): Promise<PaneAddress | null> {
@@ -122,17 +125,15 @@ export async function openRequestedThread(
   const entry = resolveAiThreadEntry(store.state, threadId)
   if (!entry) return
   const { cwd, label, projectRootPath, provider } = entry
-  try {
-    if (placement === 'beside') await store.openAiThreadFromHistory(entry)
-    else
-      await store.openPane({
-        binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
-        placement: { mode: 'newTab' },
-        callerThreadId: threadId,
-      })
-  } catch (error) {
-    store.state.error = toErrorMessage(error)
-  }
+  const opened =
+    placement === 'beside'
+      ? store.openAiThreadFromHistory(entry)
+      : store.openPane({
+          binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
+          placement: { mode: 'newTab' },
+          callerThreadId: threadId,
+        })
+  await attempt(store.state, opened)
 }
 
 /** Opens a thread in the surface that names it, where that can show it; otherwise in a pane. */

@@ -9,9 +9,12 @@ import { isSessionViewReply } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { SessionViews } from './sessions/session-views.ts'
+import type { SendPrompts } from './prompts/send-prompts.ts'
+import type { ThreadGoals } from './thread-goals.ts'
+import type { SessionMarks } from './sessions/session-marks.ts'
 import { withMentionedThreads } from './prompts/mentioned-threads.ts'
-import type { PromptSendOptions } from './prompts/send-prompts.ts'
+import type { PromptSendOptions } from './prompts/prompt-sender.ts'
 
 export type RailThreadSettings = Pick<
   AiSession,
@@ -53,10 +56,10 @@ export const assistantMentionOnly = (text: string): boolean => /^@orvo\s*$/i.tes
 
 export function createRailThreadCreation(
   state: AppState,
-  store: Pick<
-    Velmora,
-    'handleAiSessionViewChanged' | 'sendAiPrompt' | 'startAiThreadGoal' | 'updateAiSessionComposer'
-  >,
+  store: Pick<SessionViews, 'handleAiSessionViewChanged'> &
+    Pick<SendPrompts, 'sendAiPrompt'> &
+    Pick<ThreadGoals, 'startAiThreadGoal'> &
+    Pick<SessionMarks, 'updateAiSessionComposer'>,
   select: (threadId: string) => void,
 ): RailThreadCreation {
   return {

@@ -4,7 +4,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from './ai-context.ts'
-import type { PromptSendOptions } from './prompts/send-prompts.ts'
+import type { PromptSendOptions } from './prompts/prompt-sender.ts'
 import { attachmentPayload } from './sessions/session-marks.ts'
 
 export interface ThreadGoals {

@@ -14,7 +14,8 @@ import { type AiHistoryProjectGroup, sortThreadEntries } from '@/model/explorer/
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
 
 /** What is done with a thread as a whole, from wherever threads are listed. */
 export interface ThreadHistory {
@@ -38,7 +39,7 @@ export interface ThreadHistory {
 
 export function createThreadHistory(
   state: AppState,
-  store: Pick<Velmora, 'getProjectForCwd' | 'closeArchivedAiThreads'>,
+  store: Pick<ProjectResolvers, 'getProjectForCwd'> & Pick<AiThreadTabs, 'closeArchivedAiThreads'>,
 ): ThreadHistory {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
   const sessionsOf = (threadId: string) =>

@@ -4,7 +4,8 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { SessionMarks } from './sessions/session-marks.ts'
 import { holdSummary } from './sessions/held-sessions.ts'
 import { registerRuntimeKey } from './sessions/runtime-keys.ts'
 
@@ -29,7 +30,7 @@ export const markedUnreadThreads = new Set<string>()
 
 export function createThreadSummaries(
   state: AppState,
-  store: Pick<Velmora, 'getProjectForCwd' | 'clearAiSessionBadge'>,
+  store: Pick<ProjectResolvers, 'getProjectForCwd'> & Pick<SessionMarks, 'clearAiSessionBadge'>,
   dropSnooze: (key: string) => void,
 ): ThreadSummaries {
   const summaries = () => state.aiThreadSummaries

@@ -84,13 +84,29 @@ export class FakeBackend {
     return release
   }
 
+  /** An answer may name all records where the backend names those that have changed. */
+  private asChange(answer: unknown): unknown {
+    const { data } = this.stored
+    if (typeof answer === 'object' && answer && 'change' in answer)
+      return { ...answer, change: this.asChange(answer.change) }
+    if (answer !== data) return answer
+    const lists = Object.entries(data).filter(([, list]) => Array.isArray(list)) as [
+      string,
+      { id: string }[],
+    ][]
+    return {
+      ...data,
+      order: Object.fromEntries(lists.map(([name, list]) => [name, list.map(({ id }) => id)])),
+    }
+  }
   private async invoke(command: string, payload: unknown): Promise<unknown> {
     if (this.health.status !== 'ready') throw new Error('Backend is not ready.')
     const sent = payload === undefined ? undefined : JSON.parse(JSON.stringify(payload))
     this.calls.push([command, sent])
     const answer = this.answers[command]
     if (!answer) throw new Error(`Unknown command: ${command}`)
-    const result = await answer(sent as never)
+    const given = await answer(sent as never)
+    const result = command === 'get_app_state' ? given : this.asChange(given)
     return result === undefined ? null : structuredClone(result)
   }
 

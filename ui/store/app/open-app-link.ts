@@ -1,19 +1,22 @@
 import type { AppLink } from '@shared/app-links.ts'
 import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { TaskLoaders } from '../tasks/task-loaders.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { ThreadOpener } from '../ai/open-thread.ts'
+import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
+import type { SettingsDialogSlice } from '../settings/settings-dialog-slice.ts'
+import type { TaskPaneOpeners } from '../workspace/panes/task-pane-openers.ts'
+import type { ProjectSpaces } from '../workspace/tabs/project-spaces.ts'
+import type { AppState } from '@/model/app/app-state.ts'
 
-type Openers = Pick<
-  Velmora,
-  | 'ensureProjectTasks'
-  | 'getProjectById'
-  | 'openAiThreadFromHistory'
-  | 'openAutomationPaneInDedicatedTab'
-  | 'openSettingsAt'
-  | 'openTaskPane'
-  | 'setActiveSpace'
-  | 'state'
->
+type Openers = Pick<TaskLoaders, 'ensureProjectTasks'> &
+  Pick<ProjectResolvers, 'getProjectById'> &
+  Pick<ThreadOpener, 'openAiThreadFromHistory'> &
+  Pick<PaneOpeners, 'openAutomationPaneInDedicatedTab'> &
+  Pick<SettingsDialogSlice, 'openSettingsAt'> &
+  Pick<TaskPaneOpeners, 'openTaskPane'> &
+  Pick<ProjectSpaces, 'setActiveSpace'> & { state: AppState }
 
 /** Shows what a link names; what is gone by now is left alone. */
 export async function openAppLink(store: Openers, link: AppLink): Promise<void> {

@@ -1,4 +1,5 @@
 import type { StoreArea } from '../app/store-area.ts'
+import { lateArea } from '../late-area.ts'
 
 /** The assistant over the workspace. */
 export interface AssistantOperations {}
@@ -6,3 +7,5 @@ export interface AssistantOperations {}
 export function createAssistantArea(): StoreArea<AssistantOperations> {
   return { operations: {} }
 }
+
+export const useAssistant = lateArea(createAssistantArea)

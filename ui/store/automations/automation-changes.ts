@@ -1,5 +1,5 @@
 import type { Automation } from '@shared/automations/records.ts'
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
@@ -10,7 +10,7 @@ interface Change {
   id: string
   /** What becomes of the automation; undefined for none. */
   edit: (before: Automation | undefined) => Automation | undefined
-  command: () => Promise<AppData>
+  command: () => Promise<AppDataChange>
 }
 export interface AutomationChanges {
   /**
@@ -53,7 +53,10 @@ export function createAutomationChanges(state: AppState): AutomationChanges {
       pending.delete(change)
     } catch (error) {
       pending.delete(change)
-      const stored = invokeBackend('get_app_state', null).then(({ data }) => data)
+      const stored = invokeBackend('get_app_state', null).then(({ data: { automations } }) => ({
+        automations,
+        order: { automations: automations.map(one => one.id) },
+      }))
       await changeAppData(state, stored).catch(() => put(change.id, before))
       throw error
     } finally {

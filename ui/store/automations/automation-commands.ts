@@ -1,6 +1,6 @@
 import { copyAutomationRecord, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
-import type { AppData, Project } from '@shared/contract/workspace.ts'
+import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
@@ -9,8 +9,13 @@ import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import type { ShowUndoToast } from '../app/undo-toasts.ts'
-import type { Velmora } from '../store-slices.ts'
-import type { PaneTarget } from '../workspace/panes/open-pane.ts'
+import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
+import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
+import type { PaneOperations } from '../workspace/panes/pane-operations.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { NewPaneCommands } from '../workspace/panes/new-pane-commands.ts'
+import type { PaneTarget } from '../workspace/panes/open-pane-request.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { AutomationChanges } from './automation-changes.ts'
 
 export interface AutomationCommands {
@@ -31,17 +36,12 @@ export interface AutomationCommands {
   /** Whether a run has begun. */
   fireAutomationTrigger: (automationId: string, triggerNodeId: string) => Promise<boolean>
 }
-type Needed = Pick<
-  Velmora,
-  | 'activeTab'
-  | 'addBindingToPaneTarget'
-  | 'closeTabPane'
-  | 'getProjectById'
-  | 'getProjectForCwd'
-  | 'openAutomationPaneInDedicatedTab'
-  | 'openPane'
-  | 'resolveWorkspaceOpenContext'
->
+type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
+  Pick<PaneOpeners, 'addBindingToPaneTarget' | 'openAutomationPaneInDedicatedTab' | 'openPane'> &
+  Pick<PaneOperations, 'closeTabPane'> &
+  Pick<TabOperations, 'closeTab'> &
+  Pick<ProjectResolvers, 'getProjectById' | 'getProjectForCwd'> &
+  Pick<NewPaneCommands, 'resolveWorkspaceOpenContext'>
 type Open = (automation: Automation) => unknown
 
 const bindingOf = ({ id, name, projectId }: Automation) => createAutomationBinding(id, projectId, name)
@@ -62,7 +62,7 @@ export function createAutomationCommands(
       return false
     }
   }
-  const edit = (id: string, patch: Partial<Automation>, command: () => Promise<AppData>) =>
+  const edit = (id: string, patch: Partial<Automation>, command: () => Promise<AppDataChange>) =>
     changes.change({ id, edit: before => before && { ...before, ...patch }, command })
   const keep = (automation: Automation) =>
     changes.change({
@@ -71,11 +71,15 @@ export function createAutomationCommands(
       command: () => invokeBackend('add_automation', { automation }),
     })
   const openInOwnTab: Open = ({ id }) => store.openAutomationPaneInDedicatedTab(id)
-  /** A pane of one that couldn't be kept would stay empty. */
   async function add(automation: Automation, open = openInOwnTab): Promise<Automation | null> {
-    if (!(await attempt(() => keep(automation)))) return null
+    const tabs = new Set(state.tabs.map(({ id }) => id))
+    const kept = attempt(() => keep(automation))
     await open(automation)
-    return find(automation.id) ?? automation
+    if (await kept) return find(automation.id) ?? automation
+    const own = panesOf(automation.id).find(({ tabId }) => !tabs.has(tabId))
+    closePanes(automation.id)
+    if (own) await store.closeTab(own.tabId)
+    return null
   }
   function panesOf(automationId: string): { tabId: string; paneId: string }[] {
     return state.tabs.flatMap(({ id: tabId, root }) =>
@@ -83,6 +87,10 @@ export function createAutomationCommands(
         .filter(({ binding }) => binding?.kind === 'automation' && binding.automationId === automationId)
         .map(({ id: paneId }) => ({ tabId, paneId })),
     )
+  }
+  function closePanes(automationId: string): void {
+    for (const { paneId, tabId } of panesOf(automationId))
+      store.closeTabPane(tabId, paneId, { undoToast: false })
   }
   /** Tabs show what the bindings say. */
   function relabelPanes(automationId: string, label: string): void {
@@ -159,10 +167,7 @@ export function createAutomationCommands(
         description: `"${automation.name}" was deleted.`,
         icon: 'lucide:trash-2',
         undo: () => keep(automation),
-        finalize() {
-          for (const { tabId, paneId } of panesOf(automationId))
-            store.closeTabPane(tabId, paneId, { undoToast: false })
-        },
+        finalize: () => closePanes(automationId),
       })
     },
     fireAutomationTrigger(automationId, triggerNodeId) {

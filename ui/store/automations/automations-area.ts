@@ -3,7 +3,6 @@ import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import { showSystemNotification } from '../inbox/system-notifications.ts'
-import type { Velmora } from '../store-slices.ts'
 import { createAutomationChanges } from './automation-changes.ts'
 import { type AutomationCommands, createAutomationCommands } from './automation-commands.ts'
 import { type AutomationRuns, createAutomationRuns } from './automation-runs.ts'
@@ -12,7 +11,9 @@ import { answerAutomationAction } from './page-actions.ts'
 /** Automations and their runs. */
 export interface AutomationsOperations extends AutomationCommands, AutomationRuns {}
 
-export function createAutomationsArea(state: AppState, store: Velmora): StoreArea<AutomationsOperations> {
+type Others = Parameters<typeof createAutomationCommands>[1] & Parameters<typeof answerAutomationAction>[1]
+
+export function createAutomationsArea(state: AppState, store: Others): StoreArea<AutomationsOperations> {
   const runs = createAutomationRuns(state)
   const changes = createAutomationChanges(state)
   const showUndoToast = createUndoToastManager(state, useToastQueue)

@@ -1,7 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AutomationActionRequest } from '@shared/contract/automations.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 
 type RunCommand = (commandId: string) => Promise<void>
 let runCommand: RunCommand | null = null
@@ -12,7 +12,7 @@ export function setPaletteCommandRunner(run: RunCommand): void {
 
 async function runAutomationFrontendAction(
   { kind, payload }: AutomationActionRequest,
-  store: Pick<Velmora, 'openAutomationShellPane'>,
+  store: Pick<PaneOpeners, 'openAutomationShellPane'>,
 ): Promise<unknown> {
   if (kind === 'runCommandPalette') {
     if (!runCommand) throw new Error('Command palette is not ready yet.')
@@ -33,7 +33,7 @@ async function runAutomationFrontendAction(
 /** Does for a run what only the page can, and answers it. */
 export async function answerAutomationAction(
   request: AutomationActionRequest,
-  store: Pick<Velmora, 'openAutomationShellPane'>,
+  store: Pick<PaneOpeners, 'openAutomationShellPane'>,
 ): Promise<void> {
   const { actionId } = request
   try {

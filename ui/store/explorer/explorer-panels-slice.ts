@@ -1,4 +1,4 @@
-import { toErrorMessage } from '@shared/errors.ts'
+import { attempt } from '../app/attempt.ts'
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -56,7 +56,7 @@ export function createExplorerPanelsSlice(
     setExplorerActivePanel: panel => (state.explorer.activePanel = panel),
     reorderExplorerPanels(dragged, target, placement) {
       const layout = moveExplorerTree(state.settings.explorerPanelLayout, dragged, target, placement)
-      persistExplorerPanelLayout(layout).catch((error: unknown) => (state.error = toErrorMessage(error)))
+      void attempt(state, persistExplorerPanelLayout(layout))
     },
   }
 }

@@ -26,10 +26,12 @@ export function createGitBranchPicker(
 ): GitBranchPicker {
   const { git } = state
 
+  let lastRead = 0
   /** Reads the lists anew and leaves all else as it is. */
   async function readLists(projectId: string): Promise<void> {
     const scope = captureScope(projectId)
     if (!scope) return
+    const read = ++lastRead
     git.branchPicker.loading = true
     try {
       const [branches, tags] = await Promise.all([
@@ -43,7 +45,8 @@ export function createGitBranchPicker(
     } catch (error) {
       fail(error)
     } finally {
-      git.branchPicker.loading = false
+      // The list may have been opened for another project since.
+      if (read === lastRead) git.branchPicker.loading = false
     }
   }
   async function refreshGitBranchPicker(projectId: string): Promise<void> {

@@ -56,7 +56,9 @@ export function createGitBranchOperations(
   context: GitStoreContext,
   { mutateProject }: GitMutations,
 ): GitBranchOperations {
-  const busy = { busy: context.state.git.mutatingBranchProjectIds }
+  const busy = { progress: context.state.git.mutatingBranchProjectIds }
+  /** Names change, or a remote does. */
+  const onlyNames = { changesFiles: false }
   const withSnapshot = {
     ...busy,
     refresh: (repoSnapshot: GitOperationResult['repoSnapshot']) => ({ repoSnapshot, withWorktree: true }),
@@ -73,7 +75,7 @@ export function createGitBranchOperations(
     options,
   ) => {
     const send = (cwd: string) => invokeBackend('rename_git_branch', { cwd, oldName, newName })
-    return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...options }))
+    return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...onlyNames, ...options }))
   }
   const createGitBranchAt: GitBranchOperations['createGitBranchAt'] = async (
     projectId,
@@ -112,6 +114,7 @@ export function createGitBranchOperations(
       return valueOf(
         await mutateProject(projectId, cwd => invokeBackend('delete_git_branch', { cwd, name, force }), {
           ...busy,
+          ...onlyNames,
           onFailure,
           refresh: ({ status }) => (status === 'deleted' ? { withWorktree: true } : null),
         }),
@@ -119,11 +122,11 @@ export function createGitBranchOperations(
     },
     async deleteGitRemoteBranch(projectId, remote, name, options) {
       const send = (cwd: string) => invokeBackend('delete_git_remote_branch', { cwd, remote, name })
-      return isDone(await mutateProject(projectId, send, { ...busy, ...options }))
+      return isDone(await mutateProject(projectId, send, { ...busy, ...onlyNames, ...options }))
     },
     async publishGitBranch(projectId, name, options) {
       const send = (cwd: string) => invokeBackend('publish_git_branch', { cwd, name })
-      return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...options }))
+      return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...onlyNames, ...options }))
     },
     async mergeGitBranch(projectId, name, { noFf = false, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('merge_git_branch', { cwd, name, noFf })

@@ -1,5 +1,6 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import {
   type GitActionOptions,
   type GitMutations,
@@ -55,7 +56,7 @@ export function createGitCommits(
   ): Promise<boolean> {
     if (!hasBackend()) return false
     const refresh = async () => {
-      // This ends all reads of the project that are running, so what is read next has to follow it.
+      markGitWorktreeChanged(cwd)
       await reads.refreshGitStatusAfterMutation(projectId)
       await reads.refreshGitLinkedWorktree(projectId, cwd)
     }

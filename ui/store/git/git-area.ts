@@ -1,6 +1,13 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectsSlice } from '../workspace/projects/projects-slice.ts'
+import type { AddProjectSlice } from '../onboarding/add-project-slice.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
+import type { PendingProjects } from '../workspace/tabs/pending-projects.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
+import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
+import type { ProjectSetupSlice } from '../workspace/projects/project-setup.ts'
 import { createGitBranchPicker, type GitBranchPicker } from './branch-picker.ts'
 import { createGitBranchOperations, type GitBranchOperations } from './branches.ts'
 import { createGitCommitMessages, type GitCommitMessages } from './commit-messages.ts'
@@ -45,19 +52,14 @@ export interface GitOperations
 
 export function createGitArea(
   state: AppState,
-  store: Pick<
-    Velmora,
-    | 'addProjectPaths'
-    | 'closeAddProject'
-    | 'closeDeletedGitWorktreeTabs'
-    | 'createPendingProject'
-    | 'discardPendingProject'
-    | 'getProjectById'
-    | 'getProjectEnvs'
-    | 'leaveRemovedEnvs'
-    | 'queueProjectSetupPrompt'
-    | 'resolvePendingProject'
-  >,
+  store: Pick<ProjectsSlice, 'addProjectPaths'> &
+    Pick<AddProjectSlice, 'closeAddProject'> &
+    Pick<TabOperations, 'closeDeletedGitWorktreeTabs'> &
+    Pick<PendingProjects, 'createPendingProject' | 'discardPendingProject' | 'resolvePendingProject'> &
+    Pick<ProjectResolvers, 'getProjectById'> &
+    Pick<ProjectEnvs, 'getProjectEnvs'> &
+    Pick<EnvSwitching, 'leaveRemovedEnvs'> &
+    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'>,
 ): StoreArea<GitOperations> {
   const { publishLinkedWorktrees, ...worktrees } = createWorktreeEnvsSlice(state, store)
   const context = createGitStoreContext(state, store)
@@ -99,7 +101,7 @@ export function createGitArea(
     followProject({ kind, projectId }) {
       if (kind === 'removed') return reads.forgetGitProject(projectId)
       if (kind === 'relocated') return reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
-      return reads.refreshGitProject(projectId, { force: true, withWorktree: kind === 'scanned' })
+      return reads.refreshGitProject(projectId, { withWorktree: kind === 'scanned' })
     },
   }
 }

@@ -15,14 +15,18 @@ export interface GitActionOptions {
 }
 
 export interface GitMutations {
-  /** Sends a command for a project and reads anew what it may have changed, also when it failed half way. */
+  /** Sends a command for a project and reads anew what it may have changed. */
   mutateProject: <T>(
     projectId: string,
     send: (cwd: string) => Promise<T>,
     options?: GitActionOptions & {
       /** Names the project as busy, and keeps a second command out. */
       busy?: Set<string>
+      /** Only names it. */
+      progress?: Set<string>
       refresh?: (value: T) => RefreshAfterMutation | null
+      /** Unless it is false, a command that failed may have done a part of its work. */
+      changesFiles?: boolean
       silent?: boolean
     },
   ) => Promise<GitOutcome<T>>
@@ -32,27 +36,28 @@ export function createGitMutations(
   context: GitStoreContext,
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation'>,
 ): GitMutations {
-  const { captureScope, fail } = context
+  const { captureScope, fail, whileLoading } = context
   return {
     async mutateProject(projectId, send, options = {}) {
-      const { busy, refresh = () => ({ withWorktree: true }), silent, onFailure } = options
+      const { busy, progress, refresh = () => ({ withWorktree: true }), onFailure } = options
+      const { changesFiles = true, silent } = options
       const scope = captureScope(projectId)
       if (!scope || busy?.has(projectId)) return { status: 'unsent' }
-      busy?.add(projectId)
-      try {
-        const value = await send(scope.path)
-        const wanted = refresh(value)
-        if (wanted) await reads.refreshGitStatusAfterMutation(projectId, wanted)
-        return { status: 'done', value }
-      } catch (error) {
-        const message = toErrorMessage(error)
-        fail(error, { silent: silent || !!onFailure })
-        onFailure?.(message)
-        await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
-        return { status: 'failed', message }
-      } finally {
-        busy?.delete(projectId)
-      }
+      return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
+        try {
+          const value = await send(scope.path)
+          const wanted = refresh(value)
+          if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })
+          return { status: 'done', value }
+        } catch (error) {
+          const message = toErrorMessage(error)
+          fail(error, { silent: silent || !!onFailure })
+          onFailure?.(message)
+          if (changesFiles)
+            await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true, silent })
+          return { status: 'failed', message }
+        }
+      })
     },
   }
 }

@@ -2,12 +2,14 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
 /** What a read of a project belongs to. */
 export interface GitReadScope {
   path: string
   key: readonly unknown[]
+  /** For what outlasts our commands. */
+  placeKey: readonly unknown[]
   /** False once the project changed, moved or went, or another backend answers. */
   current: () => boolean
   /** The same, but for changes: what a commit holds is the same after them. */
@@ -17,7 +19,7 @@ export interface GitReadScope {
 /** What the parts of the git store share. */
 export interface GitStoreContext {
   state: AppState
-  store: Pick<Velmora, 'getProjectById'>
+  store: Pick<ProjectResolvers, 'getProjectById'>
   /** Null when there is nothing to read from. */
   captureScope: (projectId: string) => GitReadScope | null
   /** Reads of the project that are running stop being current. */
@@ -29,7 +31,7 @@ export interface GitStoreContext {
 
 export function createGitStoreContext(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById'>,
+  store: Pick<ProjectResolvers, 'getProjectById'>,
 ): GitStoreContext {
   const invalidations = new Map<string, number>()
   const loading = new WeakMap<Set<string>, Map<string, number>>()
@@ -47,6 +49,7 @@ export function createGitStoreContext(
       return {
         path,
         key: [generation, projectId, count, path],
+        placeKey: [generation, projectId, path],
         current: () => isSamePlace() && (invalidations.get(projectId) ?? 0) === count,
         isSamePlace,
       }

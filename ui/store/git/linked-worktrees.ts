@@ -3,11 +3,18 @@ import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { linkedWorktreeKey, worktreeMergePreviewKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
 type MergePlace = [projectId: string, worktreePath: string, targetBranch: string]
+
+export interface WorktreeMergeResult {
+  /** The worktree is still there. */
+  kept: boolean
+  /** Why, when it was to go. */
+  keptFor: string | null
+}
 
 export interface LinkedWorktrees {
   getGitWorktreeMergePreview: (...place: MergePlace) => GitWorktreeMergePreview | null
@@ -15,7 +22,7 @@ export interface LinkedWorktrees {
   /** Brings the work of a worktree into a branch. A failure goes to the caller. */
   mergeGitWorktree: (
     ...merge: [...MergePlace, message: string, options?: { keepWorktree?: boolean }]
-  ) => Promise<{ kept: boolean }>
+  ) => Promise<WorktreeMergeResult>
 }
 
 /** What a merge would bring is another thing once the worktree's files were changed. */
@@ -32,7 +39,7 @@ export function createLinkedWorktrees(
     'refreshGitLinkedWorktree' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'
   >,
   publishWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void,
-  { closeDeletedGitWorktreeTabs }: Pick<Velmora, 'closeDeletedGitWorktreeTabs'>,
+  { closeDeletedGitWorktreeTabs }: Pick<TabOperations, 'closeDeletedGitWorktreeTabs'>,
 ): LinkedWorktrees {
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
@@ -72,7 +79,7 @@ export function createLinkedWorktrees(
         const { repoSnapshot } = reply
         await reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
         if (kept) await reads.refreshGitLinkedWorktree(projectId, worktreePath)
-        return { kept }
+        return { kept, keptFor: reply.kept }
       } catch (error) {
         fail(error, { silent: true })
         await reads.refreshGitLinkedWorktrees(projectId)

@@ -1,6 +1,7 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import { type GitActionOptions, type GitMutations, isDone, valueOf } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
@@ -47,6 +48,7 @@ export function createGitOperationControls(
       await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
       return
     }
+    markGitWorktreeChanged(cwd)
     await reads.refreshGitStatusAfterMutation(projectId)
     await reads.refreshGitLinkedWorktree(projectId, cwd)
     await reads.refreshGitLinkedWorktrees(projectId)

@@ -41,8 +41,12 @@ export function createGitRemoteCommands(
       const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, limit }), {
         busy: git.loadingRemoteProjectIds,
         refresh: repoSnapshot => ({ repoSnapshot, withWorktree }),
+        changesFiles: withWorktree,
         silent,
       })
+      // What keeps a push out is known here after a fetch, and then the button offers to sync.
+      if (name === 'push_git_repository' && outcome.status === 'failed' && /Pull first/.test(outcome.message))
+        void fetchGitProject(projectId, { silent: true })
       if (outcome.status === 'done' && outcome.value)
         await Promise.all([reads.refreshGitLinkedWorktrees(projectId), refreshGitBranchPicker(projectId)])
       return outcome
@@ -61,7 +65,8 @@ export function createGitRemoteCommands(
       timer = setInterval(() => {
         if (!hasBackend()) return
         for (const { id } of state.data.projects)
-          if (git.repoSnapshots[id]) void fetchGitProject(id, { silent: true })
+          if (git.repoSnapshots[id] && !state.missingProjectIds.includes(id))
+            void fetchGitProject(id, { silent: true })
       }, minutes * 60_000)
     },
     { immediate: true },

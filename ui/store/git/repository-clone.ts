@@ -4,7 +4,10 @@ import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectsSlice } from '../workspace/projects/projects-slice.ts'
+import type { AddProjectSlice } from '../onboarding/add-project-slice.ts'
+import type { PendingProjects } from '../workspace/tabs/pending-projects.ts'
+import type { ProjectSetupSlice } from '../workspace/projects/project-setup.ts'
 import { pickFolder } from '../workspace/projects/project-folders.ts'
 
 export interface RepositoryClone {
@@ -16,15 +19,10 @@ export interface RepositoryClone {
 
 export function createRepositoryClone(
   state: AppState,
-  store: Pick<
-    Velmora,
-    | 'addProjectPaths'
-    | 'closeAddProject'
-    | 'createPendingProject'
-    | 'discardPendingProject'
-    | 'queueProjectSetupPrompt'
-    | 'resolvePendingProject'
-  >,
+  store: Pick<ProjectsSlice, 'addProjectPaths'> &
+    Pick<AddProjectSlice, 'closeAddProject'> &
+    Pick<PendingProjects, 'createPendingProject' | 'discardPendingProject' | 'resolvePendingProject'> &
+    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'>,
 ): RepositoryClone {
   const { git } = state
   const isShown = () => state.addProject.open && state.addProject.step === 'clone'

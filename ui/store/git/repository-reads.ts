@@ -14,14 +14,12 @@ import { defaultBranchPicker, gitCommitGraphKey, linkedWorktreeKey } from '@/mod
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { ReadRequest } from '../app/superseding-reader.ts'
 import { refreshActiveGitResources } from './active-resources.ts'
-import { createCwdRevisionReader } from './cwd-revisions.ts'
+import { createCwdRevisionReader, markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitReadScope, GitStoreContext } from './git-store-context.ts'
 
-const GRAPH_LIMIT = 300
+export const GRAPH_LIMIT = 300
 
 export interface RefreshGitProjectOptions {
-  /** For those who want to say so: every call reads. */
-  force?: boolean
   withWorktree?: boolean
   includeCommits?: boolean
   includeBranches?: boolean
@@ -33,6 +31,7 @@ export interface RefreshAfterMutation {
   /** What the command answered, when it told where the repository stands now. */
   repoSnapshot?: GitRepoSnapshot | null
   withWorktree?: boolean
+  silent?: boolean
 }
 
 export interface RepositoryReads {
@@ -106,8 +105,9 @@ export function createRepositoryReads(
   const reader = createCwdRevisionReader()
 
   /**
-   * Reads under a key of the project; publishes only while the answer is wanted. A command of ours reads anew what it
-   * changed, so that what was read meanwhile is dropped; `outlastsCommands` is for what no command reads.
+   * Reads under a key of the project; publishes only while the answer is wanted. Where the repository stands is told by each
+   * command, so what was read of it meanwhile is dropped. All else is wanted after a command, too (`outlastsCommands`): a fetch
+   * changes no file, and whoever changes one marks its folder, which has it read again for those who wait.
    */
   async function read<T>(
     scope: GitReadScope,
@@ -118,7 +118,7 @@ export function createRepositoryReads(
   ): Promise<T | undefined> {
     const isWanted = outlastsCommands ? scope.isSamePlace : scope.current
     const request = { read: ask, publish: (value: T) => isWanted() && publish(value) }
-    const outcome = await reader.run<T>([scope.key, kind], cwd, request)
+    const outcome = await reader.run<T>([outlastsCommands ? scope.placeKey : scope.key, kind], cwd, request)
     return outcome.status === 'current' && isWanted() ? outcome.value : undefined
   }
 
@@ -171,7 +171,7 @@ export function createRepositoryReads(
         })
         if (reply)
           await Promise.all([
-            withWorktree && refreshGitWorktree(projectId),
+            withWorktree && refreshGitWorktree(projectId, { silent: options.silent }),
             includeWorktrees && refreshGitLinkedWorktrees(projectId),
           ])
         return git.repoSnapshots[projectId] ?? null
@@ -189,13 +189,19 @@ export function createRepositoryReads(
     if (!scope) return null
     try {
       const reply = await whileLoading(git.loadingWorktreeProjectIds, projectId, () =>
-        read(scope, ['worktree'], scope.path, {
-          read: () => invokeBackend('get_git_worktree', { cwd: scope.path }),
-          publish(worktree) {
-            delete git.readFailures[projectId]
-            git.worktrees[projectId] = worktree && markRaw(worktree)
+        read(
+          scope,
+          ['worktree'],
+          scope.path,
+          {
+            read: () => invokeBackend('get_git_worktree', { cwd: scope.path }),
+            publish(worktree) {
+              delete git.readFailures[projectId]
+              git.worktrees[projectId] = worktree && markRaw(worktree)
+            },
           },
-        }),
+          { outlastsCommands: true },
+        ),
       )
       return reply ?? git.worktrees[projectId] ?? null
     } catch (error) {
@@ -211,14 +217,20 @@ export function createRepositoryReads(
     const scope = captureScope(projectId)
     if (!scope) return []
     try {
-      const reply = await read(scope, ['linked-worktrees'], scope.path, {
-        read: () => invokeBackend('list_git_worktrees', { cwd: scope.path }),
-        publish: worktrees => {
-          const previous = git.linkedWorktrees[projectId]
-          if (!previous || keepIfUnchanged(previous, worktrees) === worktrees)
-            publishWorktrees(projectId, worktrees)
+      const reply = await read(
+        scope,
+        ['linked-worktrees'],
+        scope.path,
+        {
+          read: () => invokeBackend('list_git_worktrees', { cwd: scope.path }),
+          publish: worktrees => {
+            const previous = git.linkedWorktrees[projectId]
+            if (!previous || keepIfUnchanged(previous, worktrees) === worktrees)
+              publishWorktrees(projectId, worktrees)
+          },
         },
-      })
+        { outlastsCommands: true },
+      )
       return reply ?? stored()
     } catch (error) {
       fail(error, { silent: rethrow })
@@ -238,10 +250,16 @@ export function createRepositoryReads(
     if (!scope) return null
     try {
       const reply = await whileLoading(git.loadingLinkedWorktreeKeys, key, () =>
-        read(scope, ['linked-worktree', worktreePath], worktreePath, {
-          read: () => invokeBackend('get_git_worktree', { cwd: worktreePath }),
-          publish: worktree => (git.linkedWorktreeSnapshots[key] = worktree && markRaw(worktree)),
-        }),
+        read(
+          scope,
+          ['linked-worktree', worktreePath],
+          worktreePath,
+          {
+            read: () => invokeBackend('get_git_worktree', { cwd: worktreePath }),
+            publish: worktree => (git.linkedWorktreeSnapshots[key] = worktree && markRaw(worktree)),
+          },
+          { outlastsCommands: true },
+        ),
       )
       return reply ?? stored()
     } catch (error) {
@@ -330,7 +348,6 @@ export function createRepositoryReads(
     refreshGitProject,
     refreshGitProjectSummary: (projectId, { silent } = {}) =>
       refreshGitProject(projectId, {
-        force: true,
         silent,
         includeCommits: false,
         includeBranches: false,
@@ -373,11 +390,13 @@ export function createRepositoryReads(
     },
     invalidateGitProjectReads,
     async refreshGitStatusAfterMutation(projectId, options = {}) {
-      const { repoSnapshot, withWorktree = false } = options
+      const { repoSnapshot, withWorktree = false, silent } = options
+      const path = store.getProjectById(projectId)?.path
+      if (path && withWorktree) markGitWorktreeChanged(path)
       invalidateGitProjectReads(projectId)
-      if (repoSnapshot === undefined) return await refreshGitProject(projectId, { force: true, withWorktree })
+      if (repoSnapshot === undefined) return await refreshGitProject(projectId, { withWorktree, silent })
       publishSnapshot(projectId, repoSnapshot)
-      if (repoSnapshot && withWorktree) await refreshGitWorktree(projectId)
+      if (repoSnapshot && withWorktree) await refreshGitWorktree(projectId, { silent })
       return repoSnapshot
     },
     forgetGitProject,

@@ -2,6 +2,7 @@ import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
@@ -53,6 +54,7 @@ export function createGitStaging(
       // The project may have moved or gone meanwhile.
       if (context.store.getProjectById(projectId)?.path !== scope.path) return
       invalidateGitProjectReads(projectId)
+      markGitWorktreeChanged(scope.path)
       git.worktrees[projectId] = markRaw(worktree)
       await reads.refreshGitProjectSummary(projectId)
     } catch (error) {
@@ -66,7 +68,9 @@ export function createGitStaging(
   ): Promise<void> {
     if (!hasBackend()) return
     try {
-      git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = markRaw(await change(cwd))
+      const snapshot = await change(cwd)
+      markGitWorktreeChanged(cwd)
+      git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, cwd)] = markRaw(snapshot)
       forgetMergePreviews(git, projectId, cwd)
       await reads.refreshGitLinkedWorktrees(projectId)
     } catch (error) {

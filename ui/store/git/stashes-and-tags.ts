@@ -36,6 +36,8 @@ export function createGitStashesAndTags(
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
   const getGitStashes = (projectId: string) => git.stashes[projectId] ?? []
+  /** Counts changes of the stashes: what was read before one is old. */
+  const changes = new Map<string, number>()
   const getGitTags = (projectId: string) => git.tags[projectId] ?? []
 
   async function read<T>(
@@ -62,6 +64,7 @@ export function createGitStashesAndTags(
       busy: git.mutatingStashProjectIds,
       onFailure,
       refresh: stashes => {
+        changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
         git.stashes[projectId] = stashes
         return { withWorktree }
       },
@@ -75,7 +78,8 @@ export function createGitStashesAndTags(
   ) =>
     mutateProject(projectId, send, {
       onFailure,
-      busy: git.mutatingTagProjectIds,
+      progress: git.mutatingTagProjectIds,
+      changesFiles: false,
       refresh: tags => {
         git.tags[projectId] = tags
         return changesHere ? {} : null
@@ -87,7 +91,11 @@ export function createGitStashesAndTags(
     async refreshGitStashes(projectId) {
       const ask = (cwd: string) => invokeBackend('list_git_stashes', { cwd })
       const { loadingStashesProjectIds: loading } = git
-      return (git.stashes[projectId] = await read(projectId, loading, getGitStashes(projectId), ask))
+      if (loading.has(projectId)) return getGitStashes(projectId)
+      const before = changes.get(projectId)
+      const stashes = await read(projectId, loading, getGitStashes(projectId), ask)
+      if (changes.get(projectId) === before) git.stashes[projectId] = stashes
+      return getGitStashes(projectId)
     },
     createGitStash: (projectId, { message, includeUntracked = false, onFailure } = {}) =>
       changeStashes(

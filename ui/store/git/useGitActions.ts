@@ -34,7 +34,7 @@ export function useGitActions(): GitActions {
   /** Read anew: somebody may have committed in a terminal since. */
   const readLastCommit = async (id: string) => {
     const left = { includeBranches: false, includeWorktrees: false }
-    return (await store.refreshGitProject(id, { force: true, ...left }))?.recentCommits[0]
+    return (await store.refreshGitProject(id, left))?.recentCommits[0]
   }
 
   /** What moved is read from the repository before and after: the counts known before may be old. */

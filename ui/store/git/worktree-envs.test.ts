@@ -83,7 +83,7 @@ test('a dashboard that is back in the own checkout opens there again', async () 
     const known = stored.data.dashboards[0]
     const activeEnvByProject = fields.activeEnvByProject ?? known?.activeEnvByProject ?? null
     const dashboard = { ...known, ...fields, id: dashboardId ?? 'd', activeEnvByProject }
-    return { data: (stored.data = { ...stored.data, dashboards: [dashboard] }), dashboard }
+    return { change: (stored.data = { ...stored.data, dashboards: [dashboard] }), dashboard }
   }
   await store.renameTab(tabId, 'Builds')
   store.setActiveEnv(tabId, project().id, 'local')
@@ -201,4 +201,32 @@ test('work is deleted only when the person says so', async () => {
   backend.answers.get_git_worktree_delete_confirmation = () => null
   await store.deleteGitWorktree(project().id, '/trees/other')
   expect(asked.length).toBe(2)
+})
+
+test('changed files that are being read arrive after a fetch, and never from before a change of ours', async () => {
+  const { id } = project()
+  let files = ['one']
+  const answer = () => ({ staged: [], unstaged: files.map(path => ({ path })), summary: {} })
+  const snapshot = backend.answers.get_git_repo_snapshot!
+  Object.assign(backend.answers, {
+    get_git_worktree: answer,
+    fetch_git_repository: snapshot,
+    stage_git_path: answer,
+  })
+  const shown = () => store.getGitWorktree(id)?.unstaged.map(({ path }) => path)
+  let release = backend.hold('get_git_worktree')
+  const read = store.refreshGitWorktree(id)
+  await store.fetchGitProject(id)
+  release()
+  await read
+  expect(shown()).toEqual(['one'])
+
+  release = backend.hold('get_git_worktree')
+  const old = store.refreshGitWorktree(id)
+  await new Promise(setImmediate)
+  files = ['two']
+  await store.stageGitPath(id, 'one')
+  release()
+  await old
+  expect(shown()).toEqual(['two'])
 })

@@ -7,7 +7,11 @@ import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
+import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 
 export interface WorktreeEnvsSlice {
@@ -34,10 +38,10 @@ const UNVERIFIED: ConfirmationOptions = {
 
 export function createWorktreeEnvsSlice(
   state: AppState,
-  store: Pick<
-    Velmora,
-    'closeDeletedGitWorktreeTabs' | 'getProjectById' | 'getProjectEnvs' | 'leaveRemovedEnvs'
-  >,
+  store: Pick<TabOperations, 'closeDeletedGitWorktreeTabs'> &
+    Pick<ProjectResolvers, 'getProjectById'> &
+    Pick<ProjectEnvs, 'getProjectEnvs'> &
+    Pick<EnvSwitching, 'leaveRemovedEnvs'>,
 ): WorktreeEnvsSlice & { publishLinkedWorktrees: typeof publish } {
   const { git } = state
   const fail = (error: unknown) => recordError(state, 'git', error)
@@ -52,6 +56,9 @@ export function createWorktreeEnvsSlice(
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
     changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
+    const path = store.getProjectById(projectId)?.path
+    // A list that is being read may still be the old one.
+    if (path) markGitWorktreeChanged(path)
     publish(projectId, worktrees)
   }
   function upsert(projectId: string, worktree: GitLinkedWorktree): void {
@@ -151,7 +158,8 @@ export function createWorktreeEnvsSlice(
       try {
         // A program that still writes into the folder would keep it from going.
         await invokeBackend('release_env_terminal_runtimes', { envId })
-        const { worktrees } = await invokeBackend('delete_git_worktree', request)
+        const unasked = !asked
+        const { worktrees } = await invokeBackend('delete_git_worktree', { ...request, unasked })
         // Another one may be made at the same place.
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
         forgetMergePreviews(git, projectId, worktreePath)

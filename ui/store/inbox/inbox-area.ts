@@ -1,6 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
-import type { Velmora } from '../store-slices.ts'
 import { followNotificationClicks } from './notification-clicks.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
 
@@ -9,7 +8,7 @@ export interface InboxOperations {}
 
 export function createInboxArea(
   state: AppState,
-  store: Velmora,
+  store: Parameters<typeof followNotificationClicks>[1],
   notifications: NotificationDispatcher,
 ): StoreArea<InboxOperations> {
   return {

@@ -1,26 +1,27 @@
-import { toErrorMessage } from '@shared/errors.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
 import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ThreadOpener } from '../ai/open-thread.ts'
+import { attempt } from '../app/attempt.ts'
+import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
+import type { ActivitySlice } from '../explorer/activity-slice.ts'
 import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
-type Opener = Pick<Velmora, 'openAiThreadFromHistory' | 'openPane' | 'refreshActivity'>
+type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
+  Pick<PaneOpeners, 'openPane'> &
+  Pick<ActivitySlice, 'refreshActivity'>
 
 /** Goes to the pane that shows what has run, or opens one. */
 async function openTerminal(state: AppState, store: Opener, inboxKey: string): Promise<void> {
   await store.refreshActivity()
   const binding = state.activity.items.find(({ key }) => scriptInboxKey(key) === inboxKey)?.binding
   if (!binding) return
-  try {
-    await store.openPane({ binding, placement: { mode: 'dedicated' }, reuse: { anyOpenPane: true } })
-  } catch (error) {
-    state.error = toErrorMessage(error)
-  }
+  const placement = { mode: 'dedicated' } as const
+  await attempt(state, store.openPane({ binding, placement, reuse: { anyOpenPane: true } }))
 }
 
 /** Who clicks a notification gets to the terminal or thread that it came from, and to what is asked there. */

@@ -1,8 +1,14 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { GitCommits } from '../git/commits.ts'
+import type { ChecklistSlice } from './checklist-slice.ts'
+
+type Commits = Pick<GitCommits, 'commitGitChanges' | 'commitGitChangesByCwd'>
 
 /** The first commit is a step of getting started, wherever it is made. */
-export function createCommitNotes(inner: Velmora, { onboarding }: AppState): Partial<Velmora> {
+export function createCommitNotes(
+  inner: Commits & Pick<ChecklistSlice, 'markChecklistStep'>,
+  { onboarding }: AppState,
+): Commits {
   function note(isDone: boolean): boolean {
     if (isDone && !onboarding.checklistDone.includes('commit')) inner.markChecklistStep('commit')
     return isDone

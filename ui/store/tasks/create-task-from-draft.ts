@@ -3,17 +3,20 @@ import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { deleteTaskDraft } from '@/model/tasks/task-drafts.ts'
 import { findPaneNode, isPaneOverlayTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { TaskCommands } from './task-commands.ts'
+import type { PaneOverlays } from '../workspace/panes/pane-overlays.ts'
+import type { TaskPaneOpeners } from '../workspace/panes/task-pane-openers.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { PaneViewState } from '../workspace/panes/pane-view-state.ts'
 
 /**
  * Makes the task that was written, and shows it where it was written; what lay over another pane gives way to that.
  * False when there is no draft any more.
  */
 export async function createTaskFromDraft(
-  store: Pick<
-    Velmora,
-    'createTask' | 'dismissPaneOverlay' | 'findPaneAddress' | 'openTaskPane' | 'state' | 'updateTaskPane'
-  >,
+  store: Pick<TaskCommands, 'createTask'> &
+    Pick<PaneOverlays, 'dismissPaneOverlay' | 'findPaneAddress'> &
+    Pick<TaskPaneOpeners, 'openTaskPane'> & { state: AppState } & Pick<PaneViewState, 'updateTaskPane'>,
   { paneId, projectId, draftId }: { paneId: string; projectId: string; draftId: string },
 ): Promise<boolean> {
   const { tasks } = store.state

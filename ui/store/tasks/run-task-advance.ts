@@ -1,18 +1,17 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import type { TaskAdvanceAction } from '@/model/tasks/task-advance.ts'
-import type { Velmora } from '../store-slices.ts'
-import type { TaskCompletionMode } from './task-move-flow.ts'
+import type { TaskCommands } from './task-commands.ts'
+import type { TaskCompletionMode, TaskMoveFlow } from './task-move-flow.ts'
 
 type Store = Pick<
-  Velmora,
+  TaskCommands,
   | 'approveTaskReview'
   | 'commitTaskChanges'
   | 'completeTask'
-  | 'confirmTaskCompletion'
-  | 'moveTaskWithConfirmation'
   | 'retryTaskPostCompletion'
   | 'withdrawTaskApproval'
->
+> &
+  Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'moveTaskWithConfirmation'>
 type Outcome = Promise<Task | null>
 
 /** Asks about the git work that follows; null when the person thought better of it. */

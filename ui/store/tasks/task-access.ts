@@ -13,7 +13,7 @@ import {
 } from '@shared/tasks/task-permissions.ts'
 import { computed, type ComputedRef } from 'vue'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { AppState } from '@/model/app/app-state.ts'
 
 type Settings = Pick<AppSettings, 'remoteControlPermissions'>
 
@@ -36,7 +36,7 @@ export interface UsedTaskAccess {
   canWrite: ComputedRef<boolean>
   allows: (action: TaskAction, context: TaskActionContext) => boolean
 }
-export function useTaskAccess({ state }: Pick<Velmora, 'state'>): UsedTaskAccess {
+export function useTaskAccess({ state }: { state: AppState }): UsedTaskAccess {
   const access = computed(() => resolveTaskAccess(state.settings))
   return {
     access,

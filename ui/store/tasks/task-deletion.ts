@@ -1,6 +1,6 @@
+import { attempt } from '../app/attempt.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   applyTaskTimelineChanges,
@@ -85,11 +85,7 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
       return entry
     },
     async purgeDeletedTasks(batchId) {
-      try {
-        await invokeBackend('purge_deleted_tasks', { batchId })
-      } catch (error) {
-        state.error = toErrorMessage(error)
-      }
+      await attempt(state, invokeBackend('purge_deleted_tasks', { batchId }))
     },
     offerTaskDeletionUndo: (title, { batchId }) =>
       offerDeletionUndo({ title, batchId, undo: () => deletion.restoreTaskBatch(batchId) }),

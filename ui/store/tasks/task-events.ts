@@ -1,6 +1,6 @@
+import { attempt } from '../app/attempt.ts'
 import type { EventPayload } from '@shared/contract/index.ts'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { taskAccessCanWrite } from '@shared/tasks/task-permissions.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
@@ -9,14 +9,16 @@ import {
   applyTaskTimelineChanges,
   findTaskById,
 } from '@/model/tasks/task-changes.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { RepositoryReads } from '../git/repository-reads.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import { noteTaskWorktree } from './task-commands.ts'
 import type { TaskDeletion } from './task-deletion.ts'
 import type { TaskLoaders } from './task-loaders.ts'
 
-type Store = Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>
+type Store = Pick<ProjectResolvers, 'getProjectById'> &
+  Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>
 export interface TaskEventHandlers {
   applyTasksChangedEvent: (change: EventPayload<'tasks:changed'>) => void
   applyTaskTimelineChangedEvent: (change: EventPayload<'task-timeline:changed'>) => void
@@ -65,9 +67,7 @@ export function createTaskEventHandlers(
       if (taskAccessCanWrite(resolveTaskAccess(state.settings)))
         deletion.offerSlicePlanDeletionUndo(taskId, upserted)
       if (tasks.timelines[taskId]?.loaded && upserted.some(({ event }) => event?.kind === 'reviewVerdict'))
-        loaders
-          .refreshTaskTimelineReports(taskId)
-          .catch((error: unknown) => (state.error = toErrorMessage(error)))
+        void attempt(state, loaders.refreshTaskTimelineReports(taskId))
       refreshAfterCompletion(state, store, taskId, upserted)
     },
     applyTaskSliceProposalsChangedEvent: change => applyTaskProposalUpserts(tasks, change),

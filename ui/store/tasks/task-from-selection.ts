@@ -1,10 +1,13 @@
 import type { ContextOrigin, PaneContext } from '@shared/ai/prompt-records.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { TaskPaneOpeners } from '../workspace/panes/task-pane-openers.ts'
 import { resolveTaskAccess } from './task-access.ts'
 
-type Store = Pick<Velmora, 'state' | 'getProjectForCwd' | 'openNewTaskPane'>
+type Store = { state: AppState } & Pick<ProjectResolvers, 'getProjectForCwd'> &
+  Pick<TaskPaneOpeners, 'openNewTaskPane'>
 
 /** The project in which a task about the selection belongs; null where none can be made. */
 export function resolveTaskProjectForContext(

@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { buildTaskWorkflowAutomation } from '@/model/tasks/workflow-cells.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { taskStepLabels } from '@/settings/tasks/fields.ts'
-import { applyAppData, changeAppData } from '../workspace/base/app-data.ts'
+import { applyAppDataChange, changeAppData } from '../workspace/base/app-data.ts'
 
 /** Who carries out the steps of a project's tasks. */
 export interface TaskWorkflowCommands {
@@ -24,8 +24,8 @@ export function createTaskWorkflowCommands(state: AppState): TaskWorkflowCommand
   return {
     listTaskWorkflowHandlers: projectId => invokeBackend('list_task_workflow_automations', { projectId }),
     async customizeTaskWorkflow(projectId, step, size) {
-      const { automation, data } = await invokeBackend('customize_task_workflow', { projectId, step, size })
-      applyAppData(state, data)
+      const { automation, change } = await invokeBackend('customize_task_workflow', { projectId, step, size })
+      applyAppDataChange(state, change)
       return automation
     },
     async resetTaskWorkflow(projectId, step, size) {

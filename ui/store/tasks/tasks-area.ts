@@ -2,13 +2,14 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
-import type { Velmora } from '../store-slices.ts'
+import type { RepositoryReads } from '../git/repository-reads.ts'
 import { createTaskCommands, type TaskCommands } from './task-commands.ts'
 import { createTaskDeletion, type TaskDeletion } from './task-deletion.ts'
 import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.ts'
 import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
 import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
 import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
+import type { FinishedTaskStore } from './tell-finished-task.ts'
 import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
 
 /** Tasks, their boards and their timelines. */
@@ -24,7 +25,8 @@ export interface TasksOperations
 
 export function createTasksArea(
   state: AppState,
-  store: Pick<Velmora, 'getProjectById' | 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>,
+  store: Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'> &
+    FinishedTaskStore,
 ): StoreArea<TasksOperations> {
   const commands = createTaskCommands(state, store)
   const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))

@@ -50,7 +50,7 @@ beforeEach(async () => {
   }: SavedDashboard & { dashboardId: string | null }) => {
     const dashboard = { ...fields, id: dashboardId ?? 'd1' }
     const others = stored.data.dashboards.filter(({ id }) => id !== dashboard.id)
-    return { data: saveDashboards([...others, dashboard]), dashboard }
+    return { change: saveDashboards([...others, dashboard]), dashboard }
   }
   backend.addProject('/p')
   store = await backend.openPage()

@@ -4,7 +4,7 @@ import { useContextProviders } from '@/store/workspace/routing/context-providers
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { orderedProjects } from './projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 /** Threads with agents: new ones, and those that there are. */
@@ -161,5 +161,5 @@ export function buildAskAppAiFallback(
     icon: 'i-lucide-sparkles',
     onSelect: () => store.startRailThread({ text }),
   }
-  return { id: 'settings:ask', label: 'Settings', items: [item] }
+  return { id: 'settings:ask', label: 'AI', items: [item] }
 }

@@ -2,7 +2,7 @@ import { automationNodeTypeIcons } from '@shared/automations/node-catalog.ts'
 import { nodeIconName } from '@/model/automations/automation-menu.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { orderedProjects } from './projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface AutomationItem extends Omit<CommandPaletteItem, 'id' | 'kind'> {

@@ -166,7 +166,7 @@ export function useGitCommandRows(
     const onHead = (act: (commit: GitRepoSnapshot['recentCommits'][number]) => unknown) => async () => {
       const [known] = store.getGitRepoSnapshot(id)?.recentCommits ?? []
       const isNewest = known?.sha === store.getGitRepoSnapshot(id)?.summary.headSha
-      const commit = isNewest ? known : (await store.refreshGitProject(id, { force: true }))?.recentCommits[0]
+      const commit = isNewest ? known : (await store.refreshGitProject(id))?.recentCommits[0]
       if (commit) await act(commit)
     }
     const ofHead: Row[] = [

@@ -7,7 +7,7 @@ import { findWorkspaceRepository, resolveGitPaneProjectId } from '../../shortcut
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import type { CommandPaletteItem, PaletteFieldKey, PaletteSource } from '../palette-item.ts'
 import { type GitCommandRow, useGitCommandRows } from './git-commands.ts'
-import { orderedProjects } from './projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<

@@ -16,9 +16,10 @@ import {
 import { scriptGroupIcon } from '@/model/explorer/script-group-order.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
-import type { PaneTarget } from '@/store/workspace/panes/open-pane.ts'
+import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import type { CommandPaletteItem, PaletteSearchInfo, PaletteSource } from '../palette-item.ts'
-import { buildGroupScripts, orderedProjects, listPresentProjects, listScriptGroups } from './projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
+import { buildGroupScripts, listPresentProjects, listScriptGroups } from './projects.ts'
 import { listProjectTaskEntries } from './tasks.ts'
 
 /** What fills one pane, or what it shows instead. */

@@ -1,10 +1,10 @@
 import type { Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
-import { mergeOrder } from '@/model/app/lists.ts'
 import { scriptGroupIcon, sortScriptGroups } from '@/model/explorer/script-group-order.ts'
 import { pinnedFirst } from '@/model/explorer/scripts-tree.ts'
 import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
 const MANAGERS = ['pnpm', 'yarn', 'bun', 'npm']
@@ -18,11 +18,6 @@ export function getInstallCommand({ sourceType, packageManager, scripts }: Scrip
   return manager ? `${manager} install` : null
 }
 
-/** In the order of the explorer. */
-export function orderedProjects({ state }: Velmora): Project[] {
-  const projects = new Map(state.data.projects.map(project => [project.id, project]))
-  return mergeOrder(state.explorer.projectOrder, [...projects.keys()]).map(id => projects.get(id)!)
-}
 export function listPresentProjects(store: Velmora): Project[] {
   return orderedProjects(store).filter(({ id }) => !store.isProjectFolderMissing(id))
 }

@@ -1,7 +1,7 @@
 import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import { getGoToSpaceShortcutId } from '@/settings/shortcuts/shortcut-commands.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
-import { orderedProjects } from './projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
 /** The projects that the explorer can show alone, and all of them; the one that is shown stands last. */
 export function buildSpaceItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {

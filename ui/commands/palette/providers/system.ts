@@ -9,35 +9,50 @@ import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import { getPaletteDialogs } from '../palette-dialogs.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
-interface SystemCommand {
+interface Look {
+  icon: string
+  /** More words by which it is found. */
+  keywords: string
+}
+interface OwnCommand extends Look {
   id: string
   label: string
-  description: string
-  icon: string
-  keywords: string
+  description?: string
   /** The command whose keys do the same. */
   command?: string
   disabled?: boolean
   onSelect: () => unknown
 }
+/** A command that has keys: its name and what it does are those of the keys. */
+interface KeyCommand extends Look {
+  command: string
+  disabled?: boolean
+}
+type SystemCommand = OwnCommand | KeyCommand
 
 /** The application's own commands. */
-export function buildSystemItems(source: PaletteSource): CommandPaletteItem[] {
-  const { kbds, store } = source
-  const commands = [
+export function buildSystemItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
+  const commands: SystemCommand[] = [
     ...applicationCommands(store),
     ...explorerCommands(store),
     ...historyCommands(store),
     ...tabCommands(store),
     ...themeCommands(),
     ...toolCommands(store),
+    ...keyCommands(store),
   ]
-  return [
-    ...commands.map(({ command, ...item }) =>
-      buildSystemPaletteItem({ ...item, kbds: command ? kbds(command) : undefined }),
-    ),
-    ...keyCommandItems(source),
-  ]
+  return commands.map(item => {
+    const { command, ...shown } = 'id' in item ? item : { ...item, ...fromKeys(item.command) }
+    return buildSystemPaletteItem({ ...shown, kbds: command ? kbds(command) : undefined })
+  })
+}
+function fromKeys(id: string): Pick<OwnCommand, 'id' | 'label' | 'onSelect'> {
+  const command = shortcutCommands.find(other => other.id === id)!
+  return {
+    id: `command:${id}`,
+    label: getShortcutCommandLabel(command),
+    onSelect: () => dispatchShortcutAction(id),
+  }
 }
 
 function applicationCommands(store: Velmora): SystemCommand[] {
@@ -323,92 +338,102 @@ function toolCommands(store: Velmora): SystemCommand[] {
   ]
 }
 
-interface KeyCommand {
-  icon: string
-  keywords: string
-  /** What the command acts on; it rests while that isn't there. */
-  needs?: KeyCommandNeed
-}
-type KeyCommandNeed =
-  | 'tab'
-  | 'otherTab'
-  | 'pane'
-  | 'workspacePane'
-  | 'terminal'
-  | 'run'
-  | 'restart'
-  | 'stop'
-  | 'changes'
-  | 'diff'
-/** What a person looks for by its name who doesn't know its key; more words where the name says too little. */
-const KEY_COMMANDS: Readonly<Record<string, KeyCommand>> = {
-  newTerminalInActiveTab: { icon: 'square-terminal', keywords: 'shell pane open in active tab' },
-  splitPaneRight: {
-    icon: 'square-split-horizontal',
-    keywords: 'split horizontally beside',
-    needs: 'workspacePane',
-  },
-  splitPaneDown: {
-    icon: 'square-split-vertical',
-    keywords: 'split vertically below',
-    needs: 'workspacePane',
-  },
-  togglePaneFullscreen: { icon: 'maximize', keywords: 'zoom maximize fill window', needs: 'workspacePane' },
-  movePaneToNewWorkspace: {
-    icon: 'square-arrow-out-up-right',
-    keywords: 'move pane own tab',
-    needs: 'workspacePane',
-  },
-  closeCurrentPane: { icon: 'x', keywords: 'remove', needs: 'pane' },
-  openTerminalSearch: { icon: 'search', keywords: 'find text output', needs: 'terminal' },
-  clearTerminal: { icon: 'eraser', keywords: 'forget output', needs: 'terminal' },
-  runCurrentPane: { icon: 'play', keywords: 'start script', needs: 'run' },
-  restartCurrentPane: { icon: 'rotate-cw', keywords: 'run again script', needs: 'restart' },
-  stopCurrentPane: { icon: 'square', keywords: 'end kill script', needs: 'stop' },
-  reopenClosedWorkspace: { icon: 'undo-2', keywords: 'restore closed tab' },
-  renameWorkspaceTab: { icon: 'pencil', keywords: 'name title' },
-  duplicateWorkspaceTab: { icon: 'copy', keywords: 'copy clone', needs: 'tab' },
-  closeOtherWorkspaceTabs: { icon: 'x', keywords: 'all tabs remove', needs: 'otherTab' },
-  stageAllGitChanges: { icon: 'list-plus', keywords: 'git stage add index', needs: 'changes' },
-  unstageAllGitChanges: { icon: 'list-minus', keywords: 'git unstage index', needs: 'changes' },
-  discardAllGitChanges: { icon: 'trash-2', keywords: 'git revert restore', needs: 'changes' },
-  gitDiffJumpToFile: { icon: 'file-search', keywords: 'git diff go to find file', needs: 'diff' },
-  gitDiffNextFile: { icon: 'arrow-down', keywords: 'git diff', needs: 'diff' },
-  zoomInInterface: { icon: 'zoom-in', keywords: 'larger bigger text font size' },
-  zoomOutInterface: { icon: 'zoom-out', keywords: 'smaller text font size' },
-  resetInterfaceZoom: { icon: 'search', keywords: 'normal text font size' },
-  toggleWindowFullscreen: { icon: 'maximize-2', keywords: 'full screen window' },
-  reloadWindow: { icon: 'refresh-cw', keywords: 'restart refresh page' },
-  quitApp: { icon: 'log-out', keywords: 'exit close end application' },
-}
-function keyCommandItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
+/**
+ * What a person looks for by its name who doesn't know its key; more words where the name says too little. A command
+ * rests while what it acts on isn't there.
+ */
+function keyCommands(store: Velmora): KeyCommand[] {
   const target = createShortcutTarget(store)
   const kind = target.getActiveBinding()?.kind
+  const hasWorkspacePane = !!target.getWorkspacePane()
+  const isTerminal = kind === 'shell' || kind === 'script' || kind === 'customScript'
   const canScript = (action: 'run' | 'restart' | 'stop') => target.withPaneScriptAction(action, () => true)
-  const isThere: Record<KeyCommandNeed, boolean> = {
-    tab: !!store.activeTab.value?.root,
-    otherTab: store.visibleTabs.value.length > 1,
-    pane: !!target.getVisiblePane(),
-    workspacePane: !!target.getWorkspacePane(),
-    terminal: kind === 'shell' || kind === 'script' || kind === 'customScript',
-    run: canScript('run'),
-    restart: canScript('restart'),
-    stop: canScript('stop'),
-    changes: kind === 'gitCommit',
-    diff: kind === 'gitCommit' || kind === 'gitCommitDiff',
-  }
-  return shortcutCommands
-    .filter(({ id }) => Object.hasOwn(KEY_COMMANDS, id))
-    .map(command => {
-      const { icon, keywords, needs } = KEY_COMMANDS[command.id]!
-      return buildSystemPaletteItem({
-        icon,
-        keywords,
-        id: `command:${command.id}`,
-        label: getShortcutCommandLabel(command),
-        disabled: !!needs && !isThere[needs],
-        kbds: kbds(command.id),
-        onSelect: () => dispatchShortcutAction(command.id),
-      })
-    })
+  return [
+    { command: 'newTerminalInActiveTab', icon: 'square-terminal', keywords: 'shell pane open in active tab' },
+    {
+      command: 'splitPaneRight',
+      icon: 'square-split-horizontal',
+      keywords: 'split horizontally beside',
+      disabled: !hasWorkspacePane,
+    },
+    {
+      command: 'splitPaneDown',
+      icon: 'square-split-vertical',
+      keywords: 'split vertically below',
+      disabled: !hasWorkspacePane,
+    },
+    {
+      command: 'togglePaneFullscreen',
+      icon: 'maximize',
+      keywords: 'zoom maximize fill window',
+      disabled: !hasWorkspacePane,
+    },
+    {
+      command: 'movePaneToNewWorkspace',
+      icon: 'square-arrow-out-up-right',
+      keywords: 'move pane own tab',
+      disabled: !hasWorkspacePane,
+    },
+    { command: 'closeCurrentPane', icon: 'x', keywords: 'remove', disabled: !target.getVisiblePane() },
+    { command: 'openTerminalSearch', icon: 'search', keywords: 'find text output', disabled: !isTerminal },
+    { command: 'clearTerminal', icon: 'eraser', keywords: 'forget output', disabled: !isTerminal },
+    { command: 'runCurrentPane', icon: 'play', keywords: 'start script', disabled: !canScript('run') },
+    {
+      command: 'restartCurrentPane',
+      icon: 'rotate-cw',
+      keywords: 'run again script',
+      disabled: !canScript('restart'),
+    },
+    { command: 'stopCurrentPane', icon: 'square', keywords: 'end kill script', disabled: !canScript('stop') },
+    { command: 'reopenClosedWorkspace', icon: 'undo-2', keywords: 'restore closed tab' },
+    { command: 'renameWorkspaceTab', icon: 'pencil', keywords: 'name title' },
+    {
+      command: 'duplicateWorkspaceTab',
+      icon: 'copy',
+      keywords: 'copy clone',
+      disabled: !store.activeTab.value?.root,
+    },
+    {
+      command: 'closeOtherWorkspaceTabs',
+      icon: 'x',
+      keywords: 'all tabs remove',
+      disabled: store.visibleTabs.value.length < 2,
+    },
+    {
+      command: 'stageAllGitChanges',
+      icon: 'list-plus',
+      keywords: 'git stage add index',
+      disabled: kind !== 'gitCommit',
+    },
+    {
+      command: 'unstageAllGitChanges',
+      icon: 'list-minus',
+      keywords: 'git unstage index',
+      disabled: kind !== 'gitCommit',
+    },
+    {
+      command: 'discardAllGitChanges',
+      icon: 'trash-2',
+      keywords: 'git revert restore',
+      disabled: kind !== 'gitCommit',
+    },
+    {
+      command: 'gitDiffJumpToFile',
+      icon: 'file-search',
+      keywords: 'git diff go to find file',
+      disabled: kind !== 'gitCommit' && kind !== 'gitCommitDiff',
+    },
+    {
+      command: 'gitDiffNextFile',
+      icon: 'arrow-down',
+      keywords: 'git diff',
+      disabled: kind !== 'gitCommit' && kind !== 'gitCommitDiff',
+    },
+    { command: 'zoomInInterface', icon: 'zoom-in', keywords: 'larger bigger text font size' },
+    { command: 'zoomOutInterface', icon: 'zoom-out', keywords: 'smaller text font size' },
+    { command: 'resetInterfaceZoom', icon: 'search', keywords: 'normal text font size' },
+    { command: 'toggleWindowFullscreen', icon: 'maximize-2', keywords: 'full screen window' },
+    { command: 'reloadWindow', icon: 'refresh-cw', keywords: 'restart refresh page' },
+    { command: 'quitApp', icon: 'log-out', keywords: 'exit close end application' },
+  ]
 }

@@ -7,7 +7,7 @@ import { openTaskDraftFromContext, resolveTaskProjectForContext } from '@/store/
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
-import { orderedProjects } from './projects.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
 /** The newest change first. */
 export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: readonly Project[]) {

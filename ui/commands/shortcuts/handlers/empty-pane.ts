@@ -5,7 +5,7 @@ import {
   runQuickPaneType,
 } from '@/commands/palette/pane-palette.ts'
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
-import type { PaneTarget } from '@/store/workspace/panes/open-pane.ts'
+import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What fills the empty pane, or the empty tab, in which the person is. */

@@ -11,6 +11,8 @@ const terminalPaneShortcutActions = {
   suggestCommand: 'openTerminalCommandSuggestion',
   copySelection: 'copyTerminalSelection',
   paste: 'pasteIntoTerminal',
+  peekBlocks: 'peekTerminalBlocks',
+  toggleRawMode: 'toggleTerminalRawMode',
 } as const
 const TERMINAL_SEARCH_ACTIONS = {
   open: 'openTerminalSearch',

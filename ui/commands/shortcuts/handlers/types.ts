@@ -1,8 +1,8 @@
-import { toErrorMessage } from '@shared/errors.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import type { KeyedRegistry } from '../registries.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
+import { attempt } from '@/store/app/attempt.ts'
 
 /** Answers whether it acted; else the next command on the same key has its turn. */
 export type ShortcutHandler = () => boolean
@@ -12,11 +12,7 @@ export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => S
 /** For what always has something to do; a failure is told by the page. */
 export function handledAction(store: Velmora, act: () => unknown): ShortcutHandler {
   return () => {
-    const result = act()
-    if (result instanceof Promise)
-      result.catch((error: unknown) => {
-        store.state.error = toErrorMessage(error)
-      })
+    void attempt(store.state, act)
     return true
   }
 }

@@ -7,7 +7,7 @@ import { serializePromptDoc } from '@/model/ai/prompt/prompt-document.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
-import type { PromptSendOptions } from '@/store/ai/prompts/send-prompts.ts'
+import type { PromptSendOptions } from '@/store/ai/prompts/prompt-sender.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
 

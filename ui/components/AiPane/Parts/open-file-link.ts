@@ -1,12 +1,8 @@
-import { toErrorMessage } from '@shared/errors.ts'
+import { attempt } from '@/store/app/attempt.ts'
 import { type FilePlace, openFileInEditor } from '@/store/app/open-local.ts'
 import { state } from '@/store/app/state.ts'
 
 /** Opens a file that an agent named; the page tells what fails. */
 export async function openFileLink(place: FilePlace): Promise<void> {
-  try {
-    await openFileInEditor(place)
-  } catch (error) {
-    state.error = toErrorMessage(error)
-  }
+  await attempt(state, openFileInEditor(place))
 }

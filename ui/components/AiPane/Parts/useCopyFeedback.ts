@@ -1,11 +1,10 @@
-import { toErrorMessage } from '@shared/errors.ts'
 import { onScopeDispose, readonly, type Ref, ref } from 'vue'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 
 const SHOWN_MS = 1200
 
 /** Copies a text and shows for a moment that it did. */
-export function useCopyFeedback(onError: (message: string) => void): {
+export function useCopyFeedback(): {
   copied: Readonly<Ref<boolean>>
   copy: (text: string) => Promise<void>
 } {
@@ -15,12 +14,7 @@ export function useCopyFeedback(onError: (message: string) => void): {
   return {
     copied: readonly(copied),
     async copy(text) {
-      if (!text) return
-      try {
-        await writeClipboardText(text)
-      } catch (error) {
-        return onError(toErrorMessage(error))
-      }
+      if (!text || !(await copyText(text))) return
       copied.value = true
       clearTimeout(timer)
       timer = setTimeout(() => (copied.value = false), SHOWN_MS)

@@ -1,7 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { toErrorMessage } from '@shared/errors.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
+import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Makes the kit's menu of what can be done, with the keys that do the same. The page tells what fails. */
@@ -13,13 +13,6 @@ export function useMenuItems(): <Action>(
   const kbds = useShortcutKbds()
 
   return function toMenuItems<Action>(groups: MenuGroups<Action>, run: (action: Action) => unknown) {
-    async function attempt(action: Action): Promise<void> {
-      try {
-        await run(action)
-      } catch (error) {
-        state.error = toErrorMessage(error)
-      }
-    }
     function toItem(entry: MenuEntry<Action>): DropdownMenuItem {
       const { action, children, color, command, description, disabled, icon, label, loading, opensPane } =
         entry
@@ -33,7 +26,7 @@ export function useMenuItems(): <Action>(
         class: opensPane ? 'pane-open-target' : undefined,
         kbds: command ? kbds(command) : undefined,
         children: children && toMenuItems(children, run),
-        onSelect: action === undefined ? undefined : () => void attempt(action),
+        onSelect: action === undefined ? undefined : () => void attempt(state, () => run(action)),
       }
     }
     return groups.filter(({ length }) => length > 0).map(group => group.map(toItem))

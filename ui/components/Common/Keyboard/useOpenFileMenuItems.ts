@@ -4,7 +4,7 @@ import { computed, type ComputedRef } from 'vue'
 import type { FileLinkTarget } from '@/model/workspace/panes/open-intents.ts'
 import { buildOpenInMenuItems, type OpenInAction } from '@/model/workspace/panes/open-in-menu-items.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { getEditorLabel } from '@/settings/setting-options.ts'
 import { isLocalDesktopHost, openPathInFileManager } from '@/store/app/open-local.ts'
 import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.ts'
@@ -34,7 +34,7 @@ export function useOpenFileMenuItems(
         case 'reveal':
           return openPathInFileManager(getParentPath(file!.path) ?? file!.path)
         case 'copyPath':
-          return writeClipboardText(file!.path)
+          return copyText(file!.path)
       }
     }
     const groups = buildOpenInMenuItems({

@@ -5,7 +5,7 @@ import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { branchGitTreeBinding } from '@/model/git/git-pane-bindings.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -38,10 +38,6 @@ export function useBranchMenu(): BranchMenu {
     const refs = { baseRef: shortName, headRef: current, mergeBase: true }
     return store.openGitRefDiffPaneInDedicatedTab(id, path, `${shortName}…${current}`, refs)
   }
-  const copyName = (name: string) =>
-    writeClipboardText(name).catch((error: unknown) =>
-      console.error('[git] failed to copy branch name', error),
-    )
 
   function verbsOf({ id }: Place, branch: GitBranch): ExplorerRowVerbs {
     const { current, kind, shortName } = branch
@@ -53,7 +49,7 @@ export function useBranchMenu(): BranchMenu {
       ...((!isLocal || !current) && {
         deleteBranch: () => actions[isLocal ? 'deleteBranch' : 'deleteRemoteBranch'](id, branch),
       }),
-      copyReference: () => copyName(shortName),
+      copyReference: () => copyText(shortName),
     }
   }
 

@@ -1,10 +1,10 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskRef } from '@/model/tasks/task-display.ts'
+import { attempt } from '@/store/app/attempt.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
 import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -12,8 +12,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** The task for which a worktree was made: it names the merge, and may be done with it. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
-  /** Says that the work is merged, and offers to have the task done with it. */
-  tellMerged: (into: string) => void
+  /** Says that the work is merged and why the worktree stays if it was to go, and offers to have the task done with it. */
+  tellMerged: (into: string, keptFor: string | null) => void
 } {
   const store = useVelmora()
   const { state } = store
@@ -36,18 +36,16 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    tellMerged(into) {
+    tellMerged(into, keptFor) {
+      const stays = keptFor && `The worktree stays, as ${keptFor}.`
       const { statuses } = state.tasks
       const done = statusOfRole(statuses, 'done')
       const task = found.value && (findTaskById(state.tasks, found.value.id) ?? found.value)
       const context = task && done && task.status !== done.id && { statuses, task, status: done.id }
       if (!context || !isTaskActionAllowed('move', resolveTaskAccess(state.settings), context))
-        return tell('success', 'git-merge', `Merged into ${into}`, task?.title)
-      const move = () =>
-        store
-          .moveTaskWithConfirmation(task.id, done.id)
-          .catch((error: unknown) => (state.error = toErrorMessage(error)))
-      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, task.title, [
+        return tell('success', 'git-merge', `Merged into ${into}`, stays ?? task?.title)
+      const move = () => attempt(state, store.moveTaskWithConfirmation(task.id, done.id))
+      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, stays ?? task.title, [
         {
           label: `Move #${task.number} to Done`,
           color: 'neutral',

@@ -1,12 +1,13 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import {
   createProjectShellBinding,
   createShellBindingInstance,
 } from '@shared/workspace/pane-binding-factories.ts'
-import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -15,6 +16,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
+import { attempt } from '@/store/app/attempt.ts'
 
 export interface EnvRowActions {
   /** Lets the tab work in the environment; a tab that shows nothing of the project gets a terminal there. */
@@ -28,13 +30,13 @@ export interface EnvRowActions {
   menuOf: (project: Project, env: WorktreeEnv, task?: Task | null) => DropdownMenuItem[][]
 }
 
+type Entry = MenuEntry<() => unknown>
+
 /** What can be done with an environment, wherever it is shown. */
 export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvRowActions {
   const store = useVelmora()
   const toasts = useToastQueue()
-  const kbds = useShortcutKbds()
-  const attempt = (work: Promise<unknown>) =>
-    void work.catch((error: unknown) => (store.state.error = toErrorMessage(error)))
+  const toItems = useMenuItems()
   const tell = (title: string) => (error: unknown) =>
     void toasts.add({
       title,
@@ -49,7 +51,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   function openTerminal(project: Project, env: WorktreeEnv): void {
     const shell = createShellBindingInstance(createProjectShellBinding(project))
     const binding = retargetBindingToEnv(shell, env, [project.path])
-    attempt(store.openPane({ binding, placement: { mode: 'newTab' } }))
+    void attempt(store.state, store.openPane({ binding, placement: { mode: 'newTab' } }))
   }
   async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
     if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path))) return
@@ -60,14 +62,17 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       color: 'success',
     })
   }
-  const remove = (env: WorktreeEnv) => attempt(removeWorktree(env))
+  const remove = (env: WorktreeEnv) => attempt(store.state, removeWorktree(env))
   function rename({ projectId, worktree }: WorktreeEnv): void {
     if (worktree) name({ projectId, worktree })
   }
   function openWorktree(project: Project, { label: called, worktree }: WorktreeEnv): void {
     if (!worktree) return
     const { label } = worktreeBinding(project, worktree, called)
-    attempt(store.openGitWorktreePaneInDedicatedTab(project.id, project.path, worktree.path, label))
+    void attempt(
+      store.state,
+      store.openGitWorktreePaneInDedicatedTab(project.id, project.path, worktree.path, label),
+    )
   }
 
   return {
@@ -81,69 +86,66 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
       if (isShown) return
       const placement = { mode: tab?.root ? 'dedicated' : 'activeTab' } as const
-      attempt(store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }))
+      void attempt(
+        store.state,
+        store.openPane({ binding: shellIn(project, env), placement, reuse: { dedicated: true } }),
+      )
     },
     menuOf(project, env, task) {
       const { rootPath: path, worktree } = env
-      const open: DropdownMenuItem[] = [
+      const open: Entry[] = [
         {
           label: 'Open terminal',
           icon: 'i-lucide-square-terminal',
-          kbds: kbds('openExplorerRowTerminal'),
-          onSelect: () => openTerminal(project, env),
+          command: 'openExplorerRowTerminal',
+          action: () => openTerminal(project, env),
         },
-        ...(isLocalDesktopHost()
-          ? [
-              {
-                label: 'Open in editor',
-                icon: 'i-lucide-code',
-                onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
-              },
-              {
-                label: 'Open folder',
-                icon: 'i-lucide-folder-open',
-                onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
-              },
-            ]
-          : []),
       ]
-      if (!worktree) return [open]
-      return [
-        worktree.prunable ? [] : open,
-        [
+      if (isLocalDesktopHost())
+        open.push(
           {
-            label: 'Review & merge',
-            icon: 'i-lucide-git-merge',
-            class: 'pane-open-target',
-            onSelect: () => openWorktree(project, env),
-          },
-          ...(task
-            ? [
-                {
-                  label: 'Open task',
-                  icon: 'i-lucide-square-kanban',
-                  class: 'pane-open-target',
-                  onSelect: () => attempt(store.openTaskPane(project.id, task.id)),
-                },
-              ]
-            : []),
-        ],
-        [
-          {
-            label: 'Rename…',
-            icon: 'i-lucide-pencil',
-            kbds: kbds('renameExplorerRow'),
-            onSelect: () => rename(env),
+            label: 'Open in editor',
+            icon: 'i-lucide-code',
+            action: () => openFileInEditor({ path }).catch(tell('Could not open in editor')),
           },
           {
-            label: 'Delete environment…',
-            icon: 'i-lucide-trash-2',
-            color: 'error' as const,
-            kbds: kbds('deleteExplorerRow'),
-            onSelect: () => remove(env),
+            label: 'Open folder',
+            icon: 'i-lucide-folder-open',
+            action: () => openPathInFileManager(path).catch(tell('Could not open folder')),
           },
-        ],
-      ].filter(group => group.length)
+        )
+      if (!worktree) return toItems([open], act => act())
+      const work: Entry[] = [
+        {
+          label: 'Review & merge',
+          icon: 'i-lucide-git-merge',
+          opensPane: true,
+          action: () => openWorktree(project, env),
+        },
+      ]
+      if (task)
+        work.push({
+          label: 'Open task',
+          icon: 'i-lucide-square-kanban',
+          opensPane: true,
+          action: () => store.openTaskPane(project.id, task.id),
+        })
+      const change: Entry[] = [
+        {
+          label: 'Rename…',
+          icon: 'i-lucide-pencil',
+          command: 'renameExplorerRow',
+          action: () => rename(env),
+        },
+        {
+          label: 'Delete environment…',
+          icon: 'i-lucide-trash-2',
+          color: 'error',
+          command: 'deleteExplorerRow',
+          action: () => remove(env),
+        },
+      ]
+      return toItems([worktree.prunable ? [] : open, work, change], act => act())
     },
   }
 }

@@ -81,7 +81,7 @@ export function useGitTreeRefresh(options: {
     (projectId, path, includeCommits, includeBranches, includeWorktrees) => {
       const parts = { includeCommits, includeBranches, includeWorktrees }
       const refresh = () =>
-        enqueue(projectId, () => store.refreshGitProject(projectId, { force: true, silent: true, ...parts }))
+        enqueue(projectId, () => store.refreshGitProject(projectId, { silent: true, ...parts }))
       const handleChange = ({ refsChanged }: GitWorktreeChangedNotice) =>
         refsChanged === false
           ? enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))

@@ -1,9 +1,9 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { toErrorMessage } from '@shared/errors.ts'
 import { envIcon } from '@shared/project-envs.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
@@ -30,14 +30,11 @@ export function useScriptRuns(): ScriptRuns {
       placement: { mode: 'dedicated' },
       reuse: { anyOpenPane: true },
     })
-  async function act(pane: Pane, work: (paneId: string) => Promise<void>): Promise<void> {
-    try {
+  const act = (pane: Pane, work: (paneId: string) => Promise<void>) =>
+    attempt(store.state, async () => {
       const found = await pane
       if (found) await work(found.paneId)
-    } catch (error) {
-      store.state.error = toErrorMessage(error)
-    }
-  }
+    })
   function envItems(scriptId: string, projectId: string | null): DropdownMenuItem[] {
     const envs = projectId ? store.getProjectEnvs(projectId).filter(env => !env.worktree?.prunable) : []
     if (envs.length < 2) return []

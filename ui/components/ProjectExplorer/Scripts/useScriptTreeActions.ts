@@ -58,6 +58,9 @@ export function useScriptTreeActions(
         return openDashboard(action.dashboardId)
       case 'deleteDashboard':
         return store.promptDeleteSavedDashboard(action.dashboardId)
+      default:
+        // A new action doesn't compile before somebody carries it out.
+        return action satisfies never
     }
   }
 }

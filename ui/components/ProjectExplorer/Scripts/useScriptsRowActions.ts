@@ -1,5 +1,4 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
-import { toErrorMessage } from '@shared/errors.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { type ScriptTreeAction, scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import type { ExplorerItem } from '@/model/explorer/scripts-tree.ts'
@@ -7,6 +6,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { useProjectMenu } from '../useProjectMenu.ts'
 import { useScriptRuns } from './useScriptRuns.ts'
 import { useScriptTreeActions } from './useScriptTreeActions.ts'
+import { attempt } from '@/store/app/attempt.ts'
 
 export interface ScriptsRowActions {
   /** Of a row that holds no others. */
@@ -23,13 +23,6 @@ export function useScriptsRowActions(): ScriptsRowActions {
   const toMenuItems = useMenuItems()
   const runAction = useScriptTreeActions()
 
-  async function attempt(work: () => unknown): Promise<void> {
-    try {
-      await work()
-    } catch (error) {
-      store.state.error = toErrorMessage(error)
-    }
-  }
   function activateLeaf(node: ExplorerItem): unknown {
     switch (node.kind) {
       case 'script':
@@ -47,8 +40,8 @@ export function useScriptsRowActions(): ScriptsRowActions {
     }
   }
   return {
-    activate: node => void attempt(() => activateLeaf(node)),
-    run: action => void attempt(() => runAction(action)),
+    activate: node => void attempt(store.state, () => activateLeaf(node)),
+    run: action => void attempt(store.state, () => runAction(action)),
     menuOf(node) {
       if (node.kind === 'project') return projectMenu(node.project)
       const own = toMenuItems(scriptTreeMenu(node), runAction)

@@ -1,38 +1,24 @@
-import { type ExplorerRowVerbs, projectRowVerbs } from '@/model/explorer/row-verbs.ts'
+import { type ExplorerRowVerbs, projectRowVerbs, verbsOfMenu } from '@/model/explorer/row-verbs.ts'
+import { scriptTreeMenu } from '@/model/explorer/script-tree-actions.ts'
 import { type ExplorerItem, scriptTreeShellBinding } from '@/model/explorer/scripts-tree.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useScriptTreeActions } from './useScriptTreeActions.ts'
 
-/** What the keys of the explorer do with a row of the scripts panel. */
+/** What the keys of the explorer do with a row of the scripts panel: what its menu does, and open a terminal at its place. */
 export function useScriptsRowVerbs(): (node: ExplorerItem) => ExplorerRowVerbs {
   const store = useVelmora()
+  const runAction = useScriptTreeActions()
   return node => {
+    if (node.kind === 'project' && node.missing) return {}
     const shell = scriptTreeShellBinding(node)
     const openTerminal = () => shell && store.openShellInNewDedicatedTab(shell)
-    switch (node.kind) {
-      case 'project':
-        if (node.missing) return {}
-        return projectRowVerbs(node.id, {
-          projectIds: store.explorerItems.value.flatMap(({ kind, id }) => (kind === 'project' ? [id] : [])),
-          reorder: store.reorderProjects,
-          openTerminal,
-          remove: () => store.removeProject(node.id),
-        })
-      case 'group':
-        return { openTerminal, togglePinned: () => store.togglePinnedGroup(node.id) }
-      case 'script':
-        return {
-          openInNewTab: () => store.openScriptInNewTab(node.id),
-          togglePinned: () => store.togglePinnedScript(node.id),
-        }
-      case 'terminal':
-        return {
-          openInNewTab: () => store.openShellInNewTab(node.binding),
-          openTerminal,
-          rename: () => store.promptRenameShell(node.binding),
-          togglePinned: () => store.togglePinnedShell(node.id),
-        }
-      default:
-        return {}
-    }
+    if (node.kind === 'project')
+      return projectRowVerbs(node.id, {
+        projectIds: store.explorerItems.value.flatMap(({ kind, id }) => (kind === 'project' ? [id] : [])),
+        reorder: store.reorderProjects,
+        openTerminal,
+        remove: () => store.removeProject(node.id),
+      })
+    return { ...(shell && { openTerminal }), ...verbsOfMenu(scriptTreeMenu(node), runAction) }
   }
 }

@@ -3,7 +3,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { FlatTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { formatMissingPermissions } from '@shared/tasks/task-permissions.ts'
 import { type Ref, ref } from 'vue'
-import { useClipboardCopy } from '@/components/Common/useClipboardCopy.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { type DropSide, resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
 import type { TaskCardAction, TaskColumnAction, WorkflowChange } from '@/model/tasks/card-actions.ts'
 import {
@@ -58,7 +58,6 @@ export function useTaskBoardActions(of: {
   const store = useVelmora()
   const { state } = store
   const { tasks } = state
-  const { copy } = useClipboardCopy()
   const { label: sizeLabel } = useTaskSizes()
   const confirmTaskDelete = useTaskDeleteConfirm()
   const routing = useOpenTaskRouting()
@@ -68,7 +67,8 @@ export function useTaskBoardActions(of: {
 
   async function run(operation: () => Promise<unknown>): Promise<boolean> {
     try {
-      return (await operation()) !== false
+      // Null when the person thought better of it.
+      return ![false, null].includes((await operation()) as null)
     } catch (error) {
       state.error = toErrorMessage(error)
       return false
@@ -90,7 +90,7 @@ export function useTaskBoardActions(of: {
   async function copyReference(task: Task | null): Promise<void> {
     const text = task && formatTaskRef(task)
     if (text)
-      await copy(text, { successTitle: `Copied ${text}`, failureTitle: 'Could not copy the reference' })
+      await copyText(text, { successTitle: `Copied ${text}`, failureTitle: 'Could not copy the reference' })
   }
   async function remove(task: Task | null): Promise<boolean> {
     const decision = task && (await confirmTaskDelete(task))

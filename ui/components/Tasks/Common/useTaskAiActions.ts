@@ -1,6 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { until } from '@vueuse/core'
@@ -13,6 +12,7 @@ import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import { useTaskSizes } from './useTaskSizes.ts'
+import { attempt } from '@/store/app/attempt.ts'
 
 const START_LIMIT_MS = 15_000
 
@@ -37,8 +37,6 @@ export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
     await store.linkAiThreadToTask(threadId, task.id)
   }
   const contextOf = (task: Task) => createTaskAiContext(state.tasks, task, scope!, sizes.value)
-  const attempt = (work: Promise<unknown>) =>
-    void work.catch((error: unknown) => (state.error = toErrorMessage(error)))
 
   return task => {
     if (!scope || !canReadTasks(state.settings)) return []
@@ -48,14 +46,15 @@ export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
       {
         label: 'Add to AI context',
         icon: 'i-lucide-text-quote',
-        onSelect: () => attempt(routing.routeContext(contextOf(task), { clearSourceSelection: false })),
+        onSelect: () =>
+          attempt(state, routing.routeContext(contextOf(task), { clearSourceSelection: false })),
       },
       ...(canDiscuss
         ? [
             {
               label: 'Discuss in new AI thread',
               icon: 'i-lucide-message-square-plus',
-              onSelect: () => attempt(discuss(task)),
+              onSelect: () => attempt(state, discuss(task)),
             },
           ]
         : []),

@@ -3,7 +3,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { findTaskByRef, formatTaskRef } from '@/model/tasks/task-display.ts'
-import { writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText } from '@/platform/clipboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 import { useTaskAiActions } from './useTaskAiActions.ts'
@@ -44,7 +44,7 @@ export function useTaskRefMenu(): (task: Task) => DropdownMenuItem[][] {
           {
             label: 'Copy reference',
             icon: 'i-lucide-hash',
-            action: () => writeClipboardText(formatTaskRef(task)),
+            action: () => copyText(formatTaskRef(task)),
           },
         ],
       ],

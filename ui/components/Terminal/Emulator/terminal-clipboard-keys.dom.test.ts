@@ -3,11 +3,11 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { getDefaultShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 import { handleTerminalClipboardKeys } from './terminal-clipboard-keys.ts'
 
-const clipboard = vi.hoisted(() => ({ readClipboardText: vi.fn(), writeClipboardText: vi.fn() }))
+const clipboard = vi.hoisted(() => ({ readClipboardText: vi.fn(), copyText: vi.fn() }))
 vi.mock('@/platform/clipboard.ts', () => clipboard)
 beforeEach(() => {
   clipboard.readClipboardText.mockResolvedValue('')
-  clipboard.writeClipboardText.mockResolvedValue(undefined)
+  clipboard.copyText.mockResolvedValue(undefined)
 })
 
 const terminal = { getSelection: () => 'chosen', paste: vi.fn() }
@@ -24,7 +24,7 @@ async function press(letter: string, options = {}, type = 'keydown') {
 
 it('copies and pastes by the keys of terminals, and takes no other key', async () => {
   expect(await press('C')).toBe(true)
-  expect(clipboard.writeClipboardText).toHaveBeenCalledExactlyOnceWith('chosen')
+  expect(clipboard.copyText).toHaveBeenCalledExactlyOnceWith('chosen')
   expect(await press('V')).toBe(true)
   expect(terminal.paste).not.toHaveBeenCalled()
   clipboard.readClipboardText.mockResolvedValue('ls')

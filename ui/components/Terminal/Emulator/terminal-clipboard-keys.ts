@@ -1,15 +1,15 @@
 import type { Terminal } from '@xterm/xterm'
 import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
-import { readClipboardText, writeClipboardText } from '@/platform/clipboard.ts'
+import { copyText, readClipboardText } from '@/platform/clipboard.ts'
 import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 
 type TerminalTextSource = Pick<Terminal, 'getSelection' | 'paste'>
 type OnError = (error: unknown) => void
 
-export async function copySelectionOfTerminal(terminal: TerminalTextSource, onError: OnError): Promise<void> {
+export async function copySelectionOfTerminal(terminal: TerminalTextSource): Promise<void> {
   const text = terminal.getSelection()
-  if (text) await writeClipboardText(text).catch(onError)
+  if (text) await copyText(text)
 }
 export async function pasteClipboardIntoTerminal(
   terminal: TerminalTextSource,

@@ -24,6 +24,8 @@ export interface TerminalEmulatorOptions {
   onLive?: () => void
   onLinksChanged: (links: TerminalLink[]) => void
   openLink: (link: TerminalLink, event?: MouseEvent) => void
+  /** In rows; the person's setting without it. */
+  scrollback?: () => number | null
   /** Changes what is typed before it is sent. */
   transformInput?: (text: string) => string
   /** Hears every byte of the output once, in its order, before it is drawn. */
@@ -70,7 +72,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
 
   const host = useTerminalWidgetHost({
     container,
-    scrollback: () => state.settings.terminalScrollbackLines,
+    scrollback: () => options.scrollback?.() ?? state.settings.terminalScrollbackLines,
     fitGate: () => visible.value,
     hasEnded: () => snapshot.value !== null && snapshot.value.status !== 'running',
     onData: sendTerminalInput,
@@ -197,7 +199,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     focusTerminal,
     autoFocusTerminal,
     async copySelection() {
-      if (terminal.value) await copySelectionOfTerminal(terminal.value, onError)
+      if (terminal.value) await copySelectionOfTerminal(terminal.value)
     },
     async pasteFromClipboard() {
       if (terminal.value) await pasteClipboardIntoTerminal(terminal.value, onError)

@@ -1,4 +1,5 @@
 import type { AttachmentKind } from '@shared/ai/prompt-records.ts'
+import { formatBytes } from '@/model/app/texts/format-bytes.ts'
 
 const MIME_TYPES: Record<string, string> = {
   png: 'image/png',
@@ -53,8 +54,4 @@ export const pastedFileName = (kind: AttachmentKind, now = new Date()): string =
 
 /** Above it a file that has no path can't travel with a prompt. */
 export const ATTACHMENT_INLINE_LIMIT = 20 * 1024 * 1024
-export function attachmentSizeText(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  const isSmall = bytes < 1024 * 1024
-  return isSmall ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`
-}
+export const attachmentSizeText = (bytes: number): string => formatBytes(bytes) || '0 B'

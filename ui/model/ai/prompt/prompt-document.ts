@@ -90,6 +90,8 @@ export function serializePromptDoc(document: unknown, resolve: ResolveContext): 
       case 'paragraph':
       case 'heading':
         if (segments.length) write('\n')
+        break
+      default:
     }
     node.content?.forEach(walk)
   }

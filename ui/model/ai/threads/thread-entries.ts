@@ -24,20 +24,6 @@ export function startedThreadTitle(summary: AiThreadSummary | null | undefined):
   return summary?.turnCount ? threadDisplayTitle(threadSummaryToHistoryEntry(summary)) : undefined
 }
 
-const MINUTE = 60_000
-
-export function formatShortAge(isoTime: string, now: number): string {
-  const time = Date.parse(isoTime)
-  if (Number.isNaN(time)) return ''
-  const minutes = Math.floor((now - time) / MINUTE)
-  if (minutes < 1) return 'now'
-  if (minutes < 60) return `${minutes}m`
-  const hours = Math.floor(minutes / 60)
-  if (hours < 24) return `${hours}h`
-  const days = Math.floor(hours / 24)
-  return days < 30 ? `${days}d` : new Date(time).toLocaleDateString()
-}
-
 /** What is needed to list and open a thread; null when it was deleted. */
 export function resolveAiThreadEntry(
   { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,

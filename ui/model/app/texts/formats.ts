@@ -41,8 +41,8 @@ export function formatClockTime(ms: number | null | undefined): string {
   clockTime ??= new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' })
   return clockTime.format(ms)
 }
-export function formatDateTime(text: string | null | undefined): string {
-  const date = new Date(text || NaN)
+export function formatDateTime(time: string | number | null | undefined): string {
+  const date = new Date(time || NaN)
   if (Number.isNaN(date.getTime())) return ''
   dateTime ??= new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
   return dateTime.format(date)

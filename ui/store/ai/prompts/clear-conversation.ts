@@ -1,9 +1,10 @@
 import { askConfirmation } from '../../app/confirmation.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { SessionLifecycle } from '../sessions/session-lifecycle.ts'
 
 /** What was said can't be brought back, so a slip must not be enough. Says whether it was cleared. */
 export async function clearConversation(
-  store: Pick<Velmora, 'state' | 'clearAiSession'>,
+  store: { state: AppState } & Pick<SessionLifecycle, 'clearAiSession'>,
   sessionKey: string,
 ): Promise<boolean> {
   const question = {

@@ -1,3 +1,4 @@
+import { attempt } from '../../app/attempt.ts'
 import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type {
@@ -13,7 +14,7 @@ import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { AiContext } from '../ai-context.ts'
-import type { PromptSendOptions } from './send-prompts.ts'
+import type { PromptSendOptions } from './prompt-sender.ts'
 
 const REDIRECT_TIMEOUT_MS = 10_000
 
@@ -139,13 +140,14 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       entry => entry.kind === 'permission' && entry.requestId === requestId,
     )
     if (!pending || pending.allowOnceOptionId !== optionId) return
-    await invokeBackend('respond_ai_pending_input', {
+    const answer = {
       sessionId: summary?.runtimeSessionKey ?? key,
       requestId: pending.requestId,
       action: 'accept',
       optionId,
       answers: {},
-    }).catch((error: unknown) => (state.error = toErrorMessage(error)))
+    } as const
+    await attempt(state, invokeBackend('respond_ai_pending_input', answer))
   }
 
   async function respondPermission(key: string, optionId: string, requestId?: string): Promise<void> {

@@ -1,18 +1,24 @@
-import type { AppData } from '@shared/contract/workspace.ts'
+import type { AppDataChange } from '@shared/contract/workspace.ts'
+import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { followAppData } from '@/model/explorer/stored-explorer.ts'
-import { normalizeAppData } from '@/model/workspace/stored-data.ts'
+import { changedAppData } from '@/model/workspace/stored-data.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 
-export function applyAppData(state: AppState, data: AppData): void {
-  state.data = normalizeAppData(data)
-  followAppData(state, state.data)
+/** Only what has changed is replaced, so that nothing else is worked out or drawn anew. */
+export function applyAppDataChange(state: AppState, change: Partial<AppDataChange>): void {
+  const changed = changedAppData(toRaw(state.data), change)
+  Object.assign(state.data, changed)
+  if (changed.projects || changed.dashboards) followAppData(state, state.data)
 }
 
-/** Takes over the records that a command answers with, unless a newer backend has given its own meanwhile. */
-export async function changeAppData(state: AppState, answer: Promise<AppData>): Promise<AppData> {
+/** Takes over what a command has changed, unless a newer backend has given its own records meanwhile. */
+export async function changeAppData<Change extends Partial<AppDataChange>>(
+  state: AppState,
+  answer: Promise<Change>,
+): Promise<Change> {
   const isCurrent = createStaleResultGuard(state)
-  const data = await answer
-  if (isCurrent()) applyAppData(state, data)
-  return data
+  const change = await answer
+  if (isCurrent()) applyAppDataChange(state, change)
+  return change
 }

@@ -1,4 +1,4 @@
-import type { AppData, SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
+import type { AppDataChange, SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -7,7 +7,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import { onAppStateReset } from '../../app/state-reset.ts'
-import { applyAppData } from './app-data.ts'
+import { applyAppDataChange } from './app-data.ts'
 
 const SAVE_DELAY_MS = 500
 
@@ -33,14 +33,14 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
   onAppStateReset(state, () => clearTimeout(timer), { detached: true })
 
   /** What the backend answered, or null when it failed or the page has started anew. */
-  function write<T>(request: () => Promise<T>, dataOf: (reply: T) => AppData): Promise<T | null> {
+  function write<T>(request: () => Promise<T>, changeOf: (reply: T) => AppDataChange): Promise<T | null> {
     const isCurrent = createStaleResultGuard(state)
     const run = async () => {
       if (!isCurrent()) return null
       try {
         const reply = await request()
         if (!isCurrent()) return null
-        applyAppData(state, dataOf(reply))
+        applyAppDataChange(state, changeOf(reply))
         return reply
       } catch (error) {
         if (isCurrent()) recordError(state, 'workspace', error)
@@ -58,7 +58,7 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
         const activeEnvByProject = dashboard.activeEnvByProject ?? null
         return invokeBackend('upsert_dashboard', { ...dashboard, activeEnvByProject })
       },
-      ({ data }) => data,
+      ({ change }) => change,
     )
     return reply && (state.data.dashboards.find(({ id }) => id === reply.dashboard.id) ?? reply.dashboard)
   }
@@ -114,12 +114,12 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
     deleteSavedDashboard: async dashboardId =>
       (await write(
         () => invokeBackend('delete_dashboard', { dashboardId }),
-        data => data,
+        change => change,
       )) !== null,
     replaceSavedDashboards: async dashboards =>
       (await write(
         () => invokeBackend('save_dashboards', { dashboards }),
-        data => data,
+        change => change,
       )) !== null,
   }
 }

@@ -9,7 +9,6 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { showThread, switchPaneThread, threadsAfterClose } from '@/model/ai/threads/pane-threads.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
-import type { Velmora } from '../../store-slices.ts'
 
 type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
 type AiLeaf = LayoutLeaf & { binding: AiBinding }
@@ -32,7 +31,7 @@ export interface EnvAiPanes {
 
 export function createEnvAiPanes(
   state: AppState,
-  store: Pick<Velmora, 'preCreateFreshAiSession'>,
+  store: { preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void },
 ): EnvAiPanes {
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
   function begin(leaf: AiLeaf, project: Project, cwd: string, others: readonly string[]): LayoutLeaf {

@@ -8,7 +8,8 @@ import {
 } from '@/model/workspace/panes/pane-runtime-entries.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { recordError } from '../../app/app-log.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
+import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
 
 export interface PaneRuntimeRelease {
   /** Notes what all panes show; the answer gives what has gone since. */
@@ -22,7 +23,8 @@ export interface PaneRuntimeRelease {
 
 export function createPaneRuntimeRelease(
   state: AppState,
-  store: Pick<Velmora, 'detachAiSessionForClosedPane' | 'detachRemovedPanes'>,
+  store: Pick<SessionLifecycle, 'detachAiSessionForClosedPane'> &
+    Pick<TerminalSessionsSlice, 'detachRemovedPanes'>,
 ): PaneRuntimeRelease {
   const shown = () => getPaneBindingMap(allTabs(state).map(({ root }) => root))
   async function detachPaneRuntimes(gone: readonly PaneRuntime[]): Promise<void> {

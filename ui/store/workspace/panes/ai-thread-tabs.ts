@@ -17,7 +17,7 @@ import { moveListItem } from '@/model/app/lists.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
 import { replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -71,7 +71,7 @@ export interface AiThreadTabs {
 export function createAiThreadTabs(
   context: WorkspaceContext,
   { setActiveEnv }: Pick<EnvSwitching, 'setActiveEnv'>,
-  store: Pick<Velmora, 'ensureAiSession'>,
+  store: Pick<SessionLifecycle, 'ensureAiSession'>,
 ): AiThreadTabs {
   const { state, changeLayout, commitHistoryMutation, focusPane, getProjectForBinding } = context
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]

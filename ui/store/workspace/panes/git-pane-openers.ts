@@ -8,7 +8,7 @@ import {
   createGitWorktreeBinding,
 } from '@shared/workspace/pane-binding-factories.ts'
 import type { GitCommitGraphBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import type { OpenedPane, OpenPane } from './open-pane.ts'
+import type { OpenedPane, OpenPane } from './open-pane-request.ts'
 
 type Opened = Promise<OpenedPane | null>
 type OfRepository<Others extends unknown[] = []> = (

@@ -11,8 +11,8 @@ import { findTabFolder } from '@shared/workspace/tab-answers.ts'
 import { findRoomBeside } from '@/model/workspace/panes/pane-room.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
-import type { Velmora } from '../../store-slices.ts'
-import type { OpenedPane, OpenPane, PanePlacement } from './open-pane.ts'
+import type { SessionMarks } from '../../ai/sessions/session-marks.ts'
+import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 /** Where the person works in a tab. */
@@ -39,7 +39,8 @@ export interface NewPaneCommands {
   newAiPaneInPane: (tabId: string, paneId: string) => Opened
 }
 
-type Needs = Pick<Velmora, 'createFreshProjectShellBinding' | 'getPreferredAiPaneAgent'>
+type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
+  Pick<SessionMarks, 'getPreferredAiPaneAgent'>
 
 /** What the commands for a new pane make of the place where the person works; null where that has no project. */
 export const newPaneBindings = {

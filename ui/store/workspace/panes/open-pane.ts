@@ -1,8 +1,6 @@
-import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
-import type { DropZone } from '@shared/workspace/layout-types.ts'
-import type { PaneBinding, ShellBinding } from '@shared/workspace/pane-binding-types.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { type AiBinding, findReusableAiPane } from '@/model/workspace/panes/ai-panes.ts'
@@ -12,70 +10,18 @@ import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
-import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
+import { getCurrentPaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
-import type { OverlayPlacement, OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
+import type {
+  OpenedPane,
+  OpenPane,
+  OpenPaneRequest,
+  OpenPaneVia,
+  PanePlacement,
+} from './open-pane-request.ts'
+import type { OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
-import type { PullRequestOpenOptions } from './pane-view-state.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
-
-/** A place that a person chose: a pane, or a tab that has none yet. */
-export interface PaneTarget {
-  tabId: string
-  paneId?: string
-  /** Changes what the pane shows, where else a further pane would open beside it. */
-  replace?: boolean
-}
-/** Where a new pane goes. */
-export type PanePlacement =
-  | { mode: 'activeTab'; fallbackZone?: DropZone; defaultTemplateGate?: boolean }
-  | { mode: 'dedicated' | 'newTab' }
-  | { mode: 'paneTarget'; target: PaneTarget }
-  | OverlayPlacement
-
-export interface OpenPaneRequest {
-  binding: PaneBinding
-  placement: PanePlacement
-  /** Which panes that are open already may answer the request. */
-  reuse?: { anyOpenPane?: boolean; dedicated?: boolean; git?: boolean; ai?: boolean }
-  /** False leaves the person where they are, if a tab of its own is opened. */
-  focus?: boolean
-  activation?: PaneActivation
-  /** The pane that asked. */
-  source?: PaneAddress
-  /** What a new pane runs starts by itself unless told otherwise. */
-  effects?: { autoRunCommand?: 'never' }
-  /** Gives a shell its row in the explorer: in any case, or only when a pane is made for it. */
-  rememberShell?: { binding: ShellBinding; when: 'beforeCommit' | 'onCreate' | 'always' }
-  /** An open pane is shown as the request wants it. */
-  retargetOnHit?: boolean
-
-  // Read by the hooks of one kind.
-  /** Absent for a new thread. */
-  callerThreadId?: string
-  /** The project whose pane with an agent may take the request. */
-  aiProjectCwd?: string
-  /** The new thread takes over what was written for the project but not sent. */
-  adoptProjectDraft?: boolean
-  pullRequestOptions?: PullRequestOpenOptions
-  /** What a new task starts with. */
-  taskSeed?: TaskSeed
-}
-/** How a pane was come by: found, made in a tab of its own or beside others, or laid over them. */
-export type OpenPaneVia =
-  | 'anyOpenPane'
-  | 'dedicated'
-  | 'gitReuse'
-  | 'aiReuse'
-  | 'created'
-  | 'placed'
-  | 'paneOverlay'
-  | 'glance'
-export interface OpenedPane extends PaneAddress {
-  created: boolean
-  via: OpenPaneVia
-}
-export type OpenPane = (request: OpenPaneRequest) => Promise<OpenedPane | null>
 
 /** A gesture that asks for a new tab has the last word. */
 function withInheritedActivation(request: OpenPaneRequest): OpenPaneRequest {

@@ -8,7 +8,7 @@ import { findPaneNode, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
 import { replaceLeaf, withShellLabels } from '../base/layout-changes.ts'
 import { cancelCustomScript, cancelRenameShell } from '../base/layout-dialogs.ts'
-import type { OpenPane, PaneTarget } from './open-pane.ts'
+import type { OpenPane, PaneTarget } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface PaneDialogs {

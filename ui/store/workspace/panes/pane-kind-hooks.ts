@@ -4,8 +4,12 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { ensureTaskDraft } from '@/model/tasks/task-drafts.ts'
 import { findPaneShowing, showsPullRequest } from '@/model/workspace/panes/pane-lookups.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import type { Velmora } from '../../store-slices.ts'
-import type { OpenPaneRequest, OpenPaneVia } from './open-pane.ts'
+import type { PaneViewState } from './pane-view-state.ts'
+import type { RepositoryReads } from '../../git/repository-reads.ts'
+import type { TaskLoaders } from '../../tasks/task-loaders.ts'
+import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { OpenPaneRequest, OpenPaneVia } from './open-pane-request.ts'
 
 export interface PaneOpening<K extends PaneBindingKind> {
   address: PaneAddress
@@ -51,16 +55,10 @@ const sameIn =
     shown.kind === wanted.kind && fields.every(field => (shown as BindingOf<K>)[field] === wanted[field])
 
 export function createPaneKindHooks(
-  store: Pick<
-    Velmora,
-    | 'applyPullRequestOpenOptions'
-    | 'prepareGitChanges'
-    | 'prepareGitCommitGraph'
-    | 'prepareProjectTasks'
-    | 'runScript'
-    | 'state'
-    | 'updateGitCommitGraphPane'
-  >,
+  store: Pick<PaneViewState, 'applyPullRequestOpenOptions' | 'updateGitCommitGraphPane'> &
+    Pick<RepositoryReads, 'prepareGitChanges' | 'prepareGitCommitGraph'> &
+    Pick<TaskLoaders, 'prepareProjectTasks'> &
+    Pick<TerminalSessionsSlice, 'runScript'> & { state: AppState },
   setError: (error: unknown) => void,
 ): PaneKindTable {
   const git = { reuseFamily: 'git' } as const

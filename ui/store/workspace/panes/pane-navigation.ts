@@ -3,16 +3,27 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { findAiPaneForThread } from '@/model/ai/threads/thread-panes.ts'
 import { isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { recordError } from '../../app/app-log.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { ThreadOpener } from '../../ai/open-thread.ts'
+import type { WorkspaceSlice } from '../workspace-slice.ts'
 import { takePendingGlanceIntent, wasSidebarActivation } from './glance-intent.ts'
-import { type NewPaneCommands, newPaneBindings, type NewPaneKind } from './new-pane-commands.ts'
-import type { OpenPane } from './open-pane.ts'
+import {
+  type createNewPaneCommands,
+  type NewPaneCommands,
+  newPaneBindings,
+  type NewPaneKind,
+} from './new-pane-commands.ts'
+import type { OpenPane } from './open-pane-request.ts'
 import { getCurrentPaneActivation } from './pane-activation.ts'
 import { createPaneKindHooks, hooksOf } from './pane-kind-hooks.ts'
 import { createPaneOpeners } from './pane-openers.ts'
 
+type Operations = WorkspaceSlice & ThreadOpener
+type Others = Parameters<typeof createPaneKindHooks>[0] &
+  Parameters<typeof createPaneOpeners>[2] &
+  Parameters<typeof createNewPaneCommands>[2]
+
 /** Lets every way to open something lead to a glance when the person asks for one, and keeps glances out of the layout. */
-export function createPaneNavigation(inner: Velmora, state: AppState): Partial<Velmora> {
+export function createPaneNavigation(inner: Operations & Others, state: AppState): Partial<Operations> {
   const kinds = createPaneKindHooks(inner, error => recordError(state, 'workspace', error))
   /** What is chosen beside the workspace is to be seen in it. */
   function leaveGlances(): void {

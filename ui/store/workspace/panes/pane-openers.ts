@@ -19,9 +19,10 @@ import type {
 } from '@shared/workspace/pane-binding-types.ts'
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { ShellNames } from '../base/shell-names.ts'
+import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
 import { createGitPaneOpeners, type GitPaneOpeners } from './git-pane-openers.ts'
-import type { OpenedPane, OpenPane, OpenPaneRequest, PaneTarget } from './open-pane.ts'
+import type { OpenedPane, OpenPane, OpenPaneRequest, PaneTarget } from './open-pane-request.ts'
 import type { PullRequestOpenOptions } from './pane-view-state.ts'
 import { createTaskPaneOpeners, type TaskPaneOpeners } from './task-pane-openers.ts'
 
@@ -62,7 +63,7 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
 export function createPaneOpeners(
   openPane: OpenPane,
   state: AppState,
-  store: Pick<Velmora, 'resolveBindingLabel' | 'runScript'>,
+  store: Pick<ShellNames, 'resolveBindingLabel'> & Pick<TerminalSessionsSlice, 'runScript'>,
 ): PaneOpeners {
   type More = Omit<OpenPaneRequest, 'binding' | 'placement'>
   const dedicated = (binding: PaneBinding, more?: More) =>

@@ -20,18 +20,12 @@ import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import type { DetachedPanes } from './detached-panes.ts'
 import { type OpenHost, useOpenHandlerRegistry } from '../routing/open-handler-registry.ts'
-import type { OpenedPane, OpenPaneRequest } from './open-pane.ts'
+import type { OpenedPane, OpenPaneRequest, OverlayPlacement } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { sameList } from '@/model/app/lists.ts'
 
 export interface OpenHostCandidate {
   host: OpenHost
-  overlayType: OverlayType
-}
-export interface OverlayPlacement {
-  mode: 'paneOverlay'
-  /** The pane that is covered. */
-  host: { paneId: string }
   overlayType: OverlayType
 }
 export type OverlayRequest = OpenPaneRequest & { placement: OverlayPlacement }

@@ -11,7 +11,7 @@ import type { TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
-import type { OpenedPane, OpenPane, PanePlacement } from './open-pane.ts'
+import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import { getCurrentPaneActivation, type PaneActivation } from './pane-activation.ts'
 
 type Opened = Promise<OpenedPane | null>

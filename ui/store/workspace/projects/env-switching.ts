@@ -7,7 +7,6 @@ import { watch } from 'vue'
 import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import type { Velmora } from '../../store-slices.ts'
 import { createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
 import type { WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
@@ -30,7 +29,7 @@ export interface EnvSwitching {
 
 export function createEnvSwitching(
   context: WorkspaceContext,
-  store: Pick<Velmora, 'preCreateFreshAiSession'>,
+  store: Parameters<typeof createEnvAiPanes>[1],
 ): EnvSwitching {
   const { state, changeLayout, getProjectEnvs, getProjectForBinding } = context
   const aiPanes = createEnvAiPanes(state, store)

@@ -9,7 +9,12 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from '../../app/app-log.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { SpaceTabs } from '../base/space-tabs.ts'
+import type { WorkspaceSelectors } from '../base/workspace-selectors.ts'
+import type { PaneOpeners } from '../panes/pane-openers.ts'
+import type { ProjectSpacesSlice } from '../../explorer/project-spaces-slice.ts'
+import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
+import type { ExplorerPanelsSlice } from '../../explorer/explorer-panels-slice.ts'
 import { changeAppData } from '../base/app-data.ts'
 
 /** Scripts that the person has given to a project. What its own files define is only run, and nothing here touches it. */
@@ -25,17 +30,12 @@ export interface ProjectScriptsSlice {
   stopProjectScript: (projectId: string, scriptId: string) => Promise<void>
   restartProjectScript: (projectId: string, scriptId: string) => Promise<void>
 }
-type Store = Pick<
-  Velmora,
-  | 'activeSpace'
-  | 'getFirstOpenScriptPane'
-  | 'openScriptInDedicatedTab'
-  | 'openSpace'
-  | 'restartScript'
-  | 'runScript'
-  | 'setExplorerActivePanel'
-  | 'stopScript'
->
+type Store = Pick<SpaceTabs, 'activeSpace'> &
+  Pick<WorkspaceSelectors, 'getFirstOpenScriptPane'> &
+  Pick<PaneOpeners, 'openScriptInDedicatedTab'> &
+  Pick<ProjectSpacesSlice, 'openSpace'> &
+  Pick<TerminalSessionsSlice, 'restartScript' | 'runScript' | 'stopScript'> &
+  Pick<ExplorerPanelsSlice, 'setExplorerActivePanel'>
 
 /** Where scripts run now, whether panes show them or not. */
 export async function findRuns(

@@ -1,4 +1,4 @@
-import type { AppData, Project } from '@shared/contract/workspace.ts'
+import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { removeLayoutNode } from '@shared/workspace/layout-edits.ts'
@@ -13,8 +13,16 @@ import { normalizeAppSettings, settingsEqual } from '@/settings/settings-snapsho
 import { recordError } from '../../app/app-log.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
-import type { Velmora } from '../../store-slices.ts'
-import { applyAppData, changeAppData } from '../base/app-data.ts'
+import type { SettingsSlice } from '../../settings/settings-slice.ts'
+import type { DashboardSaves } from '../base/dashboard-saves.ts'
+import type { ProjectSettingsPanelsSlice } from '../../settings/project-settings-panels-slice.ts'
+import type { ProjectChange } from '../../app/store-area.ts'
+import type { TabOperations } from '../tabs/tab-operations.ts'
+import type { ProjectSpaces } from '../tabs/project-spaces.ts'
+import type { ProjectSetupSlice } from './project-setup.ts'
+import type { UiStateSlice } from '../../app/ui-state-slice.ts'
+import type { Dashboards } from '../tabs/dashboards.ts'
+import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
 import { createFolderWatch, pickFolder } from './project-folders.ts'
 import { findRuns, stopRuns } from './project-scripts-slice.ts'
 
@@ -45,25 +53,22 @@ export interface ProjectsSlice {
   removeProject: (projectId: string) => Promise<void>
   relocateProject: (projectId: string) => Promise<RelocateProjectResult>
 }
-type Others = Pick<
-  Velmora,
-  | 'applyCommittedSettings'
-  | 'changeLayout'
-  | 'closeProjectPanelsOf'
-  | 'followProject'
-  | 'noteProjectTabs'
-  | 'pruneProjectSpaces'
-  | 'queueProjectSetupPrompt'
-  | 'restorePersistedState'
-  | 'syncDashboardTabs'
->
+type Others = Pick<SettingsSlice, 'applyCommittedSettings'> &
+  Pick<DashboardSaves, 'changeLayout'> &
+  Pick<ProjectSettingsPanelsSlice, 'closeProjectPanelsOf'> & {
+    followProject: (change: ProjectChange) => Promise<void>
+  } & Pick<TabOperations, 'noteProjectTabs'> &
+  Pick<ProjectSpaces, 'pruneProjectSpaces'> &
+  Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'> &
+  Pick<UiStateSlice, 'restorePersistedState'> &
+  Pick<Dashboards, 'syncDashboardTabs'>
 
 export function createProjectsSlice(state: AppState, others: Others): ProjectsSlice {
   const { checkProjectFolders } = createFolderWatch(state)
   const findProject = (id: string) => state.data.projects.find(project => project.id === id)
 
   let hasRepairedDashboards = false
-  const change = (answer: Promise<AppData>) => changeAppData(state, answer)
+  const change = (answer: Promise<AppDataChange>) => changeAppData(state, answer)
 
   async function keepSettings(stored: AppSettings): Promise<void> {
     if (settingsEqual(stored, state.settings)) return
@@ -102,7 +107,8 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
 
   async function register(path: string): Promise<{ projectId: string; existed: boolean }> {
     const before = new Set(state.data.projects.map(({ id }) => id))
-    const { projects } = await change(invokeBackend('add_project', { path }))
+    await change(invokeBackend('add_project', { path }))
+    const { projects } = state.data
     const added =
       projects.find(project => project.path === path) ?? projects.find(({ id }) => !before.has(id))
     if (!added) throw new Error('The selected folder was not registered as a project.')
@@ -117,8 +123,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     }
   }
   function handleScanCompleted({ project }: { project: Project }): void {
-    const projects = state.data.projects.map(known => (known.id === project.id ? project : known))
-    applyAppData(state, { ...state.data, projects })
+    if (findProject(project.id)) applyAppDataChange(state, { projects: [project] })
   }
   void subscribeBackendEvent('scan:completed', handleScanCompleted)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))

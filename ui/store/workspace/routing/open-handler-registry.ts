@@ -12,7 +12,7 @@ import {
 import type { EnvLocation } from '@/model/workspace/panes/pane-environments.ts'
 import type { OverlayType, PaneAddress } from '@/model/workspace/state.ts'
 import { createKeyedEntries } from '../base/keyed-entries.ts'
-import type { OpenPaneRequest } from '../panes/open-pane.ts'
+import type { OpenPaneRequest } from '../panes/open-pane-request.ts'
 
 type Kind = OpenIntent['kind']
 type Answer = boolean | Promise<boolean>

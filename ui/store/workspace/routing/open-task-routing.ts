@@ -1,10 +1,10 @@
-import { toErrorMessage } from '@shared/errors.ts'
+import { attempt } from '../../app/attempt.ts'
 import { createTaskBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { OpenTaskTarget } from '@/model/workspace/panes/open-intents.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { canReadTasks } from '../../tasks/task-access.ts'
 import { useVelmora } from '../../useVelmora.ts'
-import type { PanePlacement } from '../panes/open-pane.ts'
+import type { PanePlacement } from '../panes/open-pane-request.ts'
 import type { OpenHostCandidate } from '../panes/pane-overlays.ts'
 
 interface TaskReference {
@@ -29,11 +29,7 @@ export function useOpenTaskRouting(): OpenTaskRouting {
     placement?: PanePlacement,
   ): Promise<void> {
     if (!canReadTasks(state.settings)) return
-    try {
-      await store.openTaskPane(projectId, taskId, { placement, source: source ?? undefined })
-    } catch (error) {
-      state.error = toErrorMessage(error)
-    }
+    await attempt(state, store.openTaskPane(projectId, taskId, { placement, source: source ?? undefined }))
   }
   return {
     openTask: (task, source) => openTask(task, source),

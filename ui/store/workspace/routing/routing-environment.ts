@@ -1,13 +1,14 @@
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { RoutingEnvironment } from '@/model/workspace/panes/open-intents.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import type { ProjectEnvs } from '../base/project-envs.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 
 /** The workspace as it is now. */
 export function createRoutingEnvironment({
   state,
   getPaneEnvLocation,
-}: Pick<Velmora, 'state' | 'getPaneEnvLocation'>): RoutingEnvironment {
+}: { state: AppState } & Pick<ProjectEnvs, 'getPaneEnvLocation'>): RoutingEnvironment {
   const { activeTabId } = state
   return {
     activeTabId: activeTabId || null,

@@ -1,4 +1,3 @@
-import type { CommandResult } from '@shared/contract/index.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -8,16 +7,13 @@ import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
-import { createDefaultTemplateToasts } from './default-template-toasts.ts'
+import {
+  type ApplyTemplateToPane,
+  createDefaultTemplateToasts,
+  type DefaultTemplateCandidate,
+} from './default-template-toasts.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-export type DefaultTemplateCandidate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
-export type ApplyTemplateToPane = (
-  tab: WorkspaceTab,
-  binding: PaneBinding,
-  candidate: DefaultTemplateCandidate,
-  paneId: string,
-) => Promise<string>
 /** `place` puts the pane there alone and answers it, as the whole does. */
 export type PlaceWithDefaultTemplate = (
   tab: WorkspaceTab,

@@ -1,16 +1,23 @@
+import type { CommandResult } from '@shared/contract/index.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findWorkspaceTemplate } from '@/model/workspace/templates.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
-import type { DefaultTemplateCandidate, ApplyTemplateToPane } from './default-template-gate.ts'
 import { replaceLeaf } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 
 const DURATION_MS = 10_000
 
+export type DefaultTemplateCandidate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
+export type ApplyTemplateToPane = (
+  tab: WorkspaceTab,
+  binding: PaneBinding,
+  candidate: DefaultTemplateCandidate,
+  paneId: string,
+) => Promise<string>
 interface DefaultTemplateSnapshot {
   tab: WorkspaceTab
   paneId: string

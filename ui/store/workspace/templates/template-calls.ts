@@ -1,5 +1,5 @@
 import type {
-  AppData,
+  AppDataChange,
   ProjectTemplateDefault,
   WorkspaceTab,
   WorkspaceTemplate,
@@ -13,7 +13,7 @@ import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
-import { applyAppData, changeAppData } from '../base/app-data.ts'
+import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 
 /** Runs a step whose failure everybody should see, the caller included. */
@@ -42,20 +42,23 @@ export async function saveWorkspaceTemplate(
     description: description || null,
     root,
   })
-  if (isCurrent()) applyAppData(state, saved.data)
+  if (isCurrent()) applyAppDataChange(state, saved.change)
   return saved.template
 }
-export function deleteWorkspaceTemplate(state: AppState, templateId: string): Promise<AppData> {
+export function deleteWorkspaceTemplate(state: AppState, templateId: string): Promise<AppDataChange> {
   return changeAppData(state, invokeBackend('delete_workspace_template', { templateId }))
 }
-export function setDefaultWorkspaceTemplate(state: AppState, templateId: string | null): Promise<AppData> {
+export function setDefaultWorkspaceTemplate(
+  state: AppState,
+  templateId: string | null,
+): Promise<AppDataChange> {
   return changeAppData(state, invokeBackend('set_default_workspace_template', { templateId }))
 }
 export function setProjectDefaultWorkspaceTemplate(
   state: AppState,
   projectId: string,
   value: ProjectTemplateDefault | null,
-): Promise<AppData> {
+): Promise<AppDataChange> {
   return changeAppData(state, invokeBackend('set_project_default_workspace_template', { projectId, value }))
 }
 

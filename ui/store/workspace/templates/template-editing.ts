@@ -5,7 +5,7 @@ import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findWorkspaceTemplate, isBuiltinWorkspaceTemplate } from '@/model/workspace/templates.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { SettingsDialogSlice } from '../../settings/settings-dialog-slice.ts'
 import type { TabOperations } from '../tabs/tab-operations.ts'
 import type { TemplateApplication } from './template-application.ts'
 import { buildTemplateFromTab, withStateError } from './template-calls.ts'
@@ -30,7 +30,7 @@ export interface TemplateEditing {
 /** What happens to a tab when the template in it has been saved. */
 export function createTemplateEditEnd(
   context: WorkspaceContext,
-  store: Pick<Velmora, 'openSettings'>,
+  store: Pick<SettingsDialogSlice, 'openSettings'>,
 ): {
   endTemplateEdit: (tab: WorkspaceTab, templateId: string) => void
   returnToSettings: typeof returnToSettings

@@ -1,7 +1,7 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
-import type { Velmora } from '../../store-slices.ts'
+import type { SettingsDialogSlice } from '../../settings/settings-dialog-slice.ts'
 import type { TemplateApplication } from './template-application.ts'
 import {
   buildTemplateFromTab,
@@ -36,7 +36,7 @@ export function createTemplatePrompts(
   { saveTemplate, getDefaultTemplateForProject }: TemplateRecords,
   { applyTemplateToTab, instantiateTemplateAsNewWorkspace }: TemplateApplication,
   endTemplateEdit: (tab: WorkspaceTab, templateId: string) => void,
-  store: Pick<Velmora, 'openSettings' | 'closeSettings'>,
+  store: Pick<SettingsDialogSlice, 'openSettings' | 'closeSettings'>,
 ): TemplatePrompts {
   const { state } = context
   let prompt = 0

@@ -92,7 +92,7 @@ test('a deleted template comes back as what it was the default of', async () => 
   backend.answers.delete_workspace_template = change(() => ({ templates: [], defaultTemplateId: null }))
   backend.answers.upsert_workspace_template = ({ templateId }: { templateId: string }) => {
     const saved = { ...template, id: templateId }
-    return { data: change(() => ({ templates: [saved] }))(), template: saved }
+    return { change: change(() => ({ templates: [saved] }))(), template: saved }
   }
   backend.answers.set_default_workspace_template = ({ templateId }: { templateId: string }) =>
     change(() => ({ defaultTemplateId: templateId }))()

@@ -1,4 +1,4 @@
-import type { Velmora } from '../../store-slices.ts'
+import type { SettingsDialogSlice } from '../../settings/settings-dialog-slice.ts'
 import type { TabOperations } from '../tabs/tab-operations.ts'
 import { createTemplateApplication, type TemplateApplication } from './template-application.ts'
 import { createTemplateEditEnd, createTemplateEditing, type TemplateEditing } from './template-editing.ts'
@@ -12,7 +12,7 @@ export interface Templates extends TemplateRecords, TemplateApplication, Templat
 export function createTemplates(
   context: WorkspaceContext,
   tabs: Pick<TabOperations, 'newWorkspace' | 'closeTab'>,
-  store: Pick<Velmora, 'openSettings' | 'closeSettings'>,
+  store: Pick<SettingsDialogSlice, 'openSettings' | 'closeSettings'>,
 ): Templates {
   const records = createTemplateRecords(context)
   const application = createTemplateApplication(context, tabs, records)

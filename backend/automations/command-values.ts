@@ -1,0 +1,215 @@
+import { forEachChild, parse } from 'unbash'
+
+type Node = Parameters<typeof forEachChild>[0]
+type Command = Extract<Node, { type: 'Command' }>
+type Word = Extract<Node, { type: 'Word' }>
+/** How a shell reads the text around a value. */
+type Place = 'ansi' | 'bare' | 'code' | 'double' | 'number' | 'single' | 'text' | 'word'
+
+export interface CommandValue {
+  /** The expression that it came from. */
+  source: string
+  text: string
+}
+interface Edit {
+  from: number
+  to: number
+  text: string
+}
+
+const MARK = /ORVO_VALUE_(\d+)_/g
+/** Stands in a command for its value until the places are known. */
+export const markOf = (number: number): string => `ORVO_VALUE_${number}_`
+const nameOf = (number: number): string => `ORVO_VALUE_${number}`
+
+const SHELL = /^(?:ash|bash|dash|ksh|sh|zsh)$/
+const INTERPRETER = /^(?:bun|deno|node|perl|php|python[\d.]*|ruby|su|runuser)$/
+const REMOTE = /^(?:rsh|ssh)$/
+const PLACES: Readonly<Partial<Record<Node['type'], Place>>> = {
+  SingleQuoted: 'single',
+  AnsiCQuoted: 'ansi',
+  DoubleQuoted: 'double',
+  LocaleString: 'double',
+  HereDocBody: 'double',
+  Slice: 'number',
+  ArithmeticCommand: 'number',
+  ArithmeticExpansion: 'number',
+}
+/** What stands in them is a command again, whatever is around. */
+const COMMANDS: readonly Node['type'][] = [
+  'ArithmeticCommandExpansion',
+  'CommandExpansion',
+  'ProcessSubstitution',
+]
+const PLAIN_PARTS: readonly Node['type'][] = [
+  'AnsiCQuoted',
+  'DoubleQuoted',
+  'Literal',
+  'SingleQuoted',
+  'Word',
+]
+
+const baseName = (word: Word | undefined) => word?.value.split('/').at(-1) ?? ''
+function isPlain(node: Node): boolean {
+  let isAll = PLAIN_PARTS.includes(node.type)
+  forEachChild(node, child => (isAll &&= isPlain(child)))
+  return isAll
+}
+const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+/** Parts of a command that another program reads as a program. */
+function findCode({ name, suffix }: Command): {
+  words: readonly Word[]
+  isOwnShell: boolean
+  runsInput: boolean
+} {
+  const words = [name, ...suffix].filter((part): part is Word => part?.type === 'Word')
+  const first = baseName(words[0])
+  if (first === 'eval') return { words: words.slice(1), isOwnShell: true, runsInput: false }
+  if (first === 'trap') return { words: words.slice(1, 2), isOwnShell: true, runsInput: false }
+  if (REMOTE.test(first)) return { words: words.slice(1), isOwnShell: false, runsInput: true }
+  const at = words.findIndex(word => SHELL.test(baseName(word)) || INTERPRETER.test(baseName(word)))
+  if (at < 0) return { words: [], isOwnShell: false, runsInput: false }
+  const isShell = SHELL.test(baseName(words[at]))
+  const flag = isShell ? /^-\w*c$/ : /^(?:-\w*[ceEpr]|--(?:command|eval|print))$/
+  const option = words.findIndex((word, index) => index > at && flag.test(word.value))
+  if (option < 0) {
+    const runsFile = words.slice(at + 1).some(({ value }) => /^[^-]/.test(value))
+    return { words: [], isOwnShell: false, runsInput: !runsFile }
+  }
+  // What another program starts, such as "sudo", may not get the variables.
+  return { words: words.slice(option + 1, option + 2), isOwnShell: isShell && !at, runsInput: false }
+}
+
+function write(value: CommandValue, number: number, place: Place): string {
+  const { source, text } = value
+  const variable = `\${${nameOf(number)}}`
+  switch (place) {
+    case 'ansi':
+      return `'"${variable}"$'`
+    case 'single':
+      return `'"${variable}"'`
+    case 'word':
+      return `"${variable}"`
+    case 'text':
+      return text
+    case 'number':
+      if (/^-?\d+$/.test(text)) return text
+      throw new Error(`{{ ${source} }} stands in a calculation, but is no whole number.`)
+    case 'code':
+      // Harmless in any language, within quotes and without.
+      if (/^[\p{L}\p{N}_./:=@%+,-]*$/u.test(text)) return text
+      throw new Error(
+        `{{ ${source} }} would become part of a program, and holds more than letters and digits. Give it as an argument of its own.`,
+      )
+    default:
+      return variable
+  }
+}
+
+/**
+ * Writes values into a command so that each stays a value, whatever it holds: the command reads them from variables, and how
+ * it names these depends on the quotes, texts and calculations in which they stand.
+ */
+function fill(text: string, values: readonly CommandValue[]): string {
+  const marks = [...text.matchAll(MARK)].map(({ 0: { length }, 1: number, index }) => ({
+    from: index,
+    to: index + length,
+    number: Number(number),
+    place: 'bare' as Place,
+  }))
+  if (!marks.length) return text
+  const edits: Edit[] = []
+  const within = ({ end, pos }: { pos: number; end: number }) =>
+    marks.filter(({ from, to }) => from >= pos && to <= end)
+  const put = (range: { pos: number; end: number }, place: Place) => {
+    for (const mark of within(range)) mark.place = place
+  }
+  /** The text of a "<<" lies after the command that it belongs to. */
+  function putAll(node: Node, place: Place): void {
+    put(node, place)
+    forEachChild(node, child => putAll(child, place))
+  }
+
+  function visit(node: Node, around: Place): void {
+    const isNew = COMMANDS.includes(node.type) || node.type === 'CompoundList'
+    const own = isNew ? 'bare' : (PLACES[node.type] ?? around)
+    const place = node.type === 'Word' && own === 'bare' ? 'word' : own
+    put(node, place)
+    forEachChild(node, child => visit(child, place))
+    if (node.type === 'Assignment' && node.index) put(node.index, 'number')
+    if (node.type === 'ParameterExpansion' && node.index) put(node.index, 'number')
+    if (node.type === 'TestBinary' && /^-(?:eq|ne|lt|le|gt|ge)$/.test(node.operator)) put(node, 'number')
+    if (node.type === 'HereDoc' && node.delimiter?.quoted && node.closing) keepText(node.delimiter, node)
+    if (node.type === 'Command') guardCode(node)
+    if (node.type === 'Pipeline')
+      for (const [index, next] of node.commands.entries())
+        if (index && next.type === 'Command' && findCode(next).runsInput)
+          guardPrinted(node.commands[index - 1]!)
+  }
+  /** A text that is taken as it stands ends at a line that no value holds. */
+  function keepText(
+    delimiter: { pos: number; end: number },
+    { body, closing }: Extract<Node, { type: 'HereDoc' }>,
+  ): void {
+    let end = 'ORVO_END'
+    while (values.some(value => value.text.includes(end)) || text.includes(end)) end += '_'
+    put(body, 'text')
+    edits.push({ from: delimiter.pos, to: delimiter.end, text: `'${end}'` })
+    edits.push({ from: closing!.pos, to: closing!.end, text: end })
+  }
+  function guardCode(command: Command): void {
+    const { isOwnShell, runsInput, words } = findCode(command)
+    for (const word of words) {
+      // A value that is all of the program is meant to be run.
+      const isWhole = words.length === 1 && /^ORVO_VALUE_\d+_$/.test(word.value)
+      if (isWhole || !within(word).length) continue
+      if (isOwnShell && isPlain(word))
+        edits.push({ from: word.pos, to: word.end, text: quote(fill(word.value, values)) })
+      else put(word, 'code')
+    }
+    if (runsInput) guardInput(command)
+  }
+  function guardInput({ prefix, suffix }: Command): void {
+    for (const part of [...prefix, ...suffix])
+      if (part.type === 'HereDoc' || part.type === 'HereString') putAll(part, 'code')
+  }
+  function guardPrinted(node: Node): void {
+    if (node.type !== 'Command') return
+    if (/^(?:echo|printf)$/.test(baseName(node.name))) putAll(node, 'code')
+    else guardInput(node)
+  }
+
+  const script = parse(text)
+  const [problem] = script.errors ?? []
+  if (problem) throw new Error(`This command can’t be read: ${problem.message}`)
+  forEachChild(script, child => visit(child, 'bare'))
+
+  for (const { from, number, place, to } of marks)
+    if (!edits.some(edit => edit.from <= from && edit.to >= to)) {
+      const isOpen = place === 'word' || place === 'double' || place === 'bare'
+      const isEscaped = isOpen && /(?<!\\)(?:\\\\)*\\$/.test(text.slice(0, from))
+      edits.push({ from: isEscaped ? from - 1 : from, to, text: write(values[number - 1]!, number, place) })
+    }
+  let result = ''
+  let at = 0
+  for (const edit of edits.toSorted((one, other) => one.from - other.from)) {
+    result += text.slice(at, edit.from) + edit.text
+    at = edit.to
+  }
+  return result + text.slice(at)
+}
+
+export interface FilledCommand {
+  command: string
+  /** The variables that it reads its values from. */
+  env: Record<string, string>
+}
+export function fillCommand(text: string, values: readonly CommandValue[]): FilledCommand {
+  const env = values.map((value, index) => [nameOf(index + 1), value.text.replaceAll('\0', '')])
+  return { command: fill(text, values), env: Object.fromEntries(env) as Record<string, string> }
+}
+/** The same as one text, for a shell that is started by somebody else. */
+export function withOwnVariables({ command, env }: FilledCommand): string {
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${quote(value)}`)
+  return variables.length ? `export ${variables.join(' ')}\n${command}` : command
+}

@@ -1,0 +1,51 @@
+import { type Dirent, lstatSync, readdirSync } from 'node:fs'
+
+/** Folders as text, or as bytes where a name isn't UTF-8: as text it wouldn't be found again. */
+export type Place = string | Buffer
+
+export function listEntries(place: Place): { name: Place; isFolder: boolean }[] {
+  const describe = (entry: Dirent | Dirent<Buffer>) => ({
+    name: entry.name as Place,
+    isFolder: entry.isDirectory(),
+  })
+  const entries = readdirSync(place, { withFileTypes: true })
+  if (!entries.some(({ name }) => name.includes('\uFFFD'))) return entries.map(describe)
+  const named = readdirSync(place, { withFileTypes: true, encoding: 'buffer' as never })
+  return (named as unknown as Dirent<Buffer>[]).map(describe)
+}
+export function joinPlace(folder: Place, name: Place): Place {
+  return typeof folder === 'string' && typeof name === 'string'
+    ? `${folder}/${name}`
+    : Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)])
+}
+
+/** All folders in a folder and itself, those above first, each opened before it is read. Follows no link. */
+export function* walkFolders(
+  folder: string,
+  open?: (place: Place) => void,
+): Generator<{ place: Place; names: readonly Place[] }> {
+  const waiting: Place[] = [folder]
+  while (waiting.length) {
+    const place = waiting.pop()!
+    open?.(place)
+    const entries = listEntries(place)
+    yield { place, names: entries.map(({ name }) => name) }
+    for (const { name, isFolder } of entries) if (isFolder) waiting.push(joinPlace(place, name))
+  }
+}
+
+export interface FolderSurvey {
+  /** Folders in it that are repositories of their own. */
+  repositories: string[]
+  /** One that belongs to another user, as containers leave them: it couldn't be removed. */
+  foreign: string | null
+}
+export function surveyFolder(folder: string): FolderSurvey {
+  const survey: FolderSurvey = { repositories: [], foreign: null }
+  const user = process.getuid?.()
+  for (const { place, names } of walkFolders(folder)) {
+    if (place !== folder && names.includes('.git')) survey.repositories.push(place.toString())
+    if (user && !survey.foreign && lstatSync(place).uid !== user) survey.foreign = place.toString()
+  }
+  return survey
+}

@@ -1,0 +1,165 @@
+import { execFileSync, spawn } from 'node:child_process'
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { deleteTree, settleRemoval, takeAway } from '../../disk-space/take-away.ts'
+import { TestRepository } from '../test-repository.ts'
+import { removeWorktree } from './remove-worktree.ts'
+import { addWorktree } from './worktrees.ts'
+
+let repo: TestRepository
+let tree: string
+let outside: string
+beforeEach(async () => {
+  repo = new TestRepository()
+  repo.write('.gitignore', 'node_modules\n.env\ndata/\n')
+  repo.write('package.json', '{}')
+  repo.commit('first')
+  const parent = join(repo.folder, 'trees')
+  tree = (await addWorktree({ cwd: repo.cwd, parent, name: 'fix', start: null })).path
+  outside = join(repo.folder, 'outside')
+  put(join(outside, 'treasure'), 'gold')
+  put(join(tree, 'node_modules/a/index.js'), 'x')
+})
+afterEach(() => repo.remove())
+
+function put(path: string, text = 'x'): void {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+}
+const inTree = (...args: string[]) => repo.git('-C', tree, ...args)
+const shell = (command: string) => execFileSync('bash', ['-c', command], { cwd: tree, stdio: 'ignore' })
+const remove = (onlyIfSaved = true) => removeWorktree({ cwd: repo.cwd, path: tree, onlyIfSaved })
+const siblings = () => readdirSync(dirname(tree))
+
+describe('what would be lost keeps a worktree that nobody was asked about', () => {
+  test.each<[string, () => unknown, string | RegExp]>([
+    ['an ignored file', () => put(join(tree, '.env')), 'it holds .env, which git ignores'],
+    [
+      'an ignored folder of data',
+      () => put(join(tree, 'data/db.sqlite')),
+      'it holds data/, which git ignores',
+    ],
+    [
+      'a new file that git was told not to show',
+      () => {
+        repo.git('config', 'status.showUntrackedFiles', 'no')
+        put(join(tree, 'new'))
+      },
+      'it holds uncommitted changes',
+    ],
+    [
+      'an edit that git was told not to see',
+      () => {
+        inTree('update-index', '--assume-unchanged', 'package.json')
+        put(join(tree, 'package.json'), '{"a":1}')
+      },
+      'it holds uncommitted changes',
+    ],
+    [
+      'a commit without a branch',
+      () => {
+        inTree('switch', '-q', '--detach')
+        inTree('commit', '-q', '--allow-empty', '-m', 'mine')
+      },
+      'it holds 1 commit that no other branch has',
+    ],
+    [
+      'a repository among installed packages',
+      () => shell('git init -q node_modules/fork'),
+      'it holds node_modules/fork, a repository of its own',
+    ],
+  ])('%s', async (_, prepare, kept) => {
+    prepare()
+    expect(await remove()).toEqual({ kept, rest: null })
+    expect([existsSync(join(tree, 'package.json')), siblings()]).toEqual([true, ['fix']])
+  })
+
+  test.runIf(process.platform === 'linux')('a program that works there', async () => {
+    const program = spawn('sleep', ['60'], { cwd: tree })
+    await new Promise(started => program.once('spawn', started))
+    expect((await remove()).kept).toBe('sleep works in it')
+    program.kill()
+  })
+})
+
+test('goes with its branch when all is elsewhere, also what was copied from the project', async () => {
+  repo.write('.env', 'KEY=1')
+  put(join(tree, '.env'), 'KEY=1')
+  // By itself git writes down where a worktree is that it hasn't seen there for a day.
+  const entry = join(repo.cwd, '.git/worktrees/fix')
+  utimesSync(join(entry, 'gitdir'), 1e9, 1e9)
+  const { kept, rest } = await remove()
+  expect([kept, siblings().length, existsSync(entry)]).toEqual([null, 1, false])
+  expect(repo.git('branch', '--format=%(refname:short)')).toBe('main\n')
+  await deleteTree(rest!)
+  expect(siblings()).toEqual([])
+})
+
+test('a worktree that stays after a second look is whole for git', async () => {
+  utimesSync(join(repo.cwd, '.git/worktrees/fix/gitdir'), 1e9, 1e9)
+  const saved = { reason: 'somebody saved a file' }
+  const look = async (place: string) => {
+    repo.git('--git-dir', join(repo.cwd, '.git/worktrees/fix'), '--work-tree', place, 'status')
+    return saved.reason
+  }
+  expect(await takeAway(tree, look)).toEqual(saved)
+  expect(repo.git('worktree', 'list')).not.toContain('prunable')
+})
+
+describe('nothing outside goes along', () => {
+  test.each<[string, () => unknown]>([
+    [
+      'odd names',
+      () => [' a', "it's", 'li\nne', '[id]', '-rf', '*'].forEach(name => put(join(tree, name, 'x'))),
+    ],
+    [
+      'names that are no text',
+      () => shell(`mkdir -p "$(printf 'd\\xff')/sub"; touch "$(printf 'd\\xff')/sub/f"`),
+    ],
+    ['pipes', () => shell('mkfifo pipe')],
+    ['write-protected folders', () => shell('mkdir -p a/b; touch a/b/c; chmod 555 a/b a')],
+    [
+      'links that lead out',
+      () => {
+        symlinkSync(outside, join(tree, 'out'))
+        symlinkSync(join(outside, 'treasure'), join(tree, 'file'))
+        symlinkSync('.', join(tree, 'loop'))
+      },
+    ],
+    ['a file with a second name', () => linkSync(join(outside, 'treasure'), join(tree, 'same'))],
+  ])('%s', async (_, prepare) => {
+    prepare()
+    const { rest } = await remove(false)
+    await deleteTree(rest!)
+    expect([siblings(), readFileSync(join(outside, 'treasure'), 'utf8')]).toEqual([[], 'gold'])
+  })
+
+  test('a link in the place of the worktree', async () => {
+    rmSync(tree, { recursive: true })
+    symlinkSync(outside, tree)
+    await remove(false)
+    expect([existsSync(tree), readdirSync(outside)]).toEqual([true, ['treasure']])
+  })
+})
+
+test('after an accident a folder is whole or gone', async () => {
+  // Cut before it was decided, and after.
+  await takeAway(tree, () => Promise.reject(new Error('cut'))).catch(() => {})
+  expect(siblings()).toEqual(['fix'])
+  const { rest } = await remove()
+  await settleRemoval({ path: join(dirname(tree), 'other') })
+  expect(existsSync(rest!)).toBe(true)
+  await settleRemoval({ path: tree })
+  expect(siblings()).toEqual([])
+})

@@ -1,0 +1,144 @@
+import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { canBeRebuilt } from '../../disk-space/build-folders.ts'
+import { findProgramIn } from '../../disk-space/folder-use.ts'
+import { surveyFolder } from '../../disk-space/survey-folder.ts'
+import { requireRepository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
+import { findWorktree, OWN_BRANCHES, type Worktree } from './worktrees.ts'
+
+/** What is in a worktree and nowhere else, and so would be lost with it. */
+export interface UnsavedWork {
+  uncommitted: boolean
+  /** Commits that no branch has which stays. */
+  commits: number
+  /** Files and folders that git ignores, nothing can make again and the project's own folder doesn't hold alike. */
+  ignored: string[]
+  /** Repositories of their own. */
+  repositories: string[]
+  /** A program that works there. */
+  program: string | null
+}
+
+/** Asked in a folder that may have moved: by itself git would then write its new place into the repository. */
+export type RunIn = (args: readonly string[], input?: string) => Promise<string>
+export function runInWorktree(place: string, gitDir: string): RunIn {
+  const env = { GIT_DIR: gitDir, GIT_WORK_TREE: place }
+  return (args, input) => runGit(place, args, { env, ...(input !== undefined && { input }) })
+}
+
+/** More is never compared: such a folder counts as somebody's data. */
+const MAX_FILES = 2000
+const MAX_BYTES = 64 * 1024 * 1024
+
+/** Whether all that is at one place is at the other, too. */
+function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: MAX_BYTES }): boolean {
+  const [own, copy] = [one, other].map(path => lstatSync(path, { throwIfNoEntry: false }))
+  if (!own || own.size === 0) return true
+  if (own.isSymbolicLink()) return !!copy?.isSymbolicLink() && readlinkSync(one) === readlinkSync(other)
+  if (own.isDirectory())
+    return readdirSync(one).every(
+      name => left.files-- > 0 && isCopied(join(one, name), join(other, name), left),
+    )
+  // Pipes and sockets hold nothing.
+  if (!own.isFile()) return true
+  left.bytes -= own.size
+  return (
+    !!copy?.isFile() &&
+    copy.size === own.size &&
+    left.bytes >= 0 &&
+    readFileSync(one).equals(readFileSync(other))
+  )
+}
+
+/** Changed files that git was told not to look at. */
+async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
+  const entries = (await run(['ls-files', '-v', '--stage', '-z'])).split('\0').flatMap(entry => {
+    const [, id, path] = /^[a-zS] \d+ ([0-9a-f]+) \d\t(.*)$/s.exec(entry) ?? []
+    return id && path && lstatSync(join(place, path), { throwIfNoEntry: false }) ? [{ id, path }] : []
+  })
+  if (!entries.length) return false
+  if (entries.some(({ path }) => path.includes('\n'))) return true
+  const paths = entries.map(({ path }) => `${path}\n`).join('')
+  const ids = (await run(['hash-object', '--stdin-paths'], paths)).split('\n')
+  return entries.some(({ id }, at) => id !== ids[at])
+}
+
+async function countLostCommits(
+  run: RunIn,
+  { branch, head }: Pick<Worktree, 'branch' | 'head'>,
+): Promise<number> {
+  // Any other branch stays when its worktree goes.
+  const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
+  if (staysReachable || /^0*$/.test(head)) return 0
+  const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
+  return Number(await run(['rev-list', '--count', head, '--not', ...others]))
+}
+
+/** Repositories within, but for submodules of which all is on a remote. */
+async function findRepositories(place: string, run: RunIn): Promise<string[]> {
+  const found = surveyFolder(place).repositories.map(path => path.slice(place.length + 1))
+  if (!found.length) return []
+  const listed = (await run(['ls-files', '--stage', '-z'])).split('\0')
+  const modules = new Set(listed.flatMap(entry => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? []))
+  const hasOwn = async (path: string) => {
+    if (!modules.has(path)) return true
+    const own = runGit(join(place, path), ['rev-list', '--count', '--all', 'HEAD', '--not', '--remotes'])
+    return Number(await own.catch(() => 1)) > 0
+  }
+  const own = await Promise.all(found.map(hasOwn))
+  return found.filter((_, at) => own[at])
+}
+
+export interface Checkout {
+  /** Where its files lie now. */
+  place: string
+  gitDir: string
+  branch: string | null
+  /** The checkout with which copied files are compared. */
+  projectRoot: string
+}
+export async function readUnsavedWork({
+  place,
+  gitDir,
+  branch,
+  projectRoot,
+}: Checkout): Promise<UnsavedWork> {
+  const run = runInWorktree(place, gitDir)
+  const options = ['--untracked-files=all', '--ignored=matching', '--ignore-submodules=none', '--no-renames']
+  const entries = (await run(['status', '--porcelain', '-z', ...options])).split('\0').filter(Boolean)
+  const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
+  const head = (await run(['rev-parse', '--revs-only', 'HEAD'])).trim()
+  return {
+    uncommitted: ignored.length < entries.length || (await hasHiddenChanges(place, run)),
+    commits: await countLostCommits(run, { branch, head }),
+    ignored: ignored.filter(
+      path => !canBeRebuilt(place, path) && !isCopied(join(place, path), join(projectRoot, path)),
+    ),
+    repositories: await findRepositories(place, run),
+    program: findProgramIn(place),
+  }
+}
+
+export async function findUnsavedWork({ cwd, path }: { cwd: string; path: string }): Promise<UnsavedWork> {
+  const worktree = await findWorktree(cwd, path)
+  if (worktree.prunable) {
+    const commits = await countLostCommits(args => runGit(cwd, args), worktree)
+    return { uncommitted: false, commits, ignored: [], repositories: [], program: null }
+  }
+  const [{ root }, { gitDir }] = await Promise.all([requireRepository(cwd), requireRepository(path)])
+  return await readUnsavedWork({ place: path, gitDir, branch: worktree.branch, projectRoot: root })
+}
+
+/** In words, each a part of "It holds …". */
+export function describeUnsavedWork(work: UnsavedWork): string[] {
+  const { uncommitted, commits, ignored, repositories } = work
+  const name = ([first, ...more]: string[], why: string) =>
+    first && `${first}${more.length ? ` and ${more.length} more` : ''}, ${why}`
+  return [
+    uncommitted && 'uncommitted changes',
+    commits && `${commits} ${commits === 1 ? 'commit' : 'commits'} that no other branch has`,
+    name(ignored, 'which git ignores'),
+    name(repositories, 'a repository of its own'),
+  ].filter(text => typeof text === 'string' && text !== '') as string[]
+}

@@ -1,0 +1,72 @@
+import { DEFAULT_FORGE_REF, forgeDisplayName } from '@shared/forge-refs.ts'
+import type { ForgeRepositoryListing } from '@shared/pull-requests/forge-accounts.ts'
+import type { Handlers } from '../service.ts'
+import type { ForgeAccounts } from './accounts/accounts.ts'
+import { DeviceSignIn } from './accounts/device-sign-in.ts'
+import { probeInstance } from './accounts/probe-instance.ts'
+import { tokenHint } from './accounts/token-hints.ts'
+import { createForge } from './forges/create-forge.ts'
+
+const USUAL_LIMIT = 50
+
+async function listRepositories(
+  accounts: ForgeAccounts,
+  query: string | null,
+  limit = USUAL_LIMIT,
+): Promise<ForgeRepositoryListing> {
+  const listing: ForgeRepositoryListing = { repositories: [], warnings: [] }
+  const origins = new Map(
+    (await accounts.origins()).map(origin => [forgeDisplayName(origin) + origin.instance, origin]),
+  )
+  const searches = [...origins.values()].map(async origin => {
+    try {
+      const { forge } = await accounts.requireConnection(origin)
+      return await forge.findRepositories(query?.trim() || null, limit)
+    } catch (error) {
+      listing.warnings.push({ ...origin, message: (error as Error).message })
+      return []
+    }
+  })
+  listing.repositories = (await Promise.all(searches)).flat()
+  return listing
+}
+
+/** Commands about the person's accounts. Their payloads may hold a token: none of them is ever logged. */
+export function accountHandlers(accounts: ForgeAccounts): Handlers {
+  const signIn = new DeviceSignIn()
+  return {
+    list_forge_accounts: () => accounts.list(),
+    remove_forge_account(origin) {
+      accounts.remove(origin)
+      return null
+    },
+    validate_forge_account: origin => accounts.validate(origin),
+    get_forge_token_hint: tokenHint,
+    probe_forge_instance: ({ forge, input }) => probeInstance(forge, input),
+    check_forge_account: ({ input: { forge, instance, token, username } }) =>
+      accounts.check({ forge, instance }, { token: token.trim(), username: username?.trim() || undefined }),
+    recheck_forge_account: ({ checkId }) => accounts.recheck(checkId),
+    add_checked_forge_account({ checkId }) {
+      accounts.addChecked(checkId)
+      return null
+    },
+    discard_forge_account_check({ checkId }) {
+      accounts.discard(checkId)
+      return null
+    },
+    get_github_auth_status: () => accounts.githubStatus(),
+    start_github_device_flow: () => signIn.start(),
+    async poll_github_device_flow({ deviceCode }) {
+      const token = await signIn.poll(deviceCode)
+      if (!token) return null
+      const viewer = await createForge(DEFAULT_FORGE_REF, { token })!.whoAmI()
+      accounts.add(DEFAULT_FORGE_REF, { token }, viewer, 'oauth')
+      return await accounts.githubStatus()
+    },
+    sign_out_github() {
+      accounts.remove(DEFAULT_FORGE_REF)
+      return null
+    },
+    list_forge_repositories: ({ query, limit }) => listRepositories(accounts, query, limit),
+  }
+}

@@ -1,0 +1,276 @@
+import { randomUUID } from 'node:crypto'
+import {
+  DEFAULT_FORGE_REF,
+  type ForgeRef,
+  forgeDisplayName,
+  isDefaultForgeRef,
+  isKnownForgeKind,
+  isSameForge,
+} from '@shared/forge-refs.ts'
+import type {
+  ForgeAccount,
+  ForgeAccountCheck,
+  ForgeOrigin,
+  GitHubAuthStatus,
+} from '@shared/pull-requests/forge-accounts.ts'
+import type { Backend } from '../../service.ts'
+import { gitClient } from '../../git/git-client.ts'
+import { createForge, type Login } from '../forges/create-forge.ts'
+import type { Forge, ForgeViewer } from '../forges/forge.ts'
+import { ForgeError, webBase } from '../forges/http.ts'
+import type { GitLogin } from '../git/network.ts'
+import { githubClientId } from './device-sign-in.ts'
+import { Secrets } from './secrets.ts'
+import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
+
+const KIND = 'forge-account'
+/** The command-line clients may have signed in or out since. */
+const CLI_FRESH_MS = 60_000
+const MAX_CHECKS = 20
+
+/** What is stored of an account; its token is elsewhere. */
+interface StoredAccount extends ForgeAccount {
+  username?: string
+  scopes: string[] | null
+}
+interface CliAccount {
+  account: StoredAccount
+  /** Held for a minute at most, and never written down: it stays the client's. */
+  token: string
+}
+interface Connected {
+  forge: Forge
+  account: StoredAccount
+  login: Login
+}
+
+const keyOf = ({ forge, instance }: ForgeOrigin) => `${forge}:${instance}`
+function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
+  if (!isKnownForgeKind(forge)) throw new Error(cannotConnect(forge))
+  return { forge, instance }
+}
+const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAccount): ForgeAccount =>
+  account
+
+/** What a granted scope holds besides itself. */
+const WIDER: Record<string, string[]> = { 'read:org': ['admin:org', 'write:org'] }
+const lacks = (granted: readonly string[], scope: string) =>
+  ![scope, ...(WIDER[scope] ?? [])].some(known => granted.includes(known))
+
+/** The person's accounts at code forges. */
+export class ForgeAccounts {
+  private readonly secrets: Secrets
+  private readonly forges = new Map<string, { token: string; forge: Forge }>()
+  private readonly checks = new Map<string, { origin: ForgeRef; login: Login; check: ForgeAccountCheck }>()
+  private cli: { readAt: number; accounts: Promise<CliAccount[]> } | undefined
+  /** Told when a forge can be asked with another account than before. */
+  onChange: (origin: ForgeOrigin) => void = () => {}
+
+  constructor(private readonly backend: Backend) {
+    this.secrets = new Secrets(backend.folder)
+  }
+
+  private get documents() {
+    return this.backend.database.documents
+  }
+  private stored(): StoredAccount[] {
+    return this.documents.list<StoredAccount>(KIND)
+  }
+
+  /** The logins of command-line clients. Who they are is asked once, with their own token. */
+  private findCli(): Promise<CliAccount[]> {
+    if (this.cli && Date.now() - this.cli.readAt < CLI_FRESH_MS) return this.cli.accounts
+    const find = async (forge: 'github' | 'gitlab') => {
+      const hosts = await gitClient.run('readCliHosts', { forge })
+      const found = hosts.map(async (instance): Promise<CliAccount | null> => {
+        const token = await gitClient.run('readCliLogin', { forge, host: instance })
+        const adapter = token && createForge({ forge, instance }, { token })
+        const viewer = adapter && (await adapter.whoAmI().catch(() => null))
+        if (!viewer) return null
+        const { login, avatarUrl, scopes } = viewer
+        return { token, account: { forge, instance, login, source: 'cli', avatarUrl, scopes } }
+      })
+      return (await Promise.all(found)).filter(account => account !== null)
+    }
+    const accounts = Promise.all([find('github'), find('gitlab')]).then(
+      lists => lists.flat(),
+      () => [],
+    )
+    this.cli = { readAt: Date.now(), accounts }
+    return accounts
+  }
+
+  async list(): Promise<ForgeAccount[]> {
+    const cli = (await this.findCli()).map(({ account }) => account)
+    return [...this.stored(), ...cli].map(toRecord)
+  }
+  /** Every host at which the person has an account; those are known to be forges. */
+  async origins(): Promise<ForgeRef[]> {
+    return (await this.list()).map(({ forge, instance }) => ({ forge, instance }))
+  }
+
+  private adapter(origin: ForgeRef, login: Login): Forge | null {
+    const key = keyOf(origin)
+    const known = this.forges.get(key)
+    if (known?.token === login.token) return known.forge
+    const forge = createForge(origin, login)
+    if (forge) this.forges.set(key, { token: login.token, forge })
+    return forge
+  }
+
+  /** Null without an account at this forge. */
+  async connect(origin: ForgeRef): Promise<Connected | null> {
+    const account = this.stored().find(known => isSameForge(known, origin))
+    const secret = account && this.secrets.get(keyOf(origin))
+    if (account && secret) {
+      const login = { token: secret, username: account.username }
+      const forge = this.adapter(origin, login)
+      return forge && { forge, account, login }
+    }
+    const cli = (await this.findCli()).find(known => isSameForge(known.account, origin))
+    const forge = cli && this.adapter(origin, { token: cli.token })
+    return forge ? { forge, account: cli.account, login: { token: cli.token } } : null
+  }
+  async requireConnection(origin: ForgeRef): Promise<Connected> {
+    const connected = await this.connect(origin)
+    if (connected) return connected
+    const name = forgeDisplayName(origin)
+    throw new ForgeError('unauthorized', `You aren't connected to ${name}. Connect an account in Settings.`)
+  }
+  async gitLogin(origin: ForgeRef): Promise<GitLogin | null> {
+    const connected = await this.connect(origin)
+    if (!connected) return null
+    const { login } = connected
+    // Git asks for a name; with a token the forges take any.
+    const username = origin.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
+    return { origin: webBase(origin), username, token: login.token }
+  }
+
+  /** A token that was refused, or works again. */
+  noteFault(origin: ForgeRef, error: string | null): void {
+    const account = this.stored().find(known => isSameForge(known, origin))
+    if (!account || (account.error ?? null) === error) return
+    this.put({ ...account, error })
+  }
+
+  private put(account: StoredAccount): void {
+    this.documents.put(KIND, keyOf(account), account)
+    this.tellChange(account)
+  }
+  private tellChange(origin: ForgeOrigin): void {
+    void this.list().then(accounts => this.backend.emit('forge-accounts:changed', accounts))
+    if (isDefaultForgeRef(origin))
+      void this.githubStatus().then(status => this.backend.emit('github-auth:changed', status))
+  }
+  add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): void {
+    this.secrets.set(keyOf(origin), login.token)
+    const { username } = login
+    const { login: name, avatarUrl, scopes } = viewer
+    this.onChange(origin)
+    this.put({ ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) })
+  }
+  remove(given: ForgeOrigin): void {
+    this.secrets.set(keyOf(given), null)
+    this.forges.delete(keyOf(given))
+    this.documents.delete(KIND, keyOf(given))
+    this.onChange(given)
+    this.tellChange(given)
+  }
+
+  async validate(given: ForgeOrigin): Promise<ForgeAccount> {
+    const origin = requireForge(given)
+    const { forge, account } = await this.requireConnection(origin)
+    try {
+      const { login, avatarUrl, scopes } = await forge.whoAmI()
+      const now = { ...account, login, avatarUrl, scopes, error: null }
+      if (account.source !== 'cli') this.put(now)
+      return toRecord(now)
+    } catch (error) {
+      // A forge that can't be reached says nothing about the token.
+      if ((error as ForgeError).kind !== 'unauthorized') throw error
+      this.noteFault(origin, (error as Error).message)
+      return toRecord({ ...account, error: (error as Error).message })
+    }
+  }
+
+  async check(given: ForgeOrigin, login: Login, checkId: string = randomUUID()): Promise<ForgeAccountCheck> {
+    const origin = requireForge(given)
+    const forge = createForge(origin, login)
+    if (!forge) throw new Error(cannotConnect(origin.forge))
+    const check = await tryLogin(forge, origin, checkId)
+    this.checks.set(checkId, { origin, login, check })
+    if (this.checks.size > MAX_CHECKS) this.checks.delete(this.checks.keys().next().value!)
+    return check
+  }
+  recheck(checkId: string): Promise<ForgeAccountCheck> {
+    const { origin, login } = this.requireCheck(checkId)
+    return this.check(origin, login, checkId)
+  }
+  addChecked(checkId: string): void {
+    const { origin, login, check } = this.requireCheck(checkId)
+    if (check.status !== 'ok') throw new Error('This token was not accepted. Paste another one.')
+    const viewer = {
+      login: check.login ?? '',
+      name: check.name,
+      avatarUrl: check.avatarUrl,
+      scopes: check.grantedScopes,
+    }
+    this.add(origin, login, viewer, 'pat')
+    this.checks.delete(checkId)
+  }
+  private requireCheck(checkId: string) {
+    const found = this.checks.get(checkId)
+    if (!found) throw new Error('This token is no longer held. Paste it again.')
+    return found
+  }
+  /** What was added meanwhile stays. */
+  discard(checkId: string): void {
+    this.checks.delete(checkId)
+  }
+
+  async githubStatus(): Promise<GitHubAuthStatus> {
+    const own = this.stored().find(isDefaultForgeRef)
+    const hasToken = own && this.secrets.get(keyOf(DEFAULT_FORGE_REF)) !== null
+    const cli = (await this.findCli()).find(known => isDefaultForgeRef(known.account))?.account
+    const account = hasToken ? own : cli
+    const scopes = account?.scopes ?? []
+    const missing = account?.scopes ? GITHUB_SCOPES.filter(scope => lacks(scopes, scope)) : []
+    return {
+      authenticated: account !== undefined,
+      login: account?.login ?? null,
+      avatarUrl: account?.avatarUrl ?? null,
+      source: account?.source === 'cli' ? 'cli' : 'oauth',
+      error: account?.error ?? null,
+      scopes,
+      missingScopes: missing,
+      clientId: githubClientId(),
+      clientIdConfigured: githubClientId() !== null,
+      oauthConnected: hasToken ?? false,
+      cliLogin: cli?.login ?? null,
+      cliOrgs: [],
+    }
+  }
+}
+
+async function tryLogin(forge: Forge, origin: ForgeRef, checkId: string): Promise<ForgeAccountCheck> {
+  const nobody = { login: null, name: null, avatarUrl: null }
+  const failed = { checkId, missingScopes: [], grantedScopes: null, ...nobody }
+  try {
+    const { login, name, avatarUrl, scopes } = await forge.whoAmI()
+    const missingScopes = scopes ? tokenHint(origin).scopes.filter(scope => lacks(scopes, scope)) : []
+    const status = missingScopes.length ? 'missingScopes' : 'ok'
+    return { checkId, status, missingScopes, grantedScopes: scopes, login, name, avatarUrl }
+  } catch (error) {
+    switch ((error as ForgeError).kind) {
+      case 'unauthorized':
+        return { ...failed, status: 'rejected' }
+      case 'insufficientScopes':
+      case 'forbidden':
+        return { ...failed, status: 'missingScopes' }
+      case 'offline':
+        return { ...failed, status: 'unreachable' }
+      default:
+        return { ...failed, status: 'failed' }
+    }
+  }
+}

@@ -1,0 +1,43 @@
+import { execFile } from 'node:child_process'
+
+/** The person may be signed in with the command-line client of a forge already. */
+const CLIENTS: Record<string, { program: string; token: (host: string) => string[]; status: string[] }> = {
+  github: {
+    program: 'gh',
+    token: host => ['auth', 'token', '--hostname', host],
+    status: ['auth', 'status'],
+  },
+  gitlab: {
+    program: 'glab',
+    token: host => ['config', 'get', 'token', '--host', host],
+    status: ['auth', 'status'],
+  },
+}
+const TIMEOUT_MS = 10_000
+
+function run(program: string, args: readonly string[]): Promise<string> {
+  return new Promise(done => {
+    const env = { ...process.env, NO_COLOR: '1', GH_PROMPT_DISABLED: '1', NO_PROMPT: '1' }
+    execFile(program, args, { env, timeout: TIMEOUT_MS }, (_error, stdout, stderr) =>
+      done(`${stdout}\n${stderr}`),
+    )
+  })
+}
+
+/** The hosts at which a client is signed in; it names each on a line of its own. */
+export async function readCliHosts({ forge }: { forge: string }): Promise<string[]> {
+  const client = CLIENTS[forge]
+  if (!client) return []
+  const lines = (await run(client.program, client.status)).split('\n')
+  return [
+    ...new Set(lines.filter(line => /^[\w-]+(\.[\w-]+)+(:\d+)?$/.test(line.trim()) && !/^\s/.test(line))),
+  ]
+}
+
+/** The token is asked for whenever it is needed and never kept: it stays the client's. */
+export async function readCliLogin({ forge, host }: { forge: string; host: string }): Promise<string | null> {
+  const client = CLIENTS[forge]
+  if (!client) return null
+  const output = (await run(client.program, client.token(host))).split('\n')[0]!.trim()
+  return /^[\w.-]{8,}$/.test(output) ? output : null
+}

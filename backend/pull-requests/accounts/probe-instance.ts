@@ -1,0 +1,53 @@
+import { forgeDefaultHost } from '@shared/forge-refs.ts'
+import type { ForgeInstanceProbe } from '@shared/pull-requests/forge-accounts.ts'
+import { isLoopback } from '../forges/http.ts'
+
+const TIMEOUT_MS = 8000
+
+type InputError = ForgeInstanceProbe['inputError']
+/** The host that a person means by what they typed, such as the address of any page there. */
+export function parseInstance(input: string): { instance: string } | { inputError: InputError } {
+  const text = input.trim()
+  if (!text) return { inputError: 'empty' }
+  const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`
+  if (!URL.canParse(address)) return { inputError: 'malformed' }
+  const { protocol, host, username, password } = new URL(address)
+  if (username || password) return { inputError: 'credentials' }
+  if (protocol === 'http:' && !isLoopback(host)) return { inputError: 'insecure' }
+  if (!/^https?:$/.test(protocol) || !/^([\w-]+(\.[\w-]+)*|\[[\da-f:]+\])(:\d+)?$/i.test(host))
+    return { inputError: 'malformed' }
+  return { instance: host.toLowerCase() }
+}
+
+/** Each forge answers at an address that only it has, without a sign-in. */
+const SIGNS: [forge: string, path: string, isIt: (response: Response, body: string) => boolean][] = [
+  ['github', '/api/v3/meta', ({ headers }) => headers.has('x-github-request-id')],
+  ['gitlab', '/api/v4/version', (_, body) => /"message":"401 Unauthorized"|"revision":/.test(body)],
+  ['forgejo', '/api/forgejo/v1/version', ({ ok }, body) => ok && body.includes('"version"')],
+  ['gitea', '/api/v1/version', ({ ok }, body) => ok && body.includes('"version"')],
+]
+
+export async function probeInstance(forge: string, input: string): Promise<ForgeInstanceProbe> {
+  const parsed = parseInstance(input)
+  if ('inputError' in parsed) return { status: 'invalid', forge, instance: '', ...parsed }
+  const { instance } = parsed
+  if (instance === forgeDefaultHost(forge)) return { status: 'found', forge, instance }
+  const base = `${isLoopback(instance) ? 'http' : 'https'}://${instance}`
+  let isReached = false
+  const asked = SIGNS.map(async ([kind, path, isIt]) => {
+    try {
+      const signal = AbortSignal.timeout(TIMEOUT_MS)
+      const response = await fetch(base + path, { signal, redirect: 'manual' })
+      isReached = true
+      return isIt(response, (await response.text()).slice(0, 2000)) ? kind : null
+    } catch {
+      return null
+    }
+  })
+  const found = (await Promise.all(asked)).filter(kind => kind !== null)
+  if (!isReached) return { status: 'unreachable', forge, instance }
+  // Forgejo answers as Gitea does as well; the exact one comes first.
+  const kind = found[0]
+  if (!kind) return { status: 'unrecognized', forge, instance }
+  return { status: kind === forge ? 'found' : 'otherForge', forge: kind, instance }
+}

@@ -1,0 +1,39 @@
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+/**
+ * The tokens of forge accounts, in a file of their own that only the person can read. They are in no other record, so no
+ * copy, log or export of those can hold them.
+ */
+export class Secrets {
+  private readonly file: string
+  private known: Record<string, string> | undefined
+
+  constructor(folder: string) {
+    this.file = join(folder, 'forge-tokens.json')
+  }
+  private read(): Record<string, string> {
+    try {
+      return (this.known ??= JSON.parse(readFileSync(this.file, 'utf8')) as Record<string, string>)
+    } catch {
+      // There is none yet, or it is damaged: then the person signs in again.
+      return (this.known = {})
+    }
+  }
+  get(key: string): string | null {
+    return this.read()[key] ?? null
+  }
+  set(key: string, secret: string | null): void {
+    const { [key]: _before, ...others } = this.read()
+    const all = secret === null ? others : { ...others, [key]: secret }
+    if (!Object.keys(all).length) rmSync(this.file, { force: true })
+    else {
+      const next = `${this.file}.new`
+      mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 })
+      rmSync(next, { force: true })
+      writeFileSync(next, JSON.stringify(all), { mode: 0o600 })
+      renameSync(next, this.file)
+    }
+    this.known = all
+  }
+}

@@ -1,0 +1,57 @@
+import { forgeDefaultHost, forgeKindName, isKnownForgeKind } from '@shared/forge-refs.ts'
+import type { ForgeOrigin, ForgeTokenHint } from '@shared/pull-requests/forge-accounts.ts'
+
+/** What we ask of GitHub: without "workflow" it refuses pushes that change how checks run. */
+export const GITHUB_SCOPES = ['repo', 'read:org', 'workflow']
+
+const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
+  github: web => ({
+    scopes: GITHUB_SCOPES,
+    tokenPageUrl: `${web}/settings/tokens/new?description=Orvo&scopes=${GITHUB_SCOPES.join(',')}`,
+    prefilled: true,
+  }),
+  gitlab: web => ({
+    scopes: ['api'],
+    tokenPageUrl: `${web}/-/user_settings/personal_access_tokens?name=Orvo&scopes=api`,
+    prefilled: true,
+  }),
+  forgejo: web => ({
+    scopes: ['read:user', 'write:issue', 'write:repository'],
+    tokenPageUrl: `${web}/user/settings/applications`,
+  }),
+  gitea: web => ({
+    scopes: ['read:user', 'write:issue', 'write:repository'],
+    tokenPageUrl: `${web}/user/settings/applications`,
+  }),
+  bitbucket: () => ({
+    secretKind: 'app_password',
+    scopes: [
+      'read:user:bitbucket',
+      'read:repository:bitbucket',
+      'write:repository:bitbucket',
+      'read:pullrequest:bitbucket',
+      'write:pullrequest:bitbucket',
+    ],
+    tokenPageUrl: 'https://id.atlassian.com/manage-profile/security/api-tokens',
+    tokenPageSite: 'id.atlassian.com',
+    usernameLabel: 'Email of your Atlassian account',
+    tokenLabel: 'API token',
+  }),
+  gitee: web => ({
+    scopes: ['user_info', 'projects', 'pull_requests', 'notes'],
+    tokenPageUrl: `${web}/personal_access_tokens/new`,
+  }),
+  'azure-devops': web => ({
+    scopes: ['Code (read, write)'],
+    tokenPageUrl: `${web}/_usersSettings/tokens`,
+  }),
+}
+
+export const cannotConnect = (forge: string) => `${forgeKindName(forge)} can't be connected yet.`
+
+export function tokenHint({ forge, instance }: ForgeOrigin): ForgeTokenHint {
+  const host = instance || (forgeDefaultHost(forge) ?? '')
+  const usual = { secretKind: 'token' as const, scopes: [], prefilled: false }
+  if (!isKnownForgeKind(forge)) return { ...usual, manualLocation: cannotConnect(forge) }
+  return { ...usual, tokenPageSite: host, ...HINTS[forge]!(`https://${host}`) }
+}

@@ -1,0 +1,65 @@
+import { isSameForge } from '@shared/forge-refs.ts'
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
+import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
+import type { Backend } from '../service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import type { ForgeAccounts } from './accounts/accounts.ts'
+import { ForgeError } from './forges/http.ts'
+
+/** What was asked for. */
+export interface Subject {
+  cwd: string
+  repo: ForgeRepo
+  number?: number
+  filter?: PullRequestFilter
+}
+
+/** Remembers which forges don't answer, and tells the page when that changes. */
+export class AvailabilityBook {
+  private readonly known = new Map<string, ForgeAvailability>()
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly accounts: ForgeAccounts,
+  ) {}
+
+  private projectIds(cwd: string): string[] {
+    return listProjects(this.backend.database.documents).flatMap(({ id, path }) => (path === cwd ? id : []))
+  }
+
+  note({ cwd, repo, number, filter }: Subject, error: unknown): void {
+    const { forge, instance } = repo
+    const fault = error instanceof ForgeError ? error : null
+    // What fails here, such as git, is no fault of the forge.
+    if (error && !fault) return
+    const problem = fault?.kind ?? 'ok'
+    if (problem === 'unauthorized' || problem === 'ok') this.accounts.noteFault(repo, fault?.message ?? null)
+    for (const projectId of this.projectIds(cwd)) {
+      const key = `${projectId} ${number ?? filter ?? ''}`
+      const before = this.known.get(key)
+      if (!before && problem === 'ok') continue
+      if (before?.kind === problem && before.message === (fault?.message ?? '') && isSameForge(before, repo))
+        continue
+      const now: ForgeAvailability = {
+        projectId,
+        forge,
+        instance,
+        ...(number !== undefined && { number }),
+        ...(filter && { filter }),
+        kind: problem,
+        message: fault?.message ?? '',
+        org: fault?.org ?? null,
+        actionUrl: fault?.actionUrl ?? null,
+        retryAtMs: fault?.retryAtMs ?? null,
+        fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),
+      }
+      this.known.set(key, now)
+      this.backend.emit('git:pull-request-availability', now)
+    }
+  }
+  list(cwd: string): ForgeAvailability[] {
+    const ids = this.projectIds(cwd)
+    return [...this.known.values()].filter(({ projectId }) => ids.includes(projectId))
+  }
+}

@@ -1,0 +1,26 @@
+import type { ForgeRef } from '@shared/forge-refs.ts'
+import type { Forge } from './forge.ts'
+import { createGitea } from './gitea/gitea.ts'
+import { createGitHub } from './github/github.ts'
+import { createGitLab } from './gitlab/gitlab.ts'
+
+export interface Login {
+  token: string
+  /** Only for forges that need it beside the token. */
+  username?: string
+}
+
+/** The adapter of a forge; null for one that can't be connected. */
+export function createForge(origin: ForgeRef, { token }: Login): Forge | null {
+  switch (origin.forge) {
+    case 'github':
+      return createGitHub(origin, token)
+    case 'gitlab':
+      return createGitLab(origin, token)
+    case 'gitea':
+    case 'forgejo':
+      return createGitea(origin, token)
+    default:
+      return null
+  }
+}

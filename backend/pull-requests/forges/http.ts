@@ -1,0 +1,284 @@
+import { type ForgeRef, forgeDisplayName, isDefaultForgeRef } from '@shared/forge-refs.ts'
+import type { ForgeAvailabilityKind } from '@shared/pull-requests/availability.ts'
+
+const TIMEOUT_MS = 20_000
+const KEPT_ANSWERS = 200
+const MAX_REDIRECTS = 3
+/** Without a word of the forge on when it answers again. */
+const USUAL_PAUSE_MS = 60_000
+
+export type ForgeProblem = Exclude<ForgeAvailabilityKind, 'ok'>
+
+interface MoreOfFault {
+  status?: number
+  retryAtMs?: number
+  actionUrl?: string
+  org?: string
+}
+/** A forge that didn't do what it was asked, in words for the person. */
+export class ForgeError extends Error {
+  readonly status?: number
+  readonly retryAtMs?: number
+  readonly actionUrl?: string
+  readonly org?: string
+
+  constructor(
+    readonly kind: ForgeProblem,
+    message: string,
+    more: MoreOfFault = {},
+  ) {
+    super(message)
+    Object.assign(this, more)
+  }
+}
+
+/** An address that a forge names is opened by the person's browser: only web pages may be. */
+export function webAddress(value: unknown): string | null {
+  if (typeof value !== 'string' || !URL.canParse(value)) return null
+  return /^https?:$/.test(new URL(value).protocol) ? value : null
+}
+
+/** Only this machine may be spoken to without encryption. */
+export const isLoopback = (instance: string) =>
+  /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])(:\d+)?$/.test(instance)
+
+/** Another address at which GitHub's public host is to be found, as in tests. */
+export const githubAddress = () => process.env.ORVO_GITHUB_ADDRESS?.replace(/\/$/, '')
+
+/** Where a forge's pages lie. */
+export function webBase(origin: ForgeRef): string {
+  if (isDefaultForgeRef(origin)) return githubAddress() ?? 'https://github.com'
+  return `${isLoopback(origin.instance) ? 'http' : 'https'}://${origin.instance}`
+}
+
+export interface HttpOptions {
+  origin: ForgeRef
+  /** All paths follow it. */
+  base: string
+  headers: Record<string, string>
+}
+export interface HttpAnswer<T> {
+  body: T
+  headers: Headers
+}
+interface Request {
+  method?: string
+  body?: unknown
+  /** In place of a JSON body. */
+  form?: FormData
+}
+
+/** What the words of a refusal come from: the forges' answers differ, these fields are what they share. */
+interface Told {
+  message?: unknown
+  error?: unknown
+  error_description?: unknown
+  errors?: unknown
+}
+function wordsOf(value: unknown): string[] {
+  if (typeof value === 'string') return value.trim() ? [value.trim()] : []
+  if (Array.isArray(value)) return value.flatMap(wordsOf)
+  if (!value || typeof value !== 'object') return []
+  const { message, detail, ...others } = value as Record<string, unknown>
+  if (message || detail) return [...wordsOf(message), ...wordsOf(detail)]
+  // Such as {"base": ["Another open merge request exists"]}.
+  return Object.entries(others).flatMap(([, part]) => (Array.isArray(part) ? wordsOf(part) : []))
+}
+export function refusalText(answer: unknown): string {
+  if (typeof answer !== 'object' || !answer) return ''
+  const { message, error, error_description: description, errors } = answer as Told
+  const general = wordsOf(message)
+  const exact = [...wordsOf(errors), ...wordsOf(description)]
+  // "Validation Failed" says nothing beside what failed.
+  const said = exact.length ? exact : [...general, ...wordsOf(error)]
+  return [...new Set(said)].join(' ')
+}
+
+/** The only place that speaks to forges. One for each account. */
+export class ForgeHttp {
+  private readonly kept = new Map<string, { etag: string; answer: HttpAnswer<unknown> }>()
+  private pausedUntil = 0
+
+  constructor(private readonly options: HttpOptions) {}
+
+  get name(): string {
+    return forgeDisplayName(this.options.origin)
+  }
+
+  async ask<T>(path: string, request: Request = {}): Promise<T> {
+    return (await this.send<T>(path, request)).body
+  }
+
+  /** Walks the pages that the forge links to, until it has enough. */
+  async askPages<T>(path: string, most = 1000): Promise<T[]> {
+    const found: T[] = []
+    for (let next: string | undefined = path; next && found.length < most;) {
+      const { body, headers }: HttpAnswer<T[]> = await this.send<T[]>(next)
+      found.push(...body)
+      const link: string | undefined = /<([^>]+)>;\s*rel="?next"?/.exec(headers.get('link') ?? '')?.[1]
+      next = link && this.ownPath(link)
+    }
+    return found.slice(0, most)
+  }
+
+  /** A forge may name itself by another address than the one we know it by; another host gets no token. */
+  private ownPath(address: string): string | undefined {
+    const base = new URL(this.options.base)
+    const url = new URL(address, base)
+    if (url.host !== base.host || url.protocol !== base.protocol) return undefined
+    return url.href
+  }
+
+  async send<T>(path: string, { method = 'GET', body, form }: Request = {}): Promise<HttpAnswer<T>> {
+    if (Date.now() < this.pausedUntil) throw this.limited(this.pausedUntil)
+    const address = /^https?:/.test(path) ? path : this.options.base + path
+    const known = method === 'GET' ? this.kept.get(address) : undefined
+    const response = await this.fetch(address, {
+      method,
+      body: form ?? (body === undefined ? undefined : JSON.stringify(body)),
+      headers: {
+        ...this.options.headers,
+        'User-Agent': 'Orvo',
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+        ...(known && { 'If-None-Match': known.etag }),
+      },
+    })
+    if (response.status === 304 && known) return known.answer as HttpAnswer<T>
+    const told = await this.read(response)
+    if (!response.ok) throw this.explain(response, told)
+    const answer = { body: told as T, headers: response.headers }
+    const etag = response.headers.get('etag')
+    if (method === 'GET' && etag) this.keep(address, etag, answer)
+    return answer
+  }
+
+  private keep(address: string, etag: string, answer: HttpAnswer<unknown>): void {
+    this.kept.delete(address)
+    this.kept.set(address, { etag, answer })
+    if (this.kept.size > KEPT_ANSWERS) this.kept.delete(this.kept.keys().next().value!)
+  }
+
+  private async fetch(address: string, init: RequestInit, redirects = 0): Promise<Response> {
+    let response: Response
+    try {
+      response = await fetch(address, {
+        ...init,
+        redirect: 'manual',
+        signal: AbortSignal.timeout(TIMEOUT_MS),
+      })
+    } catch (error) {
+      throw this.unreachable(error)
+    }
+    const target = response.status >= 300 && response.status < 400 && response.headers.get('location')
+    if (!target) return response
+    await response.body?.cancel()
+    const next = this.ownPath(new URL(target, address).href)
+    if (!next)
+      throw new ForgeError(
+        'failed',
+        `${this.name} sends us on to ${new URL(target, address).host}, which doesn't get your token. Check the address of this account in Settings.`,
+      )
+    if (redirects === MAX_REDIRECTS)
+      throw new ForgeError('failed', `${this.name} sends us around in a circle.`)
+    // Anything but a read must reach the very place that was meant.
+    if (init.method !== 'GET' && response.status !== 307 && response.status !== 308)
+      throw new ForgeError(
+        'failed',
+        `${this.name} has moved this repository. Update the address of its remote.`,
+      )
+    return await this.fetch(next, init, redirects + 1)
+  }
+
+  private unreachable(error: unknown): ForgeError {
+    const { host } = new URL(this.options.base)
+    if ((error as Error).name === 'TimeoutError')
+      return new ForgeError(
+        'offline',
+        `${host} took longer than 20 seconds to answer. Try again in a moment.`,
+      )
+    const cause = (error as Error & { cause?: Error & { code?: string } }).cause
+    if (/CERT|SIGNATURE|SSL|TLS/.test(cause?.code ?? ''))
+      return new ForgeError('failed', `The certificate of ${host} isn't trusted on this computer.`)
+    return new ForgeError('offline', `${host} can't be reached. Check your network connection.`)
+  }
+
+  private async read(response: Response): Promise<unknown> {
+    let text: string
+    try {
+      text = await response.text()
+    } catch (error) {
+      if ((error as Error).name === 'TimeoutError') throw this.unreachable(error)
+      throw new ForgeError('offline', `${this.name}'s answer broke off. Try again.`)
+    }
+    if (!text) return undefined
+    try {
+      return JSON.parse(text)
+    } catch {
+      // A page of a proxy or of a forge that is being mended.
+      if (!response.ok) return undefined
+      throw new ForgeError('failed', `${this.name} gave an answer that can't be read. Try again in a moment.`)
+    }
+  }
+
+  limited(until: number): ForgeError {
+    this.pausedUntil = Math.max(this.pausedUntil, until)
+    return new ForgeError('rateLimited', `${this.name} has had enough requests from you for now.`, {
+      retryAtMs: this.pausedUntil,
+    })
+  }
+  /** When a refused request may be made again; 0 when it wasn't refused for their number. */
+  private retryTime({ status, headers }: Response): number {
+    const after = headers.get('retry-after')
+    const isSpent = (headers.get('x-ratelimit-remaining') ?? headers.get('ratelimit-remaining')) === '0'
+    if (status !== 429 && !(status === 403 && (after || isSpent))) return 0
+    if (after) return /^\d+$/.test(after) ? Date.now() + Number(after) * 1000 : Date.parse(after) || 0
+    const reset = Number(headers.get('x-ratelimit-reset') ?? headers.get('ratelimit-reset')) * 1000
+    return reset > Date.now() ? reset : Date.now() + USUAL_PAUSE_MS
+  }
+
+  private explain(response: Response, told: unknown): ForgeError {
+    const { status, headers } = response
+    const retryAt = this.retryTime(response)
+    if (retryAt) return this.limited(retryAt)
+    const text = refusalText(told)
+    const fault = (kind: ForgeProblem, message: string, more: MoreOfFault = {}) =>
+      new ForgeError(kind, message, { status, ...more })
+    if (status === 401)
+      return fault(
+        'unauthorized',
+        `${this.name} no longer accepts your sign-in. Connect it again in Settings.`,
+      )
+    const sso = /required;\s*url=(\S+)/.exec(headers.get('x-github-sso') ?? '')?.[1]
+    if (sso) return fault('ssoRequired', text, { actionUrl: webAddress(sso) ?? undefined })
+    const org = /the `([^`]+)` organization has enabled OAuth App access restrictions/.exec(text)?.[1]
+    if (org) return fault('orgAccessRestricted', text, { org })
+    if (status === 403) {
+      const missing = missingScopes(headers)
+      if (missing.length || /insufficient_scope/.test(JSON.stringify(told ?? '')))
+        return fault(
+          'insufficientScopes',
+          missing.length ? `Its token lacks ${missing.join(', ')}.` : 'Its token lacks a right for this.',
+        )
+      return fault('forbidden', text || `${this.name} doesn't allow this to you.`)
+    }
+    if (status === 404)
+      return fault('notFound', `${this.name} doesn't have this, or your account can't see it.`)
+    if (status >= 500)
+      return fault('failed', `${this.name} has trouble of its own (${status}). Try again later.`)
+    return fault('failed', text || `${this.name} refused this (${status}).`)
+  }
+}
+
+function missingScopes(headers: Headers): string[] {
+  const list = (name: string) =>
+    (headers.get(name) ?? '')
+      .split(',')
+      .map(scope => scope.trim())
+      .filter(Boolean)
+  const granted = list('x-oauth-scopes')
+  const accepted = list('x-accepted-oauth-scopes')
+  // Any one of those that it accepts is enough; "repo" holds the others of its family.
+  if (!headers.has('x-oauth-scopes') || !accepted.length || accepted.some(scope => granted.includes(scope)))
+    return []
+  return granted.includes('repo') ? [] : accepted.slice(0, 1)
+}

@@ -1,0 +1,163 @@
+import { readFile, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { BranchMergePreview } from '@shared/pull-requests/creation.ts'
+import { readLog } from '../../git/commits.ts'
+import { readRefDiff } from '../../git/reads/diffs.ts'
+import { findCommit, requireRepository } from '../../git/repository.ts'
+import { GitError, runGit } from '../../git/run-git.ts'
+import { type GitLogin, runAtForge } from './network.ts'
+
+const MAX_COMMITS = 250
+/** Where the forges look for the text with which a description begins. */
+const TEMPLATE = /^(pull|merge)_request_template(\.(md|markdown|txt))?$/i
+const TEMPLATE_FOLDERS = ['.github', '.forgejo', '.gitea', '.gitlab/merge_request_templates', '.', 'docs']
+
+export interface HeadFacts {
+  branch: string
+  /** The remote that it is pushed to. */
+  remote: string
+  needsPush: boolean
+  dirtyPaths: string[]
+  template: string
+  defaultBranch: string | null
+}
+
+async function readTemplate(root: string): Promise<string> {
+  for (const folder of TEMPLATE_FOLDERS) {
+    const names = await readdir(join(root, folder)).catch(() => [])
+    const isDefault = folder.startsWith('.gitlab') ? /^default\.md$/i : TEMPLATE
+    const name = names.find(known => isDefault.test(known))
+    if (name) return await readFile(join(root, folder, name), 'utf8').catch(() => '')
+  }
+  return ''
+}
+
+/** What is known here of the branch from which a pull request shall come. */
+export async function readHeadFacts({
+  cwd,
+  head,
+  remotes,
+}: {
+  cwd: string
+  /** The one that is checked out when empty. */
+  head: string
+  /** Those of the forge, the usual one first. */
+  remotes: readonly string[]
+}): Promise<HeadFacts> {
+  const { root } = await requireRepository(cwd)
+  const current = (
+    await runGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
+  ).trim()
+  const branch = head.replace(/^refs\/heads\//, '') || current
+  if (!branch) throw new GitError('No branch is checked out. Create one for your pull request first.')
+  const sha = await findCommit(root, `refs/heads/${branch}`)
+  if (!sha) throw new GitError(`There is no branch ${branch}.`)
+  const config = async (key: string) =>
+    (await runGit(root, ['config', '--get', key], { goodCodes: [1] })).trim()
+  const wanted = [
+    await config(`branch.${branch}.pushRemote`),
+    await config('remote.pushDefault'),
+    await config(`branch.${branch}.remote`),
+  ]
+  const remote = wanted.find(name => remotes.includes(name)) ?? remotes[0]!
+  const there = await findCommit(root, `refs/remotes/${remote}/${branch}`)
+  const missing = there ? await runGit(root, ['rev-list', '--count', sha, `^${there}`]) : '1'
+  const status = branch === current ? await runGit(root, ['status', '--porcelain', '-z']) : ''
+  const main = await runGit(root, ['symbolic-ref', '--quiet', '--short', `refs/remotes/${remotes[0]}/HEAD`], {
+    goodCodes: [1, 128],
+  })
+  return {
+    branch,
+    remote,
+    needsPush: Number(missing) > 0,
+    dirtyPaths: status
+      .split('\0')
+      .filter(entry => /^.. /.test(entry))
+      .map(entry => entry.slice(3)),
+    template: await readTemplate(root),
+    defaultBranch: main.trim().slice(remotes[0]!.length + 1) || null,
+  }
+}
+
+/** What a pull request from one branch to another would hold; null when one of them doesn't exist. */
+export async function previewPull({
+  cwd,
+  base,
+  head,
+  remote,
+}: {
+  cwd: string
+  base: string
+  head: string
+  /** The base as the forge has it counts before the one here. */
+  remote: string | null
+}): Promise<BranchMergePreview | null> {
+  const { root } = await requireRepository(cwd)
+  const baseSha =
+    (remote && (await findCommit(root, `refs/remotes/${remote}/${base}`))) ||
+    (await findCommit(root, `refs/heads/${base}`))
+  const headSha = await findCommit(root, `refs/heads/${head}`)
+  if (!baseSha || !headSha) return null
+  const [diff, commits] = await Promise.all([
+    readRefDiff({ cwd: root, base: baseSha, head: headSha, mergeBase: true }),
+    readLog(root, [headSha, `^${baseSha}`], MAX_COMMITS),
+  ])
+  return {
+    commits: commits.map(({ sha, shortSha, subject }) => ({ sha, shortSha, subject })),
+    files: diff?.files ?? [],
+  }
+}
+
+/** The changes as text, for who describes them. */
+export async function readPullPatch({
+  cwd,
+  base,
+  head,
+  remote,
+  most,
+}: {
+  cwd: string
+  base: string
+  head: string
+  remote: string | null
+  most: number
+}): Promise<{ subjects: string[]; patch: string; truncated: boolean } | null> {
+  const preview = await previewPull({ cwd, base, head, remote })
+  if (!preview?.commits.length) return null
+  const { root } = await requireRepository(cwd)
+  const from = preview.commits.at(-1)!.sha
+  const options = ['--no-color', '--no-ext-diff', '--no-textconv']
+  const patch = await runGit(root, ['diff', ...options, `${from}^1`, preview.commits[0]!.sha, '--']).catch(
+    () => '',
+  )
+  return {
+    subjects: preview.commits.map(({ subject }) => subject),
+    patch: patch.slice(0, most),
+    truncated: patch.length > most,
+  }
+}
+
+export async function pushHead({
+  cwd,
+  branch,
+  remote,
+  login,
+}: {
+  cwd: string
+  branch: string
+  remote: string
+  login: GitLogin | null
+}): Promise<null> {
+  const { root } = await requireRepository(cwd)
+  const ref = `refs/heads/${branch}`
+  await runAtForge(root, ['push', '--quiet', '--set-upstream', remote, `${ref}:${ref}`], login).catch(
+    (error: GitError) => {
+      if (/non-fast-forward|fetch first/.test(error.output))
+        throw new GitError(
+          `${remote} has commits of ${branch} that you don't have. Pull first, then try again.`,
+        )
+      throw error
+    },
+  )
+  return null
+}

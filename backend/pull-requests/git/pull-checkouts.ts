@@ -1,0 +1,206 @@
+import { basename, join } from 'node:path'
+import { mkdir } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import type {
+  PullRequestCheckout,
+  PullRequestPush,
+  PullRequestSyncMode,
+  PullRequestSyncOutcome,
+} from '@shared/pull-requests/checkouts.ts'
+import { readOperation } from '../../git/operation.ts'
+import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
+import { GitError, runGit } from '../../git/run-git.ts'
+import { currentBranch, readWorktrees } from '../../git/worktrees/worktrees.ts'
+import { type GitLogin, runAtForge } from './network.ts'
+
+const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
+
+/** The branch of a pull request, as git can pull from it and, where the person may, push to it. */
+export interface PullBranch {
+  number: number
+  headRef: string
+  headSha: string
+  /** A remote's name, or the address of the fork. */
+  remote: string
+  /** What is followed there: the branch, or where one may not push the forge's own ref. */
+  mergeRef: string
+  push: PullRequestPush
+}
+
+const config = async (root: string, key: string) =>
+  (await runGit(root, ['config', '--get', key], { goodCodes: [1] })).trim()
+
+/** Whether a branch here is that of the pull request. */
+async function follows(root: string, branch: string | null, pull: PullBranch): Promise<boolean> {
+  if (!branch) return false
+  const [remote, merge] = await Promise.all([
+    config(root, `branch.${branch}.remote`),
+    config(root, `branch.${branch}.merge`),
+  ])
+  if (merge) return merge === pull.mergeRef && remote === pull.remote
+  return branch === pull.headRef && pull.push === 'upstream'
+}
+
+interface InPull {
+  cwd: string
+  pull: PullBranch
+}
+
+async function countApart(path: string, here: string, there: string): Promise<[number, number]> {
+  const output = await runGit(path, ['rev-list', '--left-right', '--count', `${here}...${there}`])
+  const [localAhead = 0, remoteAhead = 0] = output.trim().split(/\s+/).map(Number)
+  return [localAhead, remoteAhead]
+}
+async function readDirt(path: string): Promise<{ dirty: boolean; trackedDirty: boolean }> {
+  const entries = (await runGit(path, ['status', '--porcelain', '-z'])).split('\0').filter(Boolean)
+  return { dirty: entries.length > 0, trackedDirty: entries.some(entry => !entry.startsWith('??')) }
+}
+
+/** Everywhere that the pull request is checked out. */
+export async function readPullCheckouts({ cwd, pull }: InPull): Promise<PullRequestCheckout[]> {
+  const { root } = await requireRepository(cwd)
+  const worktrees = (await readWorktrees(root)).filter(({ path, prunable }) => !prunable && existsSync(path))
+  const checkouts = await Promise.all(
+    worktrees.map(async ({ path, branch }, index): Promise<PullRequestCheckout | null> => {
+      if (!(await follows(root, branch, pull))) return null
+      const [[localAhead, remoteAhead], dirt] = await Promise.all([
+        countApart(path, 'HEAD', pull.headSha),
+        readDirt(path),
+      ])
+      const kind = index === 0 ? 'project' : 'environment'
+      return { path, kind, branch, ...dirt, localAhead, remoteAhead, push: pull.push }
+    }),
+  )
+  return checkouts.filter(checkout => checkout !== null)
+}
+
+/** A branch here that follows the pull request: one that does already, or a new one. */
+async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
+  const sha = await requireCommit(root, pull.headSha)
+  const isValid = await runGit(root, ['check-ref-format', `refs/heads/${pull.headRef}`]).then(
+    () => !pull.headRef.startsWith('-'),
+    () => false,
+  )
+  // Of another's branch only the name is taken over: "main" of a fork isn't ours.
+  const names = [...(isValid ? [pull.headRef] : []), `pull-${pull.number}`]
+  for (let n = 2; ; n++) {
+    for (const name of names) {
+      if (!(await findCommit(root, `refs/heads/${name}`))) {
+        await runGit(root, ['branch', '--no-track', '--', name, sha])
+        await runGit(root, ['config', `branch.${name}.remote`, pull.remote])
+        await runGit(root, ['config', `branch.${name}.merge`, pull.mergeRef])
+        return name
+      }
+      if (await follows(root, name, pull)) return name
+    }
+    names.splice(0, names.length, `pull-${pull.number}-${n}`)
+  }
+}
+
+/** Moves a branch forward that lacks commits of the pull request; one with commits of its own stays. */
+async function fastForward(path: string, sha: string): Promise<void> {
+  const [localAhead, remoteAhead] = await countApart(path, 'HEAD', sha)
+  if (remoteAhead && !localAhead) await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
+}
+
+export async function checkOutPull({ cwd, pull }: InPull): Promise<{ branch: string; headSha: string }> {
+  const { root } = await requireRepository(cwd)
+  const branch = await prepareBranch(root, pull)
+  if ((await currentBranch(root)) !== branch) await runGit(root, ['switch', '--quiet', branch], FILES)
+  if (!(await readDirt(root)).trackedDirty) await fastForward(root, pull.headSha)
+  return { branch, headSha: await requireCommit(root, 'HEAD') }
+}
+
+/** In a new folder within `parent`. */
+export async function addPullWorktree({
+  cwd,
+  pull,
+  parent,
+}: InPull & { parent: string }): Promise<{ path: string; branch: string }> {
+  const { root } = await requireRepository(cwd)
+  const branch = await prepareBranch(root, pull)
+  const taken = (await readWorktrees(root)).find(worktree => worktree.branch === branch && !worktree.prunable)
+  if (taken)
+    throw new GitError(`Pull request #${pull.number} is checked out already, in ${basename(taken.path)}.`)
+  const name = `pull-${pull.number}`
+  let path = join(parent, name)
+  for (let n = 2; existsSync(path); n++) path = join(parent, `${name}-${n}`)
+  await mkdir(parent, { recursive: true })
+  await runGit(root, ['worktree', 'add', '--quiet', '--', path, branch], FILES)
+  await fastForward(path, pull.headSha)
+  return { path, branch }
+}
+
+export interface SyncPullCheckout extends InPull {
+  path: string
+  mode: PullRequestSyncMode
+}
+/** Looked at again right before: the person, or an agent, may have worked there since the page last asked. */
+async function requireCheckout({ cwd, pull }: InPull, path: string): Promise<PullRequestCheckout> {
+  const checkout = (await readPullCheckouts({ cwd, pull })).find(known => known.path === path)
+  if (!checkout) throw new GitError(`Pull request #${pull.number} is no longer checked out in ${path}.`)
+  const operation = await readOperation((await requireRepository(path)).gitDir, [])
+  if (operation)
+    throw new GitError(`A ${operation.kind} is under way in ${basename(path)}. Continue or abort it first.`)
+  return checkout
+}
+
+export async function syncPullCheckout(
+  request: SyncPullCheckout,
+): Promise<{ outcome: PullRequestSyncOutcome; previousSha: string }> {
+  const { pull, path, mode } = request
+  const { dirty, trackedDirty, localAhead, remoteAhead } = await requireCheckout(request, path)
+  const previousSha = await requireCommit(path, 'HEAD')
+  const sha = await requireCommit(path, pull.headSha)
+  const tell = (outcome: PullRequestSyncOutcome) => ({ outcome, previousSha })
+  if (!remoteAhead && (mode !== 'reset' || !localAhead)) return tell({ kind: 'upToDate' })
+  // New files are in nobody's way unless the pull request has them too; then git itself refuses.
+  if (mode === 'fastForward' ? trackedDirty : dirty) return tell({ kind: 'dirty' })
+  switch (mode) {
+    case 'fastForward':
+      if (localAhead) return tell({ kind: 'notFastForward', localAhead, remoteAhead })
+      await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
+      return tell({ kind: 'updated', commits: remoteAhead })
+    case 'rebase':
+      try {
+        await runGit(path, ['rebase', '--quiet', sha], FILES)
+      } catch (error) {
+        await runGit(path, ['rebase', '--abort'], FILES).catch(() => {})
+        if (/could not apply|CONFLICT/.test((error as GitError).output))
+          throw new GitError(
+            'Your commits conflict with those of the pull request. Nothing was changed: rebase in a terminal to settle the conflicts.',
+          )
+        throw error
+      }
+      return tell({ kind: 'updated', commits: remoteAhead })
+    case 'reset':
+      await runGit(path, ['reset', '--quiet', '--hard', sha], FILES)
+      return tell({ kind: 'reset', discarded: localAhead })
+  }
+}
+
+export interface ForcePushPull extends InPull {
+  path: string
+  expectedHeadSha: string
+  login: GitLogin | null
+}
+export async function forcePushPull(request: ForcePushPull): Promise<{ pushedSha: string }> {
+  const { pull, path, expectedHeadSha, login } = request
+  await requireCheckout(request, path)
+  if (pull.push === 'blocked')
+    throw new GitError(`You may not push to the branch of pull request #${pull.number}.`)
+  if (!/^[0-9a-f]{40,64}$/.test(expectedHeadSha)) throw new GitError('This commit has no valid id.')
+  const pushedSha = await requireCommit(path, 'HEAD')
+  const branch = `refs/heads/${pull.headRef}`
+  const lease = `--force-with-lease=${branch}:${expectedHeadSha}`
+  try {
+    await runAtForge(path, ['push', '--quiet', lease, '--', pull.remote, `${pushedSha}:${branch}`], login)
+  } catch (error) {
+    if (/stale info/.test((error as GitError).output))
+      throw new GitError(
+        'Somebody pushed to this pull request meanwhile, so nothing was overwritten. Refresh, then decide again.',
+      )
+    throw error
+  }
+  return { pushedSha }
+}

@@ -1,0 +1,72 @@
+import type { Backend } from '../service.ts'
+import type { Migration } from '../storage/migration.ts'
+
+export const forgeTables: Migration[] = [
+  {
+    name: 'forge-answers',
+    sql: 'CREATE TABLE forge_answer (key TEXT PRIMARY KEY, at INTEGER NOT NULL, body TEXT NOT NULL) WITHOUT ROWID',
+  },
+]
+
+const MAX_KEPT = 2000
+/** So many more are let grow before the oldest go. */
+const ROOM = 200
+
+export interface Kept<T> {
+  value: T
+  fetchedAtMs: number
+}
+
+/** What forges said last, so that it shows at once when it is opened again, also after a restart and without a network. */
+export class KeptAnswers {
+  private readonly recent = new Map<string, Kept<unknown>>()
+  private count: number | undefined
+
+  constructor(private readonly backend: Backend) {}
+
+  get<T>(key: string): Kept<T> | undefined {
+    const found = this.recent.get(key) as Kept<T> | undefined
+    if (found) return found
+    const { sql } = this.backend.database
+    const row = sql.prepare('SELECT at, body FROM forge_answer WHERE key = ?').get(key) as
+      | { at: number; body: string }
+      | undefined
+    if (!row) return undefined
+    const kept = { value: JSON.parse(row.body) as T, fetchedAtMs: row.at }
+    this.remember(key, kept)
+    return kept
+  }
+  /** The time never goes back: pages drop what is older than what they have. */
+  put<T>(key: string, value: T): Kept<T> {
+    const fetchedAtMs = Math.max(Date.now(), (this.get(key)?.fetchedAtMs ?? 0) + 1)
+    const kept = { value, fetchedAtMs }
+    this.remember(key, kept)
+    const { sql } = this.backend.database
+    try {
+      this.count ??= sql.prepare('SELECT count(*) FROM forge_answer').pluck().get() as number
+      sql
+        .prepare('INSERT OR REPLACE INTO forge_answer (key, at, body) VALUES (?, ?, ?)')
+        .run(key, fetchedAtMs, JSON.stringify(value))
+      if (++this.count > MAX_KEPT + ROOM) {
+        const oldest = 'SELECT key FROM forge_answer ORDER BY at DESC LIMIT -1 OFFSET ?'
+        sql.prepare(`DELETE FROM forge_answer WHERE key IN (${oldest})`).run(MAX_KEPT)
+        this.count = undefined
+      }
+    } catch {
+      // A full disk only costs the copy.
+    }
+    return kept
+  }
+  /** All that was kept of a forge, whose account is another now. */
+  forget(prefix: string): void {
+    for (const key of this.recent.keys()) if (key.startsWith(prefix)) this.recent.delete(key)
+    this.backend.database.sql
+      .prepare('DELETE FROM forge_answer WHERE substr(key, 1, ?) = ?')
+      .run(prefix.length, prefix)
+  }
+  private remember(key: string, kept: Kept<unknown>): void {
+    this.recent.delete(key)
+    this.recent.set(key, kept)
+    if (this.recent.size > ROOM) this.recent.delete(this.recent.keys().next().value!)
+  }
+}

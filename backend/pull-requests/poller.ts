@@ -1,0 +1,255 @@
+import { type PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import {
+  PULL_REQUEST_DEMAND_RENEW_MS,
+  type PullRequestPaneDemand,
+  type PullRequestPollStatus,
+} from '@shared/pull-requests/polling.ts'
+import type { PullRequestSignals, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import { listProjects } from '../workspace/app-data.ts'
+import type { Forge, Lists } from './forges/forge.ts'
+import { ForgeError } from './forges/http.ts'
+import type { Place, PullReader } from './pull-reader.ts'
+
+const MINUTE = 60_000
+const USUAL_MINUTES = 5
+/** How often what a pane shows is looked at; less often while the person looks elsewhere. */
+const PANE_MS = 30_000
+const AWAY_MS = 5 * MINUTE
+/** A forge that works out whether it can merge is asked again after these times. */
+const MERGEABLE_MS = [1000, 2000, 4000, 8000]
+/** More are seen in the list itself. */
+const MOST_SIGNALLED = 50
+const MAX_EVENTS = 50
+const EVENT_AGE_MS = 14 * 24 * 60 * MINUTE
+const KIND = 'pull-request-signals'
+const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
+
+type Signals = Omit<PullRequestSignals, 'forge' | 'instance'> & { own: PullRequestSummary[] }
+const toEntry = ({ number, title, htmlUrl }: PullRequestSummary) => ({ number, title, htmlUrl })
+
+/** Looks at the forges from time to time: at what the page shows, and at what may concern the person. */
+export class Poller {
+  private demand: {
+    panes: readonly PullRequestPaneDemand[]
+    assignedCwds: readonly string[]
+    until: number
+  } = {
+    panes: [],
+    assignedCwds: [],
+    until: 0,
+  }
+  private readonly status: PullRequestPollStatus = {
+    enabled: true,
+    pausedUntilMs: null,
+    lastError: null,
+    lastTickAtMs: null,
+    nextTickAtMs: null,
+  }
+  private tick: NodeJS.Timeout | undefined
+  private paneTick: NodeJS.Timeout | undefined
+  private readonly rechecks = new Set<string>()
+  private isClosed = false
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly reader: PullReader,
+  ) {
+    backend.onFocusChange(focused => focused && this.plan(this.paneDelay()))
+    backend.onEvent('settings:changed', () => this.schedule())
+  }
+
+  close(): void {
+    this.isClosed = true
+    clearTimeout(this.tick)
+    clearTimeout(this.paneTick)
+  }
+
+  private get minutes(): number {
+    const minutes = readSettings(this.backend.database.documents).pullRequestPollIntervalMinutes
+    return typeof minutes === 'number' && minutes >= 0 ? minutes : USUAL_MINUTES
+  }
+  readStatus(): PullRequestPollStatus {
+    // The first question comes from the page: then somebody is there to be told.
+    if (!this.tick) this.schedule(0)
+    return { ...this.status, enabled: this.minutes > 0 }
+  }
+  private setStatus(changes: Partial<PullRequestPollStatus>): void {
+    Object.assign(this.status, changes, { enabled: this.minutes > 0 })
+    this.backend.emit('git:pull-request-poll-status', { ...this.status })
+  }
+
+  private schedule(delay = this.minutes * MINUTE): void {
+    clearTimeout(this.tick)
+    this.tick = undefined
+    if (this.isClosed) return
+    if (!this.minutes) {
+      if (this.status.enabled) this.setStatus({ nextTickAtMs: null })
+      return
+    }
+    const until = Math.max(Date.now() + delay, this.status.pausedUntilMs ?? 0)
+    this.tick = setTimeout(() => void this.look(), until - Date.now())
+    this.tick.unref()
+    if (delay) this.setStatus({ nextTickAtMs: until })
+  }
+
+  /** One question an account, whatever the number of projects. */
+  private async look(): Promise<void> {
+    const projects = listProjects(this.backend.database.documents)
+    let fault: { error: ForgeError; projectId: string } | undefined
+    const places = new Map<Forge, { place: Place; projectId: string }[]>()
+    for (const { id, path } of projects)
+      try {
+        const place = await this.reader.find(path)
+        if (place) places.set(place.forge, [...(places.get(place.forge) ?? []), { place, projectId: id }])
+      } catch {
+        // A folder that is away, or a forge without an account, is told where it is shown.
+      }
+    for (const [forge, own] of places)
+      try {
+        // One repository may be open as several projects.
+        const names = [...new Set(own.map(({ place }) => place.repo.repoFullName))]
+        const wanted = names.map(repoFullName => ({ repoFullName, filters: WATCHED }))
+        const lists = await forge.readLists(wanted, MOST_SIGNALLED)
+        for (const { place, projectId } of own)
+          await this.takeSignals(place, projectId, lists[names.indexOf(place.repo.repoFullName)] ?? {})
+      } catch (error) {
+        if (error instanceof ForgeError) fault = { error, projectId: own[0]!.projectId }
+        else console.error('[pull-requests] looking at a forge failed:', (error as Error).message)
+      }
+    if (this.isClosed) return
+    const limited = fault?.error.kind === 'rateLimited' ? (fault.error.retryAtMs ?? null) : null
+    this.status.pausedUntilMs = limited
+    this.status.lastTickAtMs = Date.now()
+    this.status.lastError = fault
+      ? {
+          kind: fault.error.kind,
+          atMs: Date.now(),
+          message: fault.error.message,
+          projectId: fault.projectId,
+        }
+      : null
+    this.schedule()
+  }
+
+  private async takeSignals(place: Place, projectId: string, lists: Lists): Promise<void> {
+    const { documents } = this.backend.database
+    const { reviewRequested, yours } = lists
+    if (!reviewRequested && !yours) return
+    const before = documents.get<Signals>(KIND, projectId)
+    const own = yours ?? before?.own ?? []
+    const isSameRepo = before?.repoFullName === place.repo.repoFullName
+    const news = isSameRepo ? await this.findEvents(place, before.own, own) : []
+    const known = isSameRepo ? before.recentReviewEvents : []
+    const isRecent = ({ atMs }: { atMs: number }) => Date.now() - atMs < EVENT_AGE_MS
+    const signals: Signals = {
+      projectId,
+      repoFullName: place.repo.repoFullName,
+      reviewRequested: (reviewRequested ?? []).map(toEntry),
+      checksFailing: own.filter(({ checks }) => checks === 'failing').map(toEntry),
+      recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
+      fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),
+      own,
+    }
+    documents.put(KIND, projectId, signals)
+    this.backend.emit('git:pull-request-signals', this.toSignals(place, signals))
+  }
+  private toSignals({ repo }: Place, { own: _own, ...signals }: Signals): PullRequestSignals {
+    return { ...signals, forge: repo.forge, instance: repo.instance }
+  }
+
+  /** What happened to the person's own pull requests since the last look, told the same way for every forge. */
+  private async findEvents(place: Place, before: PullRequestSummary[], now: PullRequestSummary[]) {
+    const events: PullRequestSignals['recentReviewEvents'] = []
+    const note = (kind: 'approved' | 'changesRequested' | 'merged', pull: PullRequestSummary) =>
+      events.push({
+        id: `${kind}-${pull.number}-${pull.updatedAt}`,
+        kind,
+        entry: toEntry(pull),
+        atMs: Date.parse(pull.updatedAt),
+      })
+    for (const pull of now) {
+      const { reviewDecision } = pull
+      const was = before.find(({ number }) => number === pull.number)
+      const isNew = was && was.reviewDecision !== reviewDecision
+      if (isNew && (reviewDecision === 'approved' || reviewDecision === 'changesRequested'))
+        note(reviewDecision, pull)
+    }
+    // The list is cut: what merely left it isn't closed.
+    const gone =
+      now.length < MOST_SIGNALLED ? before.filter(was => !now.some(pull => pull.number === was.number)) : []
+    for (const { number } of gone) {
+      const facts = await this.reader.factsAnew(place, number).catch(() => null)
+      if (facts?.value.detail.summary.merged) note('merged', facts.value.detail.summary)
+    }
+    return events
+  }
+
+  async readSignals(cwd: string): Promise<PullRequestSignals[]> {
+    const { documents } = this.backend.database
+    const ids = listProjects(documents).flatMap(({ id, path }) => (path === cwd ? id : []))
+    const stored = ids.flatMap(id => documents.get<Signals>(KIND, id) ?? [])
+    const place = stored.length ? await this.reader.find(cwd).catch(() => null) : null
+    return place ? stored.map(signals => this.toSignals(place, signals)) : []
+  }
+
+  /** The page names all that it shows, and says so again from time to time. */
+  setDemand(panes: readonly PullRequestPaneDemand[], assignedCwds: readonly string[]): void {
+    this.demand = { panes, assignedCwds, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS }
+    this.plan(this.paneDelay())
+  }
+  private paneDelay(): number {
+    return this.backend.focused ? PANE_MS : AWAY_MS
+  }
+  private plan(delay: number): void {
+    clearTimeout(this.paneTick)
+    const { panes, assignedCwds, until } = this.demand
+    if (this.isClosed || Date.now() > until || (!panes.length && !assignedCwds.length)) return
+    this.paneTick = setTimeout(() => {
+      void this.lookAtPanes().finally(() => this.plan(this.paneDelay()))
+    }, delay)
+    this.paneTick.unref()
+  }
+  private async lookAtPanes(): Promise<void> {
+    const { panes, assignedCwds } = this.demand
+    const reads = panes.map(async ({ cwd, number, families }) => {
+      const place = await this.reader.find(cwd)
+      if (!place) return
+      const before = (await this.reader.facts(place, number, false)).value.detail
+      const after = (await this.reader.facts(place, number, true)).value.detail
+      const isSame = before.summary.updatedAt === after.summary.updatedAt && before.headSha === after.headSha
+      const parts = [
+        ...(!isSame && families.includes('timeline') ? (['timeline'] as const) : []),
+        ...(!isSame && families.includes('reviewThreads') ? (['threads'] as const) : []),
+      ]
+      const isRunning = after.summary.checks === 'pending' || before.summary.checks !== after.summary.checks
+      if ((isRunning || !isSame) && families.includes('checks')) await this.reader.checks(place, number, true)
+      await this.reader.refreshParts(place, number, parts)
+    })
+    const lists = assignedCwds.map(async cwd => {
+      const place = await this.reader.find(cwd)
+      if (place) await this.reader.list(place, 'assigned', true)
+    })
+    // What fails is told by the notice of the pane.
+    await Promise.allSettled([...reads, ...lists])
+  }
+
+  /** Goes on asking while the forge works out whether it can merge what a pane shows. */
+  awaitMergeability(place: Place, number: number): void {
+    const key = `${place.cwd}#${number}`
+    if (this.rechecks.has(key)) return
+    this.rechecks.add(key)
+    void (async () => {
+      for (const delay of MERGEABLE_MS) {
+        await new Promise(done => setTimeout(done, delay).unref())
+        const isShown = this.demand.panes.some(pane => pane.cwd === place.cwd && pane.number === number)
+        if (this.isClosed || !isShown) return
+        const { detail } = (await this.reader.factsAnew(place, number)).value
+        if (detail.mergeable !== null || detail.summary.state !== 'open') return
+      }
+    })()
+      .catch(() => {})
+      .finally(() => this.rechecks.delete(key))
+  }
+}

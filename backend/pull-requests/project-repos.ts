@@ -1,0 +1,122 @@
+import { FORGE_KINDS, type ForgeKind, type ForgeRef, forgeDefaultHost } from '@shared/forge-refs.ts'
+import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
+import { gitClient } from '../git/git-client.ts'
+import { githubAddress } from './forges/http.ts'
+
+/** What git was told last is asked again after this time. */
+const FRESH_MS = 15_000
+/** A forge's git may answer at another host than its pages. */
+const ALIASES: Record<string, string> = {
+  'ssh.github.com': 'github.com',
+  'altssh.gitlab.com': 'gitlab.com',
+  'altssh.bitbucket.org': 'bitbucket.org',
+  'ssh.dev.azure.com': 'dev.azure.com',
+  'www.github.com': 'github.com',
+}
+
+export interface RemoteAddress {
+  host: string
+  /** Without ".git". */
+  path: string
+}
+/** Reads `https://host/path.git`, `ssh://git@host:port/path` and `git@host:path`. */
+export function parseRemoteUrl(url: string): RemoteAddress | null {
+  const short = /^(?:[^@/\s]+@)?([^:/\s]+):(?!\/\/)(.+)$/.exec(url)
+  const parsed = !short && URL.canParse(url) ? new URL(url) : null
+  if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null
+  // The port of git's own protocols says nothing about that of the pages.
+  const host = short ? short[1]! : /^https?:$/.test(parsed!.protocol) ? parsed!.host : parsed!.hostname
+  const path = (short ? short[2]! : decodeURIComponent(parsed!.pathname))
+    .replace(/^\/+|\/+$/g, '')
+    .replace(/\.git$/, '')
+  return host && path ? { host: ALIASES[host.toLowerCase()] ?? host.toLowerCase(), path } : null
+}
+
+/** A company's forge mostly says in its name what it is. */
+function guessForge(host: string): ForgeKind | null {
+  const labels = host.split('.')
+  return (
+    FORGE_KINDS.find(kind => labels.some(label => label === kind || label.startsWith(`${kind}-`))) ?? null
+  )
+}
+
+export function findOrigin(host: string, known: readonly ForgeRef[]): ForgeRef | null {
+  const stand = githubAddress()
+  if (stand && new URL(stand).host === host) return { forge: 'github', instance: 'github.com' }
+  const account =
+    known.find(({ instance }) => instance === host) ??
+    known.find(({ instance }) => instance.replace(/:\d+$/, '') === host)
+  if (account) return account
+  const kind = FORGE_KINDS.find(forge => forgeDefaultHost(forge) === host) ?? guessForge(host)
+  return kind ? { forge: kind, instance: host } : null
+}
+
+function repoPath({ forge }: ForgeRef, path: string): string | null {
+  const segments = path.split('/')
+  if (forge === 'azure-devops') {
+    // "org/project/_git/repo", or over SSH "v3/org/project/repo".
+    const parts = segments[0] === 'v3' ? segments.slice(1) : segments.filter(part => part !== '_git')
+    return parts.length === 3 ? parts.join('/') : null
+  }
+  return segments.length === 2 || (forge === 'gitlab' && segments.length > 2) ? path : null
+}
+
+/** A repository of a forge as a project's folder knows it. */
+export interface ProjectRepo extends ForgeRepo {
+  root: string
+  remote: string
+  url: string
+  branch: string | null
+  branchRemote: string | null
+  /** All remotes that lie at this forge, the one of the pull requests first. */
+  remotes: { name: string; url: string; repoFullName: string }[]
+}
+
+/** A fork's pull requests go to where it came from, which people call "upstream". */
+const ORDER = ['upstream', 'origin']
+const rank = (name: string) => (ORDER.indexOf(name) + ORDER.length + 1) % (ORDER.length + 1)
+
+export class ProjectRepos {
+  private readonly known = new Map<string, { readAt: number; repo: Promise<ProjectRepo | null> }>()
+
+  constructor(private readonly origins: () => Promise<ForgeRef[]>) {}
+
+  /** Null when no remote of the folder lies at a forge that we know. */
+  find(cwd: string): Promise<ProjectRepo | null> {
+    const found = this.known.get(cwd)
+    if (found && Date.now() - found.readAt < FRESH_MS) return found.repo
+    const repo = this.read(cwd)
+    this.known.set(cwd, { readAt: Date.now(), repo })
+    repo.catch(() => this.known.delete(cwd))
+    return repo
+  }
+  forget(): void {
+    this.known.clear()
+  }
+
+  private async read(cwd: string): Promise<ProjectRepo | null> {
+    const [read, origins] = await Promise.all([gitClient.run('readForgeRemotes', { cwd }), this.origins()])
+    if (!read) return null
+    const places = read.remotes.flatMap(({ name, url }) => {
+      const address = parseRemoteUrl(url)
+      const origin = address && findOrigin(address.host, origins)
+      const repoFullName = origin && repoPath(origin, address.path)
+      return repoFullName ? [{ name, url, origin, repoFullName }] : []
+    })
+    const [first] = places.toSorted((a, b) => rank(a.name) - rank(b.name))
+    if (!first) return null
+    const { origin, name, url, repoFullName } = first
+    const others = places.filter(place => place !== first && place.origin.instance === origin.instance)
+    const { root, branch, branchRemote } = read
+    const remotes = [first, ...others].map(place => ({
+      name: place.name,
+      url: place.url,
+      repoFullName: place.repoFullName,
+    }))
+    return { ...origin, repoFullName, root, remote: name, url, branch, branchRemote, remotes }
+  }
+}
+
+/** Another repository at the same forge, reached the same way. */
+export const siblingUrl = ({ url, repoFullName }: ProjectRepo, sibling: string): string =>
+  url.replace(repoFullName, () => sibling)

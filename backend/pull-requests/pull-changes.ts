@@ -1,0 +1,154 @@
+import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type { ReviewLineComment, ReviewSubmission } from '@shared/pull-requests/reviews.ts'
+import type { ChangeResult, Difference, PullRequestChange, PullRequestFacts } from './forges/forge.ts'
+import { ForgeError } from './forges/http.ts'
+import type { Kept } from './kept-answers.ts'
+import type { LocalPulls } from './local-pulls.ts'
+import type { Place, PullReader } from './pull-reader.ts'
+
+/** As the page sends them, before the diff says where comments stand. */
+export type ReviewChange =
+  | Extract<PullRequestChange, { kind: 'reply' | 'resolve' | 'viewed' }>
+  | { kind: 'review'; submission: ReviewSubmission }
+  | { kind: 'lineComment'; commitId: string; comment: ReviewLineComment }
+
+type Part = 'timeline' | 'threads' | 'checks'
+/** What is another beside the pull request itself. */
+const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
+  merge: ['timeline'],
+  enableAutoMerge: [],
+  disableAutoMerge: [],
+  setDraft: ['timeline'],
+  setOpen: ['timeline'],
+  edit: ['timeline'],
+  comment: ['timeline'],
+  editComment: ['timeline', 'threads'],
+  deleteComment: ['timeline', 'threads'],
+  labels: ['timeline'],
+  assignees: ['timeline'],
+  reviewers: ['timeline'],
+  react: ['timeline', 'threads'],
+  rerun: ['checks'],
+  review: ['threads', 'timeline'],
+  lineComment: ['threads', 'timeline'],
+  reply: ['threads'],
+  resolve: ['threads'],
+  viewed: [],
+}
+
+export function difference(known: readonly string[], wanted: readonly string[]): Difference {
+  const isIn = (list: readonly string[], name: string) =>
+    list.some(other => other.toLowerCase() === name.toLowerCase())
+  return {
+    add: wanted.filter(name => !isIn(known, name)),
+    remove: known.filter(name => !isIn(wanted, name)),
+  }
+}
+
+/** Why a merge was refused, by how the pull request stands by now. */
+function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: string): Error {
+  const by = detail.mergedBy ? `${detail.mergedBy} has` : 'Somebody has'
+  if (detail.summary.merged) return new Error(`${by} merged this a moment ago.`)
+  if (detail.summary.state === 'closed') return new Error('It was closed meanwhile. Reopen it to merge it.')
+  if (detail.headSha !== headSha)
+    return new Error('It has new commits that you may not have seen. Look at them, then merge again.')
+  if (detail.mergeable === false)
+    return new Error(
+      `It has conflicts with ${detail.baseRef} now. Settle them in the branch, then merge again.`,
+    )
+  return error
+}
+
+/** Changes pull requests at their forge, and tells the page what became of it. */
+export class PullChanges {
+  private readonly last = new Map<string, Promise<unknown>>()
+
+  constructor(
+    private readonly reader: PullReader,
+    private readonly local: LocalPulls,
+  ) {}
+
+  /** Two changes of one thing would undo each other, as two taps on a reaction. */
+  private async inTurn<T>(key: string, change: () => Promise<T>): Promise<T> {
+    const before = this.last.get(key) ?? Promise.resolve()
+    const run = before.then(change, change)
+    this.last.set(key, run)
+    const forget = () => this.last.get(key) === run && this.last.delete(key)
+    run.then(forget, forget)
+    return await run
+  }
+
+  private async refresh(place: Place, number: number, { kind }: PullRequestChange): Promise<void> {
+    await this.reader.refreshParts(place, number, TOUCHED[kind])
+  }
+
+  /** Answers the pull request as it is then; its parts follow as events. */
+  async apply(
+    cwd: string,
+    number: number,
+    wanted: PullRequestChange | ((facts: PullRequestFacts) => PullRequestChange),
+  ): Promise<ChangeResult & { pullRequest: PullRequestDetail }> {
+    const place = await this.reader.require(cwd)
+    return await this.inTurn(`${place.repo.repoFullName}#${number}`, async () => {
+      const before = await this.reader.facts(place, number, false)
+      const change = typeof wanted === 'function' ? wanted(before.value) : wanted
+      const isIdle = 'add' in change && !change.add.length && !change.remove.length
+      let result: ChangeResult = {}
+      try {
+        if (!isIdle) result = await place.forge.change(place.repo.repoFullName, number, change)
+      } catch (error) {
+        if (change.kind !== 'merge' || !(error instanceof ForgeError)) throw error
+        const now = await this.reader.factsAnew(place, number).catch(() => before)
+        throw explainMerge(error, now.value, change.request.headSha)
+      }
+      // It is done, even if the forge can't be asked about it just now.
+      const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
+      void this.refresh(place, number, change).catch(() => {})
+      return { ...result, pullRequest: this.reader.toDetail(place, after) }
+    })
+  }
+
+  private async place(place: Place, number: number, change: ReviewChange): Promise<PullRequestChange> {
+    if (change.kind === 'lineComment') {
+      const [comment] = await this.local.place(place, number, change.commitId, [change.comment])
+      return { ...change, comment: comment! }
+    }
+    if (change.kind !== 'review') return change
+    const { submission } = change
+    const { commitId, comments, event, body } = submission
+    if (event === 'comment' && !body && !comments.length)
+      throw new Error('Write a comment first, or choose another verdict.')
+    const placed = await this.local.place(place, number, commitId, comments)
+    return { kind: 'review', submission: { ...submission, comments: placed } }
+  }
+
+  /** For what the page shows only by the event: that comes before the answer. */
+  async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
+    const place = await this.reader.require(cwd)
+    const change = await this.place(place, number, wanted)
+    await place.forge.change(place.repo.repoFullName, number, change)
+    if (change.kind === 'viewed') return null
+    const refreshed = this.refresh(place, number, change)
+    if (change.kind === 'review') void this.reader.factsAnew(place, number).catch(() => {})
+    await refreshed.catch(() => {})
+    return null
+  }
+
+  async react(cwd: string, number: number, change: PullRequestChange & { kind: 'react' }) {
+    const place = await this.reader.require(cwd)
+    const { target } = change
+    return await this.inTurn(`${place.repo.repoFullName}#${number} ${target.kind} ${target.id}`, async () => {
+      const { reactions } = await place.forge.change(place.repo.repoFullName, number, change)
+      void this.refresh(place, number, change).catch(() => {})
+      if (!reactions) throw new Error('This forge has no reactions.')
+      return { target, summary: reactions }
+    })
+  }
+
+  async rerun(cwd: string, number: number, change: PullRequestChange & { kind: 'rerun' }) {
+    const place = await this.reader.require(cwd)
+    await place.forge.change(place.repo.repoFullName, number, change)
+    await this.refresh(place, number, change).catch(() => {})
+    return await this.reader.checks(place, number, false)
+  }
+}

@@ -1,0 +1,138 @@
+import { createHash } from 'node:crypto'
+import { basename, join, resolve } from 'node:path'
+import { slugify } from '@shared/agent-ids.ts'
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type {
+  PullRequestCheckout,
+  PullRequestCheckoutStatus,
+  PullRequestCheckoutSyncResult,
+  PullRequestSyncMode,
+} from '@shared/pull-requests/checkouts.ts'
+import { requireSpace } from '../disk-space/free-space.ts'
+import { gitClient } from '../git/git-client.ts'
+import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
+import type { Backend } from '../service.ts'
+import { readSettings } from '../settings/settings-service.ts'
+import type { ForgeAccounts } from './accounts/accounts.ts'
+import type { PullBranch } from './git/pull-checkouts.ts'
+import type { LocalPulls } from './local-pulls.ts'
+import { siblingUrl } from './project-repos.ts'
+import type { Place, PullReader } from './pull-reader.ts'
+
+const RECENT_COMMITS = 10
+
+/** Pull requests in folders of the person's own. */
+export class PullCheckouts {
+  private readonly worktrees: LinkedWorktrees
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly reader: PullReader,
+    private readonly local: LocalPulls,
+    private readonly accounts: ForgeAccounts,
+  ) {
+    this.worktrees = new LinkedWorktrees(backend)
+  }
+
+  /** Where the branch of a pull request is pulled from and pushed to. */
+  private async branch(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
+    const place = await this.reader.require(cwd)
+    const { headSha } = await this.local.range(place, number, true)
+    const { detail, rights } = (await this.reader.facts(place, number, false)).value
+    const { headRef, isCrossRepository, headRepoFullName } = detail
+    const { repo, forge } = place
+    const own = { number, headRef, headSha }
+    if (!isCrossRepository) {
+      const push = rights.push ? 'upstream' : 'blocked'
+      return { place, pull: { ...own, remote: repo.remote, mergeRef: `refs/heads/${headRef}`, push } }
+    }
+    const mayPush = headRepoFullName !== null && rights.pushHead
+    if (mayPush) {
+      const known = repo.remotes.find(({ repoFullName }) => repoFullName === headRepoFullName)
+      const remote = known?.name ?? siblingUrl(repo, headRepoFullName)
+      return { place, pull: { ...own, remote, mergeRef: `refs/heads/${headRef}`, push: 'fork' } }
+    }
+    const mergeRef = forge.pullRef(number) ?? `refs/heads/${headRef}`
+    return { place, pull: { ...own, remote: repo.remote, mergeRef, push: 'blocked' } }
+  }
+
+  async checkOut(cwd: string, number: number): Promise<{ branch: string; headSha: string }> {
+    const { pull } = await this.branch(cwd, number)
+    return await gitClient.run('checkOutPull', { cwd, pull })
+  }
+
+  async addWorktree(wanted: {
+    cwd: string
+    number: number
+    parentDir: string | null
+    allowLowDisk?: true
+  }): Promise<GitLinkedWorktree> {
+    const { cwd, number, parentDir, allowLowDisk } = wanted
+    const { place, pull } = await this.branch(cwd, number)
+    const { documents } = this.backend.database
+    const id = createHash('sha1').update(cwd).digest('hex').slice(0, 8)
+    const folder = `${slugify(basename(cwd)) || 'project'}-${id}`
+    const parent = resolve(join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), folder))
+    await requireSpace(parent, readSettings(documents), allowLowDisk)
+    const { path } = await gitClient.run('addPullWorktree', { cwd, pull, parent })
+    const { detail } = (await this.reader.facts(place, number, false)).value
+    documents.put('worktree', path, {
+      displayName: `#${number} ${detail.summary.title}`.slice(0, 60).trim(),
+      awaitingName: false,
+      threadId: null,
+      targetBranch: detail.baseRef,
+      pullRequest: number,
+      pullRequestRepo: place.repo.repoFullName,
+      pullRequestPush: pull.push,
+    })
+    const made = (await this.worktrees.list(cwd)).find(worktree => worktree.path === path)
+    if (!made) throw new Error(`The new folder ${path} is gone.`)
+    return made
+  }
+
+  async status(cwd: string, number: number): Promise<PullRequestCheckoutStatus> {
+    const { pull } = await this.branch(cwd, number)
+    const checkouts = await gitClient.run('readPullCheckouts', { cwd, pull })
+    return { checkouts, headSha: pull.headSha }
+  }
+
+  private async withLists(
+    cwd: string,
+    kind: PullRequestCheckout['kind'],
+  ): Promise<Pick<PullRequestCheckoutSyncResult<GitLinkedWorktree>, 'repoSnapshot' | 'worktrees'>> {
+    const worktrees = await this.worktrees.list(cwd)
+    if (kind === 'environment') return { worktrees }
+    return {
+      worktrees,
+      repoSnapshot: await gitClient.run('readRepoSnapshot', { cwd, limit: RECENT_COMMITS }),
+    }
+  }
+  async sync(wanted: {
+    cwd: string
+    number: number
+    checkoutPath: string
+    kind: PullRequestCheckout['kind']
+    mode: PullRequestSyncMode
+  }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
+    const { cwd, number, checkoutPath: path, kind, mode } = wanted
+    const { pull } = await this.branch(cwd, number)
+    const result = await gitClient.run('syncPullCheckout', { cwd, pull, path, mode })
+    return { ...result, kind, path, ...(await this.withLists(cwd, kind)) }
+  }
+  async forcePush(wanted: {
+    cwd: string
+    number: number
+    checkoutPath: string
+    expectedHeadSha: string
+  }): Promise<PullRequestCheckoutSyncResult<GitLinkedWorktree>> {
+    const { cwd, number, checkoutPath: path, expectedHeadSha } = wanted
+    const { place, pull } = await this.branch(cwd, number)
+    const login = await this.accounts.gitLogin(place.repo)
+    const { pushedSha } = await gitClient.run('forcePushPull', { cwd, pull, path, expectedHeadSha, login })
+    void this.reader.factsAnew(place, number).catch(() => {})
+    const kind = path === place.repo.root ? 'project' : 'environment'
+    const outcome = { kind: 'upToDate' } as const
+    const lists = await this.withLists(cwd, kind)
+    return { outcome, kind, path, previousSha: expectedHeadSha, pushedSha, ...lists }
+  }
+}

@@ -1,0 +1,348 @@
+import { isDeepStrictEqual } from 'node:util'
+import { type CheckRun, type PullRequestChecks, summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
+import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
+import type {
+  BranchPrStatus,
+  PullRequestDetail,
+  PullRequestList,
+  PullRequestMetadataOptions,
+  PullRequestSummary,
+  PullRequestTimelineData,
+} from '@shared/pull-requests/records.ts'
+import type { PullRequestViewedFiles, ReviewThreadsResult } from '@shared/pull-requests/reviews.ts'
+import type { Backend } from '../service.ts'
+import type { ForgeAccounts } from './accounts/accounts.ts'
+import type { AvailabilityBook, Subject } from './availability.ts'
+import type { Forge, Lists, PullRequestFacts, ToldThread, ToldThreads, ToldTimeline } from './forges/forge.ts'
+import { ForgeError } from './forges/http.ts'
+import type { Kept, KeptAnswers } from './kept-answers.ts'
+import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
+
+/** After this time what is kept is shown, and read anew behind it. */
+const FRESH_MS = 15_000
+/** One page: a list shows 25, and the rest follows. */
+const FIRST_PAGE = 100
+const MOST = 1000
+
+export interface Place {
+  cwd: string
+  repo: ProjectRepo
+  forge: Forge
+}
+export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
+const MAX_COUNTS = 500
+interface Read<T> {
+  subject: Subject
+  family: string
+  ask: () => Promise<T>
+  force: boolean
+  /** Told when it is another than before. */
+  tell?: (kept: Kept<T>) => void
+}
+
+const placeKey = ({ forge, instance, repoFullName }: ForgeRepo) => `${forge}:${instance}/${repoFullName}`
+/** What isn't set doesn't outlive being stored. */
+const isSameRecord = (a: unknown, b: unknown) => isDeepStrictEqual(a, JSON.parse(JSON.stringify(b)))
+/** A forge that doesn't answer takes nothing back; one that says "not found" does. */
+const keepsOld = (error: unknown) =>
+  error instanceof ForgeError && /^(offline|failed|rateLimited|unauthorized)$/.test(error.kind)
+
+/** Reads pull requests: from what was kept first, from the forge behind it, and tells the page what changed. */
+export class PullReader {
+  private readonly running = new Map<string, Promise<Kept<unknown>>>()
+
+  /** Finds where the lines are now that a forge leaves where they were. */
+  followLines: (place: Place, number: number, threads: ToldThread[]) => Promise<ToldThread[]> = (
+    _place,
+    _number,
+    threads,
+  ) => Promise.resolve(threads)
+
+  constructor(
+    private readonly backend: Backend,
+    private readonly accounts: ForgeAccounts,
+    private readonly repos: ProjectRepos,
+    private readonly kept: KeptAnswers,
+    private readonly availability: AvailabilityBook,
+  ) {}
+
+  /** Null for a folder at no forge that we know. */
+  async find(cwd: string): Promise<Place | null> {
+    const repo = await this.repos.find(cwd)
+    if (!repo) return null
+    try {
+      return { cwd, repo, forge: (await this.accounts.requireConnection(repo)).forge }
+    } catch (error) {
+      this.availability.note({ cwd, repo }, error)
+      throw error
+    }
+  }
+  async require(cwd: string): Promise<Place> {
+    const place = await this.find(cwd)
+    if (!place) throw new Error('This project has no remote at a code forge that Orvo knows.')
+    return place
+  }
+
+  private keyOf({ repo, number = 0 }: Subject, family: string): string {
+    return `${placeKey(repo)}#${number || ''}/${family}`
+  }
+
+  private lastQuestion = 0
+  /** By key, the latest question that was answered. */
+  private readonly answered = new Map<string, number>()
+  /** An answer that was overtaken by a later one would take back what the person has just done. */
+  private async ask<T>(key: string, ask: () => Promise<T>): Promise<Kept<T>> {
+    const question = ++this.lastQuestion
+    const value = await ask()
+    if ((this.answered.get(key) ?? 0) > question) return this.kept.get<T>(key)!
+    this.answered.set(key, question)
+    return this.kept.put(key, value)
+  }
+
+  private async read<T>({ subject, family, ask, force, tell }: Read<T>): Promise<Kept<T>> {
+    const key = this.keyOf(subject, family)
+    const before = this.kept.get<T>(key)
+    const age = Date.now() - (before?.fetchedAtMs ?? 0)
+    if (before && !force && age < FRESH_MS) return before
+    const now =
+      (this.running.get(key) as Promise<Kept<T>> | undefined) ??
+      this.ask(key, ask).then(kept => {
+        if (before && !isSameRecord(before.value, kept.value)) tell?.(kept)
+        return kept
+      })
+    this.running.set(key, now)
+    const settled = now.then(
+      kept => {
+        this.availability.note(subject, null)
+        return kept
+      },
+      (error: unknown) => {
+        this.availability.note(subject, error)
+        if (before && keepsOld(error)) return before
+        throw error
+      },
+    )
+    const forget = () => this.running.get(key) === now && this.running.delete(key)
+    now.then(forget, forget)
+    if (!before || force) return await settled
+    settled.catch(() => {})
+    return before
+  }
+  /** Reads anew whatever was kept, and tells it even if it is the same: the page waits for it. */
+  private async readAnew<T>({ subject, family, ask, tell }: Omit<Read<T>, 'force'>): Promise<Kept<T>> {
+    const kept = await this.ask(this.keyOf(subject, family), ask)
+    this.availability.note(subject, null)
+    tell?.(kept)
+    return kept
+  }
+
+  /** What some forges don't count, and git does; by head. */
+  private readonly counts = new Map<string, PullCounts>()
+  noteCounts(place: Place, number: number, headSha: string, counts: PullCounts): void {
+    const kept = this.kept.get<PullRequestFacts>(this.keyOf({ ...place, number }, 'facts'))
+    const isMissing = kept && !kept.value.detail.commits && !this.counts.has(headSha)
+    this.counts.set(headSha, counts)
+    if (this.counts.size > MAX_COUNTS) this.counts.delete(this.counts.keys().next().value!)
+    if (isMissing) this.backend.emit('git:pull-request', this.toDetail(place, kept))
+  }
+  toDetail({ repo }: Place, { value, fetchedAtMs }: Kept<PullRequestFacts>): PullRequestDetail {
+    const { forge, instance } = repo
+    const { detail } = value
+    const counts = detail.commits ? undefined : this.counts.get(detail.headSha)
+    const { commits: _commits, ...lines } = counts ?? {}
+    const summary = { ...detail.summary, ...lines }
+    return { ...detail, ...counts, summary, forge, instance, fetchedAtMs }
+  }
+  isKept(place: Place, number: number): boolean {
+    return this.kept.get(this.keyOf({ ...place, number }, 'facts')) !== undefined
+  }
+  private factsRead(place: Place, number: number): Omit<Read<PullRequestFacts>, 'force'> {
+    return {
+      subject: { ...place, number },
+      family: 'facts',
+      ask: () => place.forge.readFacts(place.repo.repoFullName, number),
+      tell: kept => this.backend.emit('git:pull-request', this.toDetail(place, kept)),
+    }
+  }
+  facts(place: Place, number: number, force: boolean): Promise<Kept<PullRequestFacts>> {
+    return this.read({ ...this.factsRead(place, number), force })
+  }
+  factsAnew(place: Place, number: number): Promise<Kept<PullRequestFacts>> {
+    return this.readAnew(this.factsRead(place, number))
+  }
+
+  private about({ repo }: Place, number: number) {
+    const { forge, instance, repoFullName } = repo
+    return { forge, instance, repoFullName, number }
+  }
+  private timelineRead(place: Place, number: number): Omit<Read<ToldTimeline>, 'force'> {
+    return {
+      subject: { ...place, number },
+      family: 'timeline',
+      ask: () => place.forge.readTimeline(place.repo.repoFullName, number),
+      tell: kept => this.backend.emit('git:pull-request-timeline', this.toTimeline(place, number, kept)),
+    }
+  }
+  private toTimeline(place: Place, number: number, kept: Kept<ToldTimeline>): PullRequestTimelineData {
+    return { ...kept.value, ...this.about(place, number), fetchedAtMs: kept.fetchedAtMs }
+  }
+  async timeline(place: Place, number: number, force: boolean): Promise<PullRequestTimelineData> {
+    const kept = await this.read({ ...this.timelineRead(place, number), force })
+    return this.toTimeline(place, number, kept)
+  }
+
+  private threadsRead(place: Place, number: number): Omit<Read<ToldThreads>, 'force'> {
+    return {
+      subject: { ...place, number },
+      family: 'threads',
+      ask: async () => {
+        const told = await place.forge.readThreads(place.repo.repoFullName, number)
+        return { ...told, threads: await this.followLines(place, number, told.threads) }
+      },
+      tell: kept => this.backend.emit('git:pull-request-review-threads', this.toThreads(place, number, kept)),
+    }
+  }
+  private toThreads(place: Place, number: number, kept: Kept<ToldThreads>): ReviewThreadsResult {
+    return { ...kept.value, ...this.about(place, number), fetchedAtMs: kept.fetchedAtMs }
+  }
+  async threads(place: Place, number: number, force: boolean): Promise<ReviewThreadsResult> {
+    const kept = await this.read({ ...this.threadsRead(place, number), force })
+    return this.toThreads(place, number, kept)
+  }
+
+  private checksRead(place: Place, number: number, sha: string): Omit<Read<CheckRun[] | null>, 'force'> {
+    return {
+      subject: { ...place, number },
+      family: `checks ${sha}`,
+      ask: () => place.forge.readChecks(place.repo.repoFullName, sha, number),
+      tell: kept => this.backend.emit('git:pull-request-checks', this.toChecks(place, number, kept)),
+    }
+  }
+  private toChecks(place: Place, number: number, kept: Kept<CheckRun[] | null>): PullRequestChecks {
+    const runs = kept.value ?? []
+    return {
+      ...this.about(place, number),
+      runs,
+      status: summarizeChecksStatus(runs),
+      ...(!kept.value && { unavailableReason: 'missingCommit' as const }),
+      fetchedAtMs: kept.fetchedAtMs,
+    }
+  }
+  async checks(place: Place, number: number, force: boolean): Promise<PullRequestChecks> {
+    const { value } = await this.facts(place, number, false)
+    const kept = await this.read({ ...this.checksRead(place, number, value.detail.headSha), force })
+    return this.toChecks(place, number, kept)
+  }
+  async commitChecks(place: Place, sha: string, force: boolean): Promise<CheckRun[] | null> {
+    const ask = () => place.forge.readChecks(place.repo.repoFullName, sha, null)
+    return (await this.read({ subject: place, family: `commit ${sha}`, ask, force })).value
+  }
+
+  async branchStatus(place: Place, branch: string, force: boolean): Promise<BranchPrStatus> {
+    const { repo } = place
+    const { forge, instance, repoFullName } = repo
+    // One's own branches lie in one's fork where there is one.
+    const own = repo.remotes.find(({ name }) => name === repo.branchRemote) ?? repo.remotes.at(-1)!
+    const toStatus = ({ value, fetchedAtMs }: Kept<PullRequestSummary | null>): BranchPrStatus => ({
+      forge,
+      instance,
+      repoFullName,
+      branch,
+      pullRequest: value,
+      fetchedAtMs,
+    })
+    const kept = await this.read({
+      subject: place,
+      family: `branch ${branch}`,
+      ask: () => place.forge.findForBranch(repoFullName, own.repoFullName, branch),
+      force,
+      tell: now => this.backend.emit('git:pr-status', toStatus(now)),
+    })
+    return toStatus(kept)
+  }
+
+  /** Reads the parts anew that a change touched, after the pull request itself. */
+  async refreshParts(
+    place: Place,
+    number: number,
+    parts: readonly ('timeline' | 'threads' | 'checks')[],
+  ): Promise<void> {
+    const { value } = await this.facts(place, number, false)
+    const reads = parts.map(async part => {
+      if (part === 'timeline') await this.readAnew(this.timelineRead(place, number))
+      else if (part === 'threads') await this.readAnew(this.threadsRead(place, number))
+      else await this.readAnew(this.checksRead(place, number, value.detail.headSha))
+    })
+    await Promise.all(reads)
+  }
+
+  async viewedFiles(place: Place, number: number, force: boolean): Promise<PullRequestViewedFiles> {
+    const ask = () => place.forge.readViewedFiles(place.repo.repoFullName, number)
+    const kept = await this.read({ subject: { ...place, number }, family: 'viewed', ask, force })
+    return { viewedPaths: kept.value, fetchedAtMs: kept.fetchedAtMs }
+  }
+  async options(place: Place): Promise<PullRequestMetadataOptions> {
+    const ask = () => place.forge.readOptions(place.repo.repoFullName)
+    return (await this.read({ subject: place, family: 'options', ask, force: false })).value
+  }
+
+  private toList(
+    { repo }: Place,
+    filter: PullRequestFilter,
+    { value, fetchedAtMs }: Kept<Lists>,
+    rateLimited = false,
+  ): PullRequestList {
+    const { forge, instance, repoFullName } = repo
+    const pullRequests = value[filter] ?? []
+    return { forge, instance, repoFullName, filter, pullRequests, rateLimited, fetchedAtMs }
+  }
+  private tellLists(place: Place, kept: Kept<Lists>, before?: Lists): void {
+    for (const filter of PULL_REQUEST_FILTERS)
+      if (kept.value[filter] && !isDeepStrictEqual(kept.value[filter], before?.[filter]))
+        this.backend.emit('git:pull-requests', this.toList(place, filter, kept))
+  }
+  /** All lists of a project are one question; a long one is completed behind the answer. */
+  async list(place: Place, filter: PullRequestFilter, force: boolean): Promise<PullRequestList> {
+    const { repoFullName } = place.repo
+    const wanted = [{ repoFullName, filters: PULL_REQUEST_FILTERS }]
+    let isLimited = false
+    const kept = await this.read<Lists>({
+      subject: place,
+      family: 'lists',
+      force,
+      ask: async () => {
+        const [lists] = await place.forge.readLists(wanted, FIRST_PAGE).catch((error: ForgeError) => {
+          isLimited = error.kind === 'rateLimited'
+          throw error
+        })
+        if (!lists || !Object.keys(lists).length)
+          throw new ForgeError('notFound', `${repoFullName} wasn't found, or your account can't see it.`)
+        return lists
+      },
+      tell: now => this.tellLists(place, now),
+    })
+    const isCut = Object.values(kept.value).some(list => list.length === FIRST_PAGE)
+    if (isCut) void this.completeLists(place).catch(() => {})
+    return this.toList(place, filter, kept, isLimited)
+  }
+  private readonly completing = new Set<string>()
+  private async completeLists(place: Place): Promise<void> {
+    const key = placeKey(place.repo)
+    if (this.completing.has(key)) return
+    this.completing.add(key)
+    try {
+      const wanted = [{ repoFullName: place.repo.repoFullName, filters: PULL_REQUEST_FILTERS }]
+      const [lists] = await place.forge.readLists(wanted, MOST)
+      if (lists) this.takeLists(place, lists)
+    } finally {
+      this.completing.delete(key)
+    }
+  }
+  /** Lists that were read together with those of other projects. */
+  takeLists(place: Place, lists: Lists): void {
+    const key = this.keyOf(place, 'lists')
+    const before = this.kept.get<Lists>(key)?.value
+    this.tellLists(place, this.kept.put(key, { ...before, ...lists }), before)
+  }
+}

@@ -1,0 +1,213 @@
+import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
+import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import type { Backend, Handlers, Service } from '../service.ts'
+import { accountHandlers } from './account-handlers.ts'
+import { ForgeAccounts } from './accounts/accounts.ts'
+import { fetchAttachment } from './attachments.ts'
+import { AvailabilityBook } from './availability.ts'
+import { createForge } from './forges/create-forge.ts'
+import { KeptAnswers } from './kept-answers.ts'
+import { LocalPulls } from './local-pulls.ts'
+import { NewPulls, normalizeDescription } from './new-pulls.ts'
+import { Poller } from './poller.ts'
+import { ProjectRepos } from './project-repos.ts'
+import { listActions } from './pull-actions.ts'
+import { difference, PullChanges, type ReviewChange } from './pull-changes.ts'
+import { PullCheckouts } from './pull-checkouts.ts'
+import { type Place, PullReader } from './pull-reader.ts'
+import { ViewedMarks } from './viewed-marks.ts'
+
+interface OfPull {
+  cwd: string
+  number: number
+}
+
+/** Code forges: the person's accounts there, and the pull requests of their projects. */
+export function createPullRequestsService(backend: Backend): Service {
+  const accounts = new ForgeAccounts(backend)
+  const repos = new ProjectRepos(() => accounts.origins())
+  const kept = new KeptAnswers(backend)
+  const availability = new AvailabilityBook(backend, accounts)
+  const reader = new PullReader(backend, accounts, repos, kept, availability)
+  const local = new LocalPulls(reader, accounts)
+  const changes = new PullChanges(reader, local)
+  const created = new NewPulls(backend, reader, accounts)
+  const checkouts = new PullCheckouts(backend, reader, local, accounts)
+  const poller = new Poller(backend, reader)
+  reader.followLines = local.followLines
+  accounts.onChange = ({ forge, instance }) => {
+    repos.forget()
+    // It was told to somebody else.
+    kept.forget(`${forge}:${instance}/`)
+  }
+
+  /** Null for a folder at no known forge. */
+  async function read<T>(cwd: string, ask: (place: Place) => Promise<T>): Promise<T | null> {
+    const place = await reader.find(cwd)
+    return place && (await ask(place))
+  }
+  const write = async ({ cwd, number }: OfPull, change: Parameters<PullChanges['apply']>[2]) =>
+    (await changes.apply(cwd, number, change)).pullRequest
+  const review = ({ cwd, number }: OfPull, change: ReviewChange) => changes.review(cwd, number, change)
+
+  /** What the forge doesn't keep is kept here. */
+  const marks = new ViewedMarks(backend)
+  const keepsMarks = ({ forge }: Place) => forge.capabilities.support['threads.viewedFiles'] === 'emulated'
+  const headOf = async (place: Place, number: number) =>
+    (await reader.facts(place, number, false)).value.detail.headSha
+
+  /** What a forge can do is known without an account. */
+  async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
+    const repo = await repos.find(cwd)
+    return repo ? (createForge(repo, { token: '' })?.capabilities ?? { support: {}, links: {} }) : null
+  }
+
+  const reads: Handlers = {
+    get_forge_capabilities: ({ cwd }) => capabilities(cwd),
+    async resolve_forge_repo({ cwd }) {
+      const repo = await repos.find(cwd)
+      return repo && { forge: repo.forge, instance: repo.instance, repoFullName: repo.repoFullName }
+    },
+    list_pull_requests: ({ cwd, filter, forceRefresh }) =>
+      read(cwd, place => reader.list(place, filter, forceRefresh)),
+    get_pull_request: ({ cwd, number, forceRefresh }) =>
+      read(cwd, async place => {
+        // What was opened before has its commits here.
+        if (!reader.isKept(place, number)) local.prepare(place, number)
+        return reader.toDetail(place, await reader.facts(place, number, forceRefresh))
+      }),
+    get_pull_request_timeline: ({ cwd, number, forceRefresh }) =>
+      read(cwd, place => reader.timeline(place, number, forceRefresh)),
+    get_pull_request_commits: ({ cwd, number }) => read(cwd, place => local.commits(place, number)),
+    get_pull_request_checks: ({ cwd, number, forceRefresh }) =>
+      read(cwd, place => reader.checks(place, number, forceRefresh)),
+    get_pull_request_review_threads: ({ cwd, number, forceRefresh }) =>
+      read(cwd, place => reader.threads(place, number, forceRefresh)),
+    get_pull_request_diff: ({ cwd, number }) => read(cwd, place => local.diff(place, number)),
+    get_pull_request_file_diff: async ({ cwd, number, path, previousPath }) =>
+      await local.fileTexts(await reader.require(cwd), number, { path, previousPath }),
+    get_pull_request_viewed_files: ({ cwd, number, forceRefresh }) =>
+      read(cwd, async place => {
+        if (!keepsMarks(place)) return await reader.viewedFiles(place, number, forceRefresh)
+        return await marks.read(place, number, await headOf(place, number))
+      }),
+    get_pull_request_actions: ({ cwd, number }) =>
+      read(cwd, async place => {
+        const { value } = await reader.facts(place, number, false)
+        const actions = listActions(value, place.forge.capabilities.terminology)
+        if (actions.mergeabilityChecking) poller.awaitMergeability(place, number)
+        return actions
+      }),
+    get_pull_request_metadata_options: ({ cwd }) => read(cwd, place => reader.options(place)),
+    get_commit_checks: ({ cwd, sha, forceRefresh }) =>
+      read(cwd, async place => {
+        const runs = await reader.commitChecks(place, sha, forceRefresh)
+        const { forge, instance } = place.repo
+        const missing = !runs && { unavailableReason: 'missingCommit' as const }
+        return { forge, instance, runs: runs ?? [], ...missing }
+      }),
+    get_git_branch_pr_status: ({ cwd, branch, forceRefresh }) =>
+      read(cwd, async place => {
+        const wanted = branch ?? place.repo.branch
+        return wanted ? await reader.branchStatus(place, wanted, forceRefresh) : null
+      }),
+    get_pull_request_availability: ({ cwd }) => availability.list(cwd),
+    get_pull_request_signals: ({ cwd }) => poller.readSignals(cwd),
+    get_pull_request_poll_status: () => poller.readStatus(),
+    async refresh_pull_requests({ cwd, filters }) {
+      // All lists are one question, and each is told when it is another than before.
+      const place = await reader.find(cwd)
+      if (place) await reader.list(place, filters?.[0] ?? PULL_REQUEST_FILTERS[0], true)
+      return null
+    },
+    set_pull_request_demand({ panes, assignedCwds }) {
+      poller.setDemand(panes, assignedCwds)
+      return null
+    },
+  }
+
+  const writes: Handlers = {
+    async merge_pull_request({ cwd, number, request }) {
+      const { pullRequest, headBranchDeleteError } = await changes.apply(cwd, number, {
+        kind: 'merge',
+        request,
+      })
+      return { pullRequest, ...(headBranchDeleteError && { headBranchDeleteError }) }
+    },
+    enable_pull_request_auto_merge: ({ request, ...of }) => write(of, { kind: 'enableAutoMerge', request }),
+    disable_pull_request_auto_merge: of => write(of, { kind: 'disableAutoMerge' }),
+    set_pull_request_ready: of => write(of, { kind: 'setDraft', draft: false }),
+    convert_pull_request_to_draft: of => write(of, { kind: 'setDraft', draft: true }),
+    close_pull_request: of => write(of, { kind: 'setOpen', open: false }),
+    reopen_pull_request: of => write(of, { kind: 'setOpen', open: true }),
+    update_pull_request: ({ edit, ...of }) => write(of, { kind: 'edit', edit }),
+    comment_on_pull_request: ({ body, ...of }) => write(of, { kind: 'comment', body }),
+    update_pull_request_comment: ({ target, body, ...of }) =>
+      write(of, { kind: 'editComment', target, body }),
+    delete_pull_request_comment: ({ target, ...of }) => write(of, { kind: 'deleteComment', target }),
+    set_pull_request_labels: ({ labels, ...of }) =>
+      write(of, ({ detail }) => {
+        const known = detail.summary.labels.map(({ name }) => name)
+        return { kind: 'labels', ...difference(known, labels) }
+      }),
+    set_pull_request_assignees: ({ assignees, ...of }) =>
+      write(of, ({ detail }) => ({ kind: 'assignees', ...difference(detail.assignees, assignees) })),
+    set_pull_request_reviewers: ({ reviewers, ...of }) =>
+      write(of, ({ detail }) => ({ kind: 'reviewers', ...difference(detail.requestedReviewers, reviewers) })),
+    request_pull_request_reviewers: ({ reviewers, ...of }) =>
+      write(of, { kind: 'reviewers', add: reviewers, remove: [] }),
+    toggle_pull_request_reaction: ({ cwd, number, target, content }) =>
+      changes.react(cwd, number, { kind: 'react', target, content }),
+    rerun_pull_request_check: ({ cwd, number, target }) =>
+      changes.rerun(cwd, number, { kind: 'rerun', target }),
+    submit_pull_request_review: ({ submission, ...of }) => review(of, { kind: 'review', submission }),
+    create_pull_request_review_comment: ({ commitId, comment, ...of }) =>
+      review(of, { kind: 'lineComment', commitId, comment }),
+    reply_to_pull_request_review_thread: ({ inReplyTo, body, ...of }) =>
+      review(of, { kind: 'reply', inReplyTo, body }),
+    set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
+      review(of, { kind: 'resolve', threadNodeId, resolved }),
+    async set_pull_request_file_viewed({ path, viewed, ...of }) {
+      const place = await reader.require(of.cwd)
+      if (!keepsMarks(place)) return await review(of, { kind: 'viewed', path, viewed })
+      marks.set(place, of.number, await headOf(place, of.number), path, viewed)
+      return null
+    },
+  }
+
+  const around: Handlers = {
+    get_pull_request_form_defaults: ({ cwd, head }) => created.defaults(cwd, head),
+    list_pull_request_reviewer_candidates: ({ cwd }) => created.reviewerCandidates(cwd),
+    get_git_branch_merge_preview: ({ cwd, base, head }) => created.preview(cwd, base, head),
+    create_pull_request: ({ cwd, draft }) => created.create(cwd, draft),
+    prepare_pull_request_description: wanted => created.prepareDescription(wanted),
+    normalize_generated_pull_request_description: ({ raw }) => normalizeDescription(raw),
+    checkout_pull_request: ({ cwd, number }) => checkouts.checkOut(cwd, number),
+    create_pull_request_worktree: wanted => checkouts.addWorktree(wanted),
+    get_git_pull_request_sync_status: ({ cwd, number }) => checkouts.status(cwd, number),
+    sync_git_pull_request_checkout: wanted => checkouts.sync(wanted),
+    force_push_git_pull_request_checkout: wanted => checkouts.forcePush(wanted),
+    fetch_forge_attachment: wanted => fetchAttachment(reader, accounts, wanted),
+    async upload_forge_attachment({ cwd, name, contentType, dataBase64 }) {
+      const { forge, repo } = await reader.require(cwd)
+      if (!forge.upload) throw new Error('This forge takes no files from here. Attach it on its web page.')
+      const data = Buffer.from(dataBase64, 'base64')
+      return { markdown: await forge.upload(repo.repoFullName, { name, contentType, data }) }
+    },
+    get_pull_request_chat: of => ({ chatThreadId: readChat(of) }),
+    link_ai_thread_to_pull_request_chat({ threadId, ...of }) {
+      // Of two panes that begin one at once, the first keeps it.
+      if (!readChat(of)) backend.database.documents.put('pull-request-chat', chatKey(of), threadId)
+      return { chatThreadId: readChat(of) }
+    },
+  }
+  const chatKey = ({ cwd, repoFullName, number }: OfPull & { repoFullName: string }) =>
+    `${cwd}\n${repoFullName}#${number}`
+  const readChat = (of: OfPull & { repoFullName: string }) =>
+    backend.database.documents.get<string>('pull-request-chat', chatKey(of)) ?? null
+
+  return {
+    handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around },
+    close: () => poller.close(),
+  }
+}

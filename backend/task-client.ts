@@ -1,0 +1,82 @@
+import { LineSplitter } from '@shared/backend-frames.ts'
+import { type OwnProcess, startOwnProcess } from './own-process.ts'
+
+/** What a process of ours can do, by name: plain data in, plain data out. */
+type Tasks = Record<string, (given: never) => unknown>
+
+interface Request {
+  id: number
+  name: string
+  args: unknown
+}
+type Reply<News> = { id: number; result: unknown } | { id: number; error: string } | { news: News }
+
+/** Answers what the backend asks, until it ends. */
+export function serveTasks<News>(createTasks: (tell: (news: News) => void) => Tasks): void {
+  const write = (reply: Reply<News>) => process.stdout.write(`${JSON.stringify(reply)}\n`)
+  const tasks = createTasks(news => write({ news }))
+  const lines = new LineSplitter(line => {
+    const { id, name, args } = JSON.parse(line) as Request
+    const task = tasks[name] as (given: unknown) => Promise<unknown>
+    task(args).then(
+      result => write({ id, result }),
+      (error: Error) => write({ id, error: error.message }),
+    )
+  })
+  process.stdin.on('data', chunk => lines.push(chunk))
+  process.stdin.on('end', () => process.exit(0))
+}
+
+interface Waiting {
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
+
+/** Asks such a process, which is started when first needed and again when it ended. */
+export class TaskClient<Offered extends Tasks, News = never> {
+  /** Told what the process says without being asked. */
+  onNews: (news: News) => void = () => {}
+  private child: OwnProcess | undefined
+  private lastId = 0
+  private readonly waiting = new Map<number, Waiting>()
+
+  constructor(
+    /** The argument that makes our own program this process. */
+    private readonly argument: string,
+    private readonly interrupted: string,
+  ) {}
+
+  run<N extends keyof Offered & string>(
+    name: N,
+    args: Parameters<Offered[N]>[0],
+  ): Promise<Awaited<ReturnType<Offered[N]>>> {
+    return new Promise((resolve, reject) => {
+      const id = ++this.lastId
+      this.waiting.set(id, { resolve: result => resolve(result as never), reject })
+      const request: Request = { id, name, args }
+      this.start().send(request)
+    })
+  }
+  close(): void {
+    this.child?.close()
+  }
+
+  private start(): OwnProcess {
+    return (this.child ??= startOwnProcess<Reply<News>>(
+      this.argument,
+      reply => this.settle(reply),
+      () => {
+        this.child = undefined
+        for (const request of this.waiting.values()) request.reject(new Error(this.interrupted))
+        this.waiting.clear()
+      },
+    ))
+  }
+  private settle(reply: Reply<News>): void {
+    if ('news' in reply) return this.onNews(reply.news)
+    const waiting = this.waiting.get(reply.id)
+    this.waiting.delete(reply.id)
+    if ('error' in reply) waiting?.reject(new Error(reply.error))
+    else waiting?.resolve(reply.result)
+  }
+}

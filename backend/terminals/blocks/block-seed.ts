@@ -1,0 +1,20 @@
+import { noteModes, type TerminalModes, writeModes } from '@shared/terminals/kept-modes.ts'
+
+const LENGTH = 512 * 1024
+
+/**
+ * The end of an output, for a view that reads the rest when it needs it. The modes that are on stand where the first line was
+ * cut, so that every byte keeps its place.
+ */
+export function takeEnd(seed: Buffer): Buffer {
+  if (seed.length <= LENGTH) return seed
+  const start = seed.length - LENGTH
+  const modes: TerminalModes = new Map()
+  if (seed.indexOf('\x1b[?', 0, 'latin1') < start) noteModes(modes, seed.toString('latin1', 0, start))
+  const end = Buffer.from(seed.subarray(start))
+  const line = Math.max(0, end.subarray(0, 4096).indexOf(10))
+  const text = writeModes(modes)
+  end.fill(0, 0, line)
+  if (text.length <= line) end.write(text, 0, 'latin1')
+  return end
+}

@@ -1,0 +1,50 @@
+import { readFileSync } from 'node:fs'
+import type { TerminalBlock } from '@shared/contract/terminals.ts'
+import { expect, test } from 'vitest'
+import { type ShellMark, ShellMarkReader } from '../shell-marks.ts'
+import { BlockTracker } from './block-tracker.ts'
+
+interface Recording {
+  name: string
+  key: string
+  events: [at: number, kind: 'out' | 'submit', text: string][]
+  blocks: [how: string, command: string][]
+}
+const recordings = JSON.parse(
+  readFileSync(new URL('./recorded-shells.json', import.meta.url), 'utf8'),
+) as Recording[]
+
+function play({ key, events }: Recording) {
+  let marks: ShellMark[] = []
+  const output: Buffer[] = []
+  const tracker = new BlockTracker()
+  const reader = new ShellMarkReader(key, mark => marks.push(mark))
+  const seen = new Map<string, TerminalBlock>()
+  let revision = 0
+  for (const [at, kind, text] of events) {
+    if (kind === 'submit') tracker.submit(text)
+    if (kind !== 'out') continue
+    const bytes = reader.push(Buffer.from(text, 'latin1'))
+    tracker.take(bytes, marks, at)
+    output.push(bytes)
+    marks = []
+    const patch = tracker.patchSince(revision, 0)
+    for (const block of patch?.upserts ?? []) seen.set(block.id, block)
+    revision = patch?.revision ?? revision
+  }
+  const all = Buffer.concat(output)
+  return [...seen.values()].map(block => ({
+    ...block,
+    text: all.toString('utf8', block.outputStart, block.outputEnd!),
+  }))
+}
+
+test.each(recordings)('$name: every command has its block', recording => {
+  const found = play(recording).map(({ command, status, exitCode }) => {
+    if (!command) return ['printed', '']
+    // Its end and its removal come together.
+    if (status === 'running') return ['cleared', command]
+    return [status === 'failed' && exitCode === null ? 'refused' : status, command]
+  })
+  expect(found).toEqual(recording.blocks)
+})

@@ -1,0 +1,434 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  BlockStreamPatch,
+  BlockStreamSnapshot,
+  ShellState,
+  TerminalBlock,
+} from '@shared/contract/terminals.ts'
+import { type ShellMark, unescapeMarkText } from '../shell-marks.ts'
+import { beginsEmptied, findPrompt, hasVisibleText, withoutOpenLine } from './printed-text.ts'
+
+/** A prompt is drawn in less. What comes later is printed by something else. */
+const DRAWING_MS = 60
+const MAX_BLOCKS = 2000
+const MAX_STORED = 500
+/** What is printed without a command is cut into blocks of this size: such a block is drawn anew as it grows. */
+const MAX_PIECE = 64 * 1024
+/** More text than this between two commands is looked at only in part. */
+const MAX_GAP = 256 * 1024
+/** A command that empties the terminal and prints no more than this was run to do just that. */
+const MAX_CLEARING = 1024
+/** The end of a command's output, in which it may show an open line or an emptied screen. */
+const TAIL = 4096
+const LINE_FEED = 10
+const ESCAPE = 27
+const PASTES_ON = '\x1b[?2004h'
+const PASTES_OFF = '\x1b[?2004l'
+const PROMPT_START = '\x1b]633;A'
+const PROMPT_END = '\x1b]633;B'
+/** Ctrl+C, and Ctrl+Z as Linux and macOS number it. */
+const INTERRUPTED = new Set([130, 148, 146])
+
+/**
+ * Where the shell stands: it starts, a command runs, its hooks run before the prompt, it is about to draw the prompt, it
+ * waits there, a line was sent to it, it has taken the line, or it was told to forget it.
+ */
+type Phase = 'starting' | 'running' | 'hooks' | 'ready' | 'waiting' | 'submitted' | 'taken' | 'cancelled'
+
+interface TrackedBlock extends TerminalBlock {
+  changedAt: number
+  isSubmitted: boolean
+}
+export interface StoredBlocks {
+  blocks: TerminalBlock[]
+  /** Where the output stood. */
+  endOffset: number
+}
+export interface BlockTrackerEvents {
+  /** A command has ended. */
+  ended?: (block: TerminalBlock, isSubmitted: boolean) => void
+  /** The shell asks for the rest of a line, and nobody would see that. */
+  unfinished?: (text: string) => void
+}
+
+/** The first 13 digits are milliseconds, whatever the shell counts in. */
+function readTime(rest: string): number | null {
+  const digits = /OrvoTime=(\d{13})/.exec(rest)?.[1]
+  return digits ? Number(digits) : null
+}
+
+/**
+ * Cuts a shell's output into its commands, by the marks in it and by what stands between them: nothing that was printed
+ * may be left out.
+ */
+export class BlockTracker {
+  private blocks: TrackedBlock[] = []
+  private removed: { id: string; at: number }[] = []
+  private revision = 0
+  private shellChangedAt = 0
+  private shell: ShellState = { sawMarks: false, atPrompt: false, bracketedPaste: false, unfinished: null }
+
+  private phase: Phase = 'starting'
+  private offset = 0
+  /** The output since the last border between two phases, and where that lies. */
+  private gap = ''
+  private gapStart = 0
+  /** What hooks printed before the last prompt: a theme prints the same each time. */
+  private hookText = ''
+  private tail = ''
+  private drawnAt = -Infinity
+  private submitted: string | null = null
+  private command = ''
+  /** Keys have been typed at the prompt itself: what follows is their echo. */
+  private isTyped = false
+  /** What grows while something prints at the prompt. */
+  private piece: TrackedBlock | null = null
+
+  constructor(private readonly events: BlockTrackerEvents = {}) {}
+
+  get running(): TerminalBlock | null {
+    const last = this.blocks.at(-1)
+    return last?.status === 'running' ? last : null
+  }
+  get currentRevision(): number {
+    return this.revision
+  }
+
+  /** Output with the marks in it, in milliseconds of any clock. */
+  take(bytes: Buffer, marks: readonly ShellMark[], now: number): void {
+    const base = this.offset
+    let from = 0
+    for (const mark of marks) {
+      // A mark may be cut off from its beginning.
+      const start = Math.max(from, mark.start)
+      if (start > from) this.read(bytes.subarray(from, start), base + from, now)
+      this.offset = base + start
+      this.takeMark(mark, base + start, base + mark.end)
+      this.drawnAt = now
+      from = mark.end
+    }
+    if (from < bytes.length) this.read(bytes.subarray(from), base + from, now)
+    this.offset = base + bytes.length
+  }
+
+  private read(bytes: Buffer, at: number, now: number): void {
+    this.offset = at + bytes.length
+    if (this.phase === 'running') return this.readOutput(bytes)
+    const text = bytes.toString('latin1')
+    const before = this.gap.length
+    this.gap += text
+    // A sequence may lie across two chunks.
+    const fresh = Math.max(0, before - 16)
+    this.followPastes(this.gap.slice(fresh))
+    if (this.phase === 'ready') this.awaitPrompt(now)
+    else if (this.phase === 'waiting') this.readAtPrompt(text, at, now)
+    else if (this.phase === 'submitted') {
+      const taken = this.gap.indexOf(PASTES_OFF, fresh)
+      if (taken >= 0)
+        this.enter('taken', this.gapStart + taken + PASTES_OFF.length, taken + PASTES_OFF.length)
+      else this.readComplaint(now)
+    } else if (this.phase === 'cancelled' && this.gap.includes(PROMPT_START)) this.wait(now)
+    if (this.phase === 'taken' && this.gap.includes(PASTES_ON)) this.takeBack()
+    if (this.gap.length > MAX_GAP) {
+      this.gapStart += this.gap.length - TAIL
+      this.gap = this.gap.slice(-TAIL)
+    }
+  }
+  private enter(phase: Phase, gapStart: number, cut = this.gap.length): void {
+    this.phase = phase
+    this.gapStart = gapStart
+    this.gap = this.gap.slice(cut)
+  }
+
+  private readOutput(bytes: Buffer): void {
+    const block = this.blocks.at(-1)!
+    for (let at = bytes.indexOf(LINE_FEED); at >= 0; at = bytes.indexOf(LINE_FEED, at + 1)) block.lineCount++
+    const text = bytes.toString('latin1', Math.max(0, bytes.length - TAIL))
+    this.tail = (this.tail + text).slice(-TAIL)
+    if (bytes.includes(ESCAPE)) this.followPastes(this.tail.slice(-text.length - 16))
+  }
+  private followPastes(text: string): void {
+    const on = text.lastIndexOf(PASTES_ON)
+    const off = text.lastIndexOf(PASTES_OFF)
+    if (on !== off) this.changeShell({ bracketedPaste: on > off })
+  }
+
+  /** Between the mark and the prompt a shell tells of its jobs. */
+  private awaitPrompt(now: number): void {
+    const begins = findPrompt(this.gap)
+    if (begins < 0) return
+    this.addPrinted(this.gap.slice(0, begins), this.gapStart)
+    this.enter('waiting', this.gapStart + begins, begins)
+    this.drawnAt = now
+    this.noteReady()
+  }
+  private noteReady(): void {
+    if (!this.shell.atPrompt && (this.gap.includes(PROMPT_END) || this.shell.bracketedPaste))
+      this.changeShell({ atPrompt: true })
+  }
+  private readAtPrompt(text: string, at: number, now: number): void {
+    this.noteReady()
+    const drawnAgain = findPrompt(text)
+    const isPrompt = this.isTyped || now - this.drawnAt < DRAWING_MS
+    const own = isPrompt ? '' : drawnAgain < 0 ? text : text.slice(0, drawnAgain)
+    if (this.piece || hasVisibleText(own)) this.extendPiece(own, at)
+    if (drawnAgain < 0) return
+    this.drawnAt = now
+    this.piece = null
+  }
+  private extendPiece(text: string, at: number): void {
+    if (!text) return
+    if (!this.piece) return void (this.piece = this.addPrinted(text, at))
+    this.piece.outputEnd = at + text.length
+    this.piece.lineCount += text.split('\n').length - 1
+    this.note(this.piece)
+    if (this.piece.outputEnd - this.piece.outputStart > MAX_PIECE) this.piece = null
+  }
+
+  /** fish never takes a line with a mistake: it says what is wrong and draws its prompt again, with the line in it. */
+  private readComplaint(now: number): void {
+    const complaint = this.gap.indexOf('\nfish: ') + 1
+    const prompt = complaint && this.gap.indexOf(PROMPT_START, complaint)
+    if (prompt <= 0) return
+    const text = withoutOpenLine(this.gap.slice(complaint, prompt))
+    this.enter('submitted', this.gapStart + complaint, complaint)
+    this.refuse(text)
+    this.wait(now)
+  }
+  private wait(now: number): void {
+    this.enter('waiting', this.offset)
+    this.submitted = null
+    this.drawnAt = now
+    this.changeShell({ atPrompt: true })
+  }
+
+  /** The shell waits for more of the line, which can't be seen: the next command would become a part of it. */
+  takeBack(line = this.submitted): void {
+    const text = this.submitted
+    if (text === null || text !== line || (this.phase !== 'submitted' && this.phase !== 'taken')) return
+    this.submitted = null
+    this.enter('cancelled', this.offset)
+    this.changeShell({ unfinished: { text, at: this.offset } })
+    this.events.unfinished?.(text)
+  }
+
+  private takeMark({ letter, rest }: ShellMark, start: number, end: number): void {
+    if (!this.shell.sawMarks) this.changeShell({ sawMarks: true })
+    if (letter === 'E' || letter === 'e') {
+      // The history may not have kept the line, and then the shell tells the one before.
+      const isUncertain = letter === 'e' || this.submitted?.trim() === unescapeMarkText(rest).trim()
+      this.command = (isUncertain && this.submitted) || unescapeMarkText(rest)
+    } else if (letter === 'C') this.begin(rest, end)
+    else if (letter === 'D') this.end(Number(rest.split(';')[0]), readTime(rest), start, end)
+    else if (letter === 'P') this.prepare(start, end)
+  }
+  private begin(rest: string, at: number): void {
+    const cwd = unescapeMarkText(/OrvoCwd=(.*)$/s.exec(rest)?.[1] ?? '')
+    const running = this.blocks.at(-1)
+    this.piece = null
+    if (running?.status === 'running') {
+      // Of several commands in one paste bash tells only the last one's end.
+      running.command += `\n${this.command}`
+      this.note(running)
+    } else {
+      this.add({
+        status: 'running',
+        command: this.command,
+        cwd,
+        outputStart: at,
+        outputEnd: null,
+        startedAt: readTime(rest),
+        isSubmitted: this.submitted !== null,
+      })
+      this.tail = ''
+    }
+    this.submitted = null
+    this.enter('running', at)
+    this.changeShell({ atPrompt: false })
+  }
+  private end(exitCode: number | null, endedAt: number | null, at: number, behind = at): void {
+    const block = this.blocks.at(-1)
+    if (block?.status !== 'running') return
+    const text = this.tail.slice(-(at - block.outputStart) || this.tail.length)
+    block.outputEnd = at - (text.length - withoutOpenLine(text).length)
+    block.exitCode = exitCode
+    block.endedAt = endedAt
+    block.status =
+      exitCode === 0 ? 'done' : exitCode === null || INTERRUPTED.has(exitCode) ? 'interrupted' : 'failed'
+    // An open last line is a line.
+    const last = withoutOpenLine(text)
+    if (block.outputEnd > block.outputStart && !last.endsWith('\n')) block.lineCount++
+    this.note(block)
+    const { isSubmitted } = block
+    const isShort = block.outputEnd - block.outputStart < MAX_CLEARING
+    if (isShort && beginsEmptied(last)) this.removeUpTo(this.blocks.length - Number(hasVisibleText(last)))
+    this.enter('hooks', behind)
+    this.events.ended?.(block, isSubmitted)
+  }
+  private prepare(start: number, end: number): void {
+    if (this.phase === 'running') this.end(null, null, start)
+    const text = withoutOpenLine(this.gap)
+    if (this.phase === 'taken') this.refuse(text)
+    else if (this.phase === 'starting') this.addPrinted(text, this.gapStart)
+    else if (this.phase === 'hooks') {
+      if (text !== this.hookText) this.addPrinted(text, this.gapStart)
+      this.hookText = text
+    }
+    this.submitted = this.piece = null
+    this.isTyped = false
+    this.enter('ready', end)
+    this.changeShell({ atPrompt: false })
+  }
+  /** What the shell itself says to a line that it doesn't run, such as one with a mistake. */
+  private refuse(text: string): void {
+    const block = this.addPrinted(text, this.gapStart)
+    if (!block) return
+    block.command = this.submitted ?? ''
+    block.isSubmitted = this.submitted !== null
+    block.status = 'failed'
+    block.startedAt = block.endedAt = Date.now()
+    if (block.command) this.events.ended?.(block, block.isSubmitted)
+  }
+
+  private addPrinted(text: string, at: number): TrackedBlock | null {
+    if (!hasVisibleText(text)) return null
+    const blank = /^(?:\r|\n)*/.exec(text)![0].length
+    const block = this.add({
+      status: 'done',
+      command: '',
+      cwd: '',
+      outputStart: at + blank,
+      outputEnd: at + text.length,
+      startedAt: Date.now(),
+      isSubmitted: false,
+    })
+    block.lineCount = text.slice(blank).trimEnd().split('\n').length
+    return block
+  }
+  private add(
+    block: Pick<
+      TrackedBlock,
+      'status' | 'command' | 'cwd' | 'outputStart' | 'outputEnd' | 'startedAt' | 'isSubmitted'
+    >,
+  ): TrackedBlock {
+    const { outputStart: retainedStart } = block
+    const added = { ...block, id: randomUUID(), retainedStart, endedAt: null, exitCode: null, lineCount: 0 }
+    const tracked: TrackedBlock = { ...added, changedAt: 0 }
+    this.blocks.push(tracked)
+    this.note(tracked)
+    if (this.blocks.length > MAX_BLOCKS) this.removeUpTo(this.blocks.length - MAX_BLOCKS)
+    return tracked
+  }
+  private note(block: TrackedBlock): void {
+    block.changedAt = ++this.revision
+  }
+  private removeUpTo(count: number): void {
+    const at = ++this.revision
+    for (const { id } of this.blocks.splice(0, count)) this.removed.push({ id, at })
+    if (this.removed.length > MAX_BLOCKS) this.removed = this.removed.slice(-MAX_BLOCKS)
+  }
+  private changeShell(change: Partial<ShellState>): void {
+    const next = { ...this.shell, ...change }
+    const isSame = (Object.keys(change) as (keyof ShellState)[]).every(key => next[key] === this.shell[key])
+    if (isSame) return
+    this.shell = next
+    this.shellChangedAt = ++this.revision
+  }
+
+  /** A whole line was sent to the shell, which had nothing else on its own. */
+  submit(text: string): void {
+    if (this.phase !== 'waiting') return
+    this.submitted = text
+    this.piece = null
+    this.enter('submitted', this.offset)
+    this.changeShell({ atPrompt: false })
+  }
+  /** Keys were sent to the shell: it will show them, and lists of what they could become. */
+  noteTyping(): void {
+    this.isTyped = true
+  }
+  /** The shell will draw its prompt again, for another width. */
+  noteResize(now: number): void {
+    this.drawnAt = now
+  }
+
+  /** The shell has gone. */
+  finish(exitCode: number | null): void {
+    if (this.phase === 'running') this.end(exitCode, Date.now(), this.offset)
+    this.enter('starting', this.offset)
+    this.changeShell({ atPrompt: false, bracketedPaste: false })
+  }
+
+  snapshot(epoch: number, keptFrom: number): BlockStreamSnapshot {
+    return {
+      epoch,
+      revision: this.revision,
+      blocks: this.blocks.map(block => describe(block, keptFrom)),
+      shell: this.shell,
+    }
+  }
+  /** What has changed since a revision; null when nothing has. */
+  patchSince(fromRevision: number, keptFrom: number): BlockStreamPatch | null {
+    const { revision } = this
+    if (revision <= fromRevision) return null
+    const upserts = this.blocks.filter(({ changedAt }) => changedAt > fromRevision)
+    const removed = this.removed.filter(({ at }) => at > fromRevision)
+    return {
+      fromRevision,
+      revision,
+      ...(removed.length && { removed: removed.map(({ id }) => id) }),
+      ...(upserts.length && { upserts: upserts.map(block => describe(block, keptFrom)) }),
+      ...(this.shellChangedAt > fromRevision && { shell: this.shell }),
+    }
+  }
+  find(id: string): TerminalBlock | undefined {
+    return this.blocks.find(block => block.id === id)
+  }
+
+  /** Without what wouldn't be shown after a restart anyway. */
+  store(): StoredBlocks {
+    const blocks = this.blocks.slice(-MAX_STORED).map(block => describe(block, 0))
+    return { blocks, endOffset: this.offset }
+  }
+  /** A new stream begins with a piece of the old one, from `from` there on. What lay before it is gone. */
+  move(from: number, length: number): void {
+    const isKept = ({ outputStart, outputEnd }: TrackedBlock) =>
+      outputEnd === null || (outputStart >= from && outputStart < from + length) || outputEnd > from
+    const kept = this.blocks.filter(isKept)
+    const gone = this.blocks.filter(block => !isKept(block))
+    this.blocks = gone
+    this.removeUpTo(gone.length)
+    this.blocks = kept
+    for (const block of kept) {
+      block.outputStart = Math.max(0, block.outputStart - from)
+      if (block.outputEnd !== null) block.outputEnd = Math.min(length, block.outputEnd - from)
+      this.note(block)
+    }
+    this.offset = this.gapStart = length
+    this.gap = ''
+  }
+  clear(): void {
+    const isRunning = this.blocks.at(-1)?.status === 'running'
+    this.removeUpTo(this.blocks.length - Number(isRunning))
+    this.piece = null
+  }
+  /** What was stored ends at `endOffset` in the output that is there now. */
+  restore(stored: StoredBlocks, endOffset: number): void {
+    this.blocks = stored.blocks.map(block => ({ ...block, changedAt: 0, isSubmitted: false }))
+    const last = this.blocks.at(-1)
+    if (last?.status === 'running') {
+      last.status = 'interrupted'
+      last.outputEnd = stored.endOffset
+    }
+    this.move(stored.endOffset - endOffset, endOffset)
+    // The shell that comes will be like the one that was there.
+    if (this.blocks.length) this.changeShell({ sawMarks: true })
+  }
+}
+
+function describe(
+  { changedAt: _, isSubmitted: __, ...block }: TrackedBlock,
+  keptFrom: number,
+): TerminalBlock {
+  return { ...block, retainedStart: Math.max(block.outputStart, keptFrom) }
+}

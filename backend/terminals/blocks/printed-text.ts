@@ -1,0 +1,31 @@
+// What lies between a shell's marks, as one letter a byte.
+
+/** Sequences and control characters, which show nothing. */
+const CONTROL =
+  // eslint-disable-next-line no-control-regex
+  /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;:?<=>]*[ -/]*[@-~]|\x1b[()][A-Z0-9]|\x1b[=>78cM]|[\0-\x1f\x7f]/g
+
+/** Where a shell begins to draw its prompt: by our mark in it, by its switch for pastes, or by the way zsh and fish do it. */
+const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27m\x1b\[24m\x1b\[J/
+/** zsh and fish mark a line without its end: a sign, blanks to the edge, and back over it. */
+const OPEN_LINE =
+  /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?$/
+/** The screen and all that has scrolled off it are emptied. */
+const EMPTIED = /\x1b\[3J|\x1bc/
+
+export const hasVisibleText = (text: string): boolean => text.replace(CONTROL, '').trim() !== ''
+
+/** Where the prompt begins in the text; -1 without one. */
+export const findPrompt = (text: string): number => text.search(PROMPT_BEGINS)
+
+/** Without the sign of an open line at the end, which is none of the program's. */
+export function withoutOpenLine(text: string): string {
+  const sign = OPEN_LINE.exec(text)
+  return sign ? text.slice(0, sign.index) : text
+}
+
+/** Whether the terminal was emptied before anything was printed. */
+export function beginsEmptied(text: string): boolean {
+  const at = text.search(EMPTIED)
+  return at >= 0 && !hasVisibleText(text.slice(0, at))
+}

@@ -1,0 +1,105 @@
+import type { BlockStreamPatch, BlockStreamSnapshot, TerminalBlock } from '@shared/contract/terminals.ts'
+import { readPromptSubmission } from '@shared/terminals/blocks/prompt-submission.ts'
+import type { OutputRing } from '../output-ring.ts'
+import type { ShellMark } from '../shell-marks.ts'
+import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
+import { LongOutput } from './long-output.ts'
+
+/** fish doesn't say that it waits for more of a line. */
+const UNFINISHED_MS = 1000
+const CTRL_C = '\x03'
+
+interface ShellBlocksOptions {
+  ended: (block: TerminalBlock, isSubmitted: boolean) => void
+  /** Something has changed without output that could bring it to the views. */
+  changed: () => void
+}
+interface RunningShell {
+  write: (data: string) => void
+  /** An unfinished line stays in its editor. */
+  keepsLines: boolean
+}
+
+/** The commands of one shell, with what they have printed. */
+export class ShellBlocks {
+  private readonly tracker: BlockTracker
+  private readonly output = new LongOutput()
+  private shell: RunningShell | null = null
+
+  constructor(private readonly options: ShellBlocksOptions) {
+    this.tracker = new BlockTracker({
+      ended: options.ended,
+      unfinished: () => this.shell?.write(CTRL_C),
+    })
+  }
+
+  get revision(): number {
+    return this.tracker.currentRevision
+  }
+
+  /** A shell has started. */
+  follow(shell: RunningShell): void {
+    this.shell = shell
+  }
+  take(bytes: Buffer, marks: readonly ShellMark[]): void {
+    this.output.push(bytes)
+    this.tracker.take(bytes, marks, performance.now())
+  }
+  noteInput(data: string): void {
+    const line = readPromptSubmission(data)
+    if (line === null) return this.tracker.noteTyping()
+    this.tracker.submit(line)
+    if (this.shell?.keepsLines) setTimeout(() => this.tracker.takeBack(line), UNFINISHED_MS)
+  }
+  noteResize(): void {
+    this.tracker.noteResize(performance.now())
+  }
+  end(exitCode: number | null): void {
+    this.shell = null
+    this.tracker.finish(exitCode)
+    this.options.changed()
+  }
+
+  /** A new stream begins with a piece of the old one, from this place there. */
+  move(from: number, kept: Buffer): void {
+    this.output.begin(0)
+    if (kept.length) this.output.push(kept)
+    this.tracker.move(from, kept.length)
+  }
+  /** Only what runs stays. */
+  clear(): void {
+    this.tracker.clear()
+  }
+
+  snapshot(epoch: number): BlockStreamSnapshot {
+    return this.tracker.snapshot(epoch, this.output.start)
+  }
+  patchSince(revision: number): BlockStreamPatch | null {
+    return this.tracker.patchSince(revision, this.output.start)
+  }
+  /** The end of what a command has printed before a place in the stream, at most so much. */
+  read(
+    ring: OutputRing,
+    {
+      blockId,
+      endOffset,
+      maxBytes = Infinity,
+    }: { blockId: string; endOffset: number | null; maxBytes?: number },
+  ): { startOffset: number; bytes: Buffer } {
+    const block = this.tracker.find(blockId)
+    const end = Math.min(endOffset ?? Infinity, block?.outputEnd ?? Infinity, ring.endOffset)
+    const from = Math.max(block?.outputStart ?? end, end - maxBytes)
+    // After a restart the ring alone knows what was stored.
+    const stored = from < this.output.start ? ring.read(from, end - from) : null
+    const bytes = stored ?? this.output.read(from, end)
+    return { startOffset: end - bytes.length, bytes }
+  }
+
+  store(): StoredBlocks {
+    return this.tracker.store()
+  }
+  restore(stored: StoredBlocks | undefined, ring: OutputRing): void {
+    this.output.begin(ring.endOffset)
+    this.tracker.restore(stored ?? { blocks: [], endOffset: 0 }, ring.endOffset)
+  }
+}

@@ -1,0 +1,15 @@
+import type { TerminalBinding } from '../resolve-command.ts'
+
+/** A command that has ended in a shell, for whoever keeps a history of them. */
+export interface ShellCommandRun {
+  runtimeKey: string
+  binding: TerminalBinding
+  /** Exactly as it was written in the composer, with a blank before it, else as the shell tells it. */
+  command: string
+  cwd: string
+  startedAt: number | null
+  endedAt: number | null
+  exitCode: number | null
+  /** It was written at the prompt, in the composer. */
+  isSubmitted: boolean
+}

@@ -1,0 +1,20 @@
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { Documents } from '../storage/documents.ts'
+import { isTerminalBinding } from './resolve-command.ts'
+
+/** Bindings stand at several places of a layout: in its panes, and in what these showed before. */
+function collect(value: unknown, keys: Set<string>): void {
+  if (typeof value !== 'object' || value === null) return
+  const binding = value as PaneBinding
+  if ('kind' in value && isTerminalBinding(binding)) keys.add(getBindingRuntimeKey(binding, ''))
+  for (const part of Object.values(value)) collect(part, keys)
+}
+
+/** The runtime keys of all terminals that a stored tab, open or closed, or a dashboard can show again. */
+export function listNamedTerminals(documents: Documents): Set<string> {
+  const keys = new Set<string>()
+  collect(documents.get('ui', 'workspace'), keys)
+  collect(documents.list('dashboard'), keys)
+  return keys
+}

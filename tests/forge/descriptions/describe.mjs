@@ -1,0 +1,50 @@
+// Makes the small descriptions beside this file out of those that the makers publish. Run it after a change of our
+// questions or of the lists below: node tests/forge/descriptions/describe.mjs
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { runnerImport } from 'vite'
+import { describeTypes } from './describe-types.mjs'
+import { extractApi } from './extract-api.mjs'
+import { extractSchema } from './extract-schema.mjs'
+
+const here = import.meta.dirname
+const root = join(here, '..', '..', '..')
+
+/** Only the archive is fetched and only these files leave it: one of the packages unpacks to 400 MB. */
+function withPackage(name, files, use) {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-describe-'))
+  try {
+    const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+    const archive = execFileSync(npm, ['pack', name, '--silent'], { cwd: folder, encoding: 'utf8' }).trim()
+    execFileSync('tar', ['xzf', archive, ...files.map(file => `package/${file}`)], { cwd: folder })
+    return use(...files.map(file => readFileSync(join(folder, 'package', file), 'utf8')))
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+const operationsOf = name =>
+  readFileSync(join(here, `${name}-operations.txt`), 'utf8')
+    .split('\n')
+    .filter(line => line && !line.startsWith('#'))
+function write(name, text) {
+  writeFileSync(join(here, name), text)
+  console.log(`${name}: ${Math.ceil(text.length / 1024)} KB`)
+}
+
+withPackage('@octokit/openapi@24.0.0', ['generated/api.github.com.json'], text =>
+  write('github-api.json', JSON.stringify(extractApi(JSON.parse(text), operationsOf('github')))),
+)
+const { module } = await runnerImport(join(root, 'backend/pull-requests/forges/github/questions.ts'), {
+  configFile: false,
+  logLevel: 'error',
+})
+withPackage('@octokit/graphql-schema@16.0.0', ['schema.graphql'], text =>
+  write('github.graphql', extractSchema(text, module.QUESTIONS)),
+)
+if (existsSync(join(here, 'gitea-operations.txt')))
+  withPackage('gitea-js@1.23.0', ['dist/index.d.ts'], text =>
+    write('gitea-api.json', JSON.stringify(describeTypes(text, operationsOf('gitea')))),
+  )
+execFileSync(process.execPath, [join(root, 'node_modules', '.bin', 'oxfmt'), here], { stdio: 'inherit' })

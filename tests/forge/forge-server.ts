@@ -1,0 +1,113 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { isGitRequest, serveGit } from './git-server.ts'
+
+/** What a forge says when it doesn't do something. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+    readonly more: Record<string, unknown> = {},
+  ) {
+    super(message)
+  }
+}
+export const now = () => new Date().toISOString().replace(/\.\d+Z$/, 'Z')
+
+export interface Person {
+  login: string
+  scopes: string[]
+}
+export interface Call {
+  request: IncomingMessage
+  response: ServerResponse
+  method: string
+  url: URL
+  text: string
+  token: string | undefined
+  viewer: string | undefined
+}
+
+/** Answers a request in the forge's place; true when it did. */
+type Interfere = (request: IncomingMessage, response: ServerResponse) => boolean | Promise<boolean>
+
+/** What the stand-ins of all forges share: one address for their interface, their pages and git. */
+export abstract class ForgeServer {
+  /** What a real forge would not have taken, or would not have said. A test ends by looking here. */
+  readonly faults: string[] = []
+  readonly log: string[] = []
+  readonly tokens = new Map<string, Person>()
+  base = ''
+  latencyMs = 0
+  /** A fault of the forge or the network, until it is taken away. */
+  interfere: Interfere | undefined
+  private server: Server | undefined
+  private lastId: number
+
+  constructor(
+    /** Holds the bare repositories, each at its path with ".git". */
+    readonly root: string,
+    firstId: number,
+  ) {
+    this.lastId = firstId
+  }
+
+  newId(): number {
+    return ++this.lastId
+  }
+  get host(): string {
+    return new URL(this.base).host
+  }
+
+  async listen(port = 0): Promise<this> {
+    this.server = createServer((request, response) => {
+      this.serve(request, response).catch((error: unknown) => {
+        this.faults.push(`Stand-in: ${(error as Error).stack}`)
+        if (!response.headersSent) response.writeHead(500)
+        response.end()
+      })
+    })
+    await new Promise<void>(done => this.server!.listen(port, '127.0.0.1', done))
+    this.base = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
+    return this
+  }
+  close(): void {
+    this.server?.closeAllConnections()
+    this.server?.close()
+  }
+
+  private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(request.url!, 'http://stand-in')
+    const token = readToken(request)
+    const viewer = token === undefined ? undefined : this.tokens.get(token)?.login
+    if (isGitRequest(url.pathname)) {
+      await this.beforeGit()
+      const writes = url.pathname.endsWith('receive-pack') || url.search.includes('receive-pack')
+      if (!viewer && (writes || this.isPrivate(url.pathname)))
+        return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="forge"' }).end()
+      return serveGit(this.root, request, response, viewer)
+    }
+    if (await this.interfere?.(request, response)) return
+    const chunks: Buffer[] = []
+    for await (const chunk of request) chunks.push(chunk as Buffer)
+    if (this.latencyMs) await new Promise(done => setTimeout(done, this.latencyMs))
+    const text = Buffer.concat(chunks).toString()
+    await this.answer({ request, response, method: request.method!, url, text, token, viewer })
+  }
+
+  protected beforeGit(): Promise<void> | void {}
+  protected isPrivate(_path: string): boolean {
+    return false
+  }
+  protected abstract answer(call: Call): Promise<void>
+}
+
+function readToken({ headers }: IncomingMessage): string | undefined {
+  const given = headers.authorization ?? ''
+  const basic = /^Basic (.+)$/i.exec(given)?.[1]
+  if (basic)
+    return Buffer.from(basic, 'base64')
+      .toString()
+      .replace(/^[^:]*:/, '')
+  return /^(?:token|bearer) (.+)$/i.exec(given)?.[1]
+}

@@ -1,0 +1,283 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
+import { BackendClient } from '../backend-client.ts'
+import type { Pull, Repository } from './github/records.ts'
+import { type SeededForge, seedForge } from './seeded-forge.ts'
+
+let seeded: SeededForge
+let backend: BackendClient
+let folder: string
+let repo: Repository
+let pull: Pull
+/** Signed in by Bob's command-line client. */
+const of = () => ({ cwd: seeded.app, number: 1 })
+const fresh = () => ({ ...of(), forceRefresh: true })
+
+beforeAll(async () => {
+  seeded = await seedForge()
+  repo = seeded.forge.repositories.get('acme/app')!
+  pull = repo.pulls.get(1)!
+  folder = join(seeded.sample.root, 'profile')
+  backend = new BackendClient(folder, {
+    PATH: `${seeded.bin}:${process.env.PATH}`,
+    HOME: seeded.sample.root,
+    ORVO_GITHUB_ADDRESS: seeded.forge.base,
+    ORVO_GITHUB_CLIENT_ID: 'test',
+  })
+  await backend.invoke('add_project', { path: seeded.app })
+})
+afterAll(async () => {
+  await backend.end()
+  seeded.forge.close()
+  seeded.sample.remove()
+})
+afterEach(() => expect(seeded.forge.faults).toEqual([]))
+
+const commitId = () => pull.headSha
+const submit = (submission: Partial<ReviewSubmission>) =>
+  backend.invoke('submit_pull_request_review', {
+    ...of(),
+    submission: { event: 'comment', body: null, comments: [], commitId: commitId(), ...submission },
+  })
+
+describe('reading', () => {
+  test('the lists of a project come by one question', async () => {
+    const asked = seeded.forge.log.length
+    const filters = ['reviewRequested', 'yours', 'allOpen'] as const
+    const lists = await Promise.all(
+      filters.map(filter =>
+        backend.invoke('list_pull_requests', { cwd: seeded.app, filter, forceRefresh: false }),
+      ),
+    )
+    expect(lists.map(list => list!.pullRequests.map(({ number }) => number))).toEqual([[1], [2], [2, 1]])
+    const questions = seeded.forge.log.slice(asked).filter(line => line.includes('/graphql'))
+    expect(questions).toHaveLength(1)
+  })
+
+  test('a pull request with all its parts', async () => {
+    const detail = (await backend.invoke('get_pull_request', fresh()))!
+    expect(detail).toMatchObject({
+      forge: 'github',
+      headRef: 'feature',
+      requestedReviewers: ['bob', 'carol'],
+      mergeableState: 'unstable',
+      linkedIssues: [{ number: 7, state: 'OPEN' }],
+      summary: { unresolvedThreads: 1, checks: 'failing', reviewDecision: 'reviewRequired' },
+    })
+    const [timeline, threads, checks, diff, commits, actions] = await Promise.all([
+      backend.invoke('get_pull_request_timeline', fresh()),
+      backend.invoke('get_pull_request_review_threads', fresh()),
+      backend.invoke('get_pull_request_checks', fresh()),
+      backend.invoke('get_pull_request_diff', fresh()),
+      backend.invoke('get_pull_request_commits', fresh()),
+      backend.invoke('get_pull_request_actions', of()),
+    ])
+    expect(timeline!.entries.map(({ kind }) => kind)).toEqual(['committed', 'comment'])
+    expect(threads!.threads[0]).toMatchObject({
+      path: 'app.txt',
+      line: 20,
+      comments: [{ authorLogin: 'carol' }],
+    })
+    expect(checks!.runs.map(({ name, conclusion }) => `${name} ${conclusion}`)).toEqual([
+      'build success',
+      'test failure',
+      'spelling success',
+    ])
+    expect(diff!.files).toMatchObject([{ path: 'app.txt', additions: 1, deletions: 1 }])
+    expect(commits).toMatchObject([{ subject: 'Say twenty in words' }])
+    expect(actions).toMatchObject({ canMerge: true, canMarkReady: false, canClose: true })
+    const texts = await backend.invoke('get_pull_request_file_diff', {
+      ...of(),
+      path: 'app.txt',
+      previousPath: null,
+    })
+    expect(texts.newText).toContain('line twenty')
+    expect(texts.oldText).toContain('line 20')
+  })
+
+  test('what was read once shows without the forge, which then is told to be away', async () => {
+    seeded.forge.interfere = request => !!request.socket.destroy()
+    const isTold = () =>
+      backend.events.some(({ event, payload }) => {
+        const { kind, message, number } = payload as { kind: string; message: string; number: number }
+        return event === 'git:pull-request-availability' && kind === 'offline' && message && number === 1
+      })
+    const read = async () => {
+      const detail = await backend.invoke('get_pull_request', fresh())
+      return [detail!.summary.title, isTold()]
+    }
+    await expect.poll(read).toEqual(['Say twenty in words', true])
+    seeded.forge.interfere = undefined
+  })
+})
+
+describe('reviewing', () => {
+  test('a comment on a line that is gone is named, and nothing is sent', async () => {
+    const comments = [
+      { path: 'app.txt', side: 'RIGHT' as const, line: 20, body: 'Fine' },
+      { path: 'app.txt', side: 'RIGHT' as const, line: 50, body: 'Far away' },
+    ]
+    await expect(submit({ comments })).rejects.toThrow('Line 50 of app.txt is no longer part of the changes')
+    expect(pull.reviews).toEqual([])
+  })
+
+  test('a verdict without a text, with comments on several lines, then a reply and its resolution', async () => {
+    const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 21, startLine: 19, body: 'Why these?' }
+    await submit({ event: 'requestChanges', comments: [comment] })
+    expect(pull.reviews).toMatchObject([{ author: 'bob', state: 'CHANGES_REQUESTED', body: '' }])
+    const told = await backend.event('git:pull-request-review-threads', ({ threads }) => threads.length === 2)
+    const thread = told.threads[1]!
+    expect(thread).toMatchObject({ line: 21, startLine: 19, viewerCanResolve: true })
+    const reply = { ...of(), inReplyTo: thread.id, body: 'For readers.' }
+    await backend.invoke('reply_to_pull_request_review_thread', reply)
+    const resolution = { ...of(), threadNodeId: thread.nodeId!, resolved: true }
+    await backend.invoke('set_pull_request_review_thread_resolved', resolution)
+    await backend.event(
+      'git:pull-request-review-threads',
+      ({ threads }) => threads[1]?.isResolved === true && threads[1].comments.length === 2,
+    )
+    await backend.invoke('create_pull_request_review_comment', {
+      ...of(),
+      commitId: commitId(),
+      comment: { path: 'app.txt', side: 'LEFT', line: 20, body: 'It was shorter.' },
+    })
+    expect(pull.threads).toHaveLength(3)
+  })
+
+  test('reactions are given and taken back', async () => {
+    const { threads } = (await backend.invoke('get_pull_request_review_threads', fresh()))!
+    const targets = [
+      { kind: 'pullRequest' as const, id: 1 },
+      { kind: 'reviewComment' as const, id: threads[0]!.comments[0]!.id },
+    ]
+    for (const target of targets) {
+      const toggle = () =>
+        backend.invoke('toggle_pull_request_reaction', { ...of(), target, content: 'rocket' })
+      expect((await toggle()).summary).toMatchObject({ rocket: 1, total: 1 })
+      expect((await toggle()).summary).toMatchObject({ rocket: 0, total: 0 })
+    }
+  })
+
+  test('viewed files and failed checks', async () => {
+    await backend.invoke('set_pull_request_file_viewed', { ...of(), path: 'app.txt', viewed: true })
+    expect((await backend.invoke('get_pull_request_viewed_files', fresh()))!.viewedPaths).toEqual(['app.txt'])
+    const checks = await backend.invoke('rerun_pull_request_check', {
+      ...of(),
+      target: { kind: 'actionsRun', runId: 81 },
+    })
+    expect(checks.status).toBe('pending')
+  })
+})
+
+describe('changing', () => {
+  test('labels that others gave meanwhile stay, and so do teams that were asked', async () => {
+    await backend.invoke('get_pull_request', fresh())
+    pull.labels.push('bug')
+    pull.teams = ['core']
+    await backend.invoke('set_pull_request_labels', { ...of(), labels: ['ready', 'documentation'] })
+    expect(pull.labels).toEqual(['ready', 'bug', 'documentation'])
+    const detail = await backend.invoke('set_pull_request_reviewers', { ...of(), reviewers: ['carol'] })
+    expect(detail.requestedReviewers).toEqual(['carol'])
+    expect(pull.teams).toEqual(['core'])
+    await backend.invoke('set_pull_request_assignees', { ...of(), assignees: ['bob'] })
+    expect(pull.assignees).toEqual(['bob'])
+  })
+
+  test('title, draft, state and comments', async () => {
+    const edited = await backend.invoke('update_pull_request', {
+      ...of(),
+      edit: { title: 'Twenty in words' },
+    })
+    expect(edited.summary.title).toBe('Twenty in words')
+    expect((await backend.invoke('convert_pull_request_to_draft', of())).summary.draft).toBe(true)
+    expect((await backend.invoke('set_pull_request_ready', of())).summary.draft).toBe(false)
+    expect((await backend.invoke('close_pull_request', of())).summary.state).toBe('closed')
+    expect((await backend.invoke('reopen_pull_request', of())).summary.state).toBe('open')
+    await backend.invoke('comment_on_pull_request', { ...of(), body: 'Almost done' })
+    const { entries } = (await backend.invoke('get_pull_request_timeline', fresh()))!
+    const target = {
+      kind: 'issueComment' as const,
+      id: entries.findLast(({ kind }) => kind === 'comment')!.id,
+    }
+    await backend.invoke('update_pull_request_comment', { ...of(), target, body: 'Done' })
+    await backend.event('git:pull-request-timeline', told => told.entries.some(({ body }) => body === 'Done'))
+    await backend.invoke('delete_pull_request_comment', { ...of(), target })
+    expect(pull.events.filter(({ comment }) => comment)).toHaveLength(1)
+  })
+})
+
+describe('merging', () => {
+  const request = (changes = {}) => ({
+    method: 'squash' as const,
+    commitTitle: 'Twenty',
+    commitMessage: '',
+    headSha: commitId(),
+    deleteBranch: true,
+    ...changes,
+  })
+  test('a head that the person did not see is refused in plain words', async () => {
+    const merge = backend.invoke('merge_pull_request', {
+      ...of(),
+      request: request({ headSha: '0'.repeat(40) }),
+    })
+    await expect(merge).rejects.toThrow('new commits that you may not have seen')
+  })
+
+  test('git really merges, and the branch goes', async () => {
+    const { pullRequest } = await backend.invoke('merge_pull_request', { ...of(), request: request() })
+    expect(pullRequest).toMatchObject({ mergedBy: 'bob', summary: { merged: true, state: 'closed' } })
+    expect(await repo.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
+    expect(await repo.git.shaOf('refs/heads/feature')).toBeNull()
+    // The changes of a merged one can still be read.
+    expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
+    const again = backend.invoke('merge_pull_request', { ...of(), request: request() })
+    await expect(again).rejects.toThrow('bob has merged this a moment ago')
+  })
+
+  test('what conflicts now says so', async () => {
+    await backend.invoke('set_pull_request_ready', { cwd: seeded.app, number: 2 })
+    const actions = await backend.invoke('get_pull_request_actions', { cwd: seeded.app, number: 2 })
+    expect(actions).toMatchObject({
+      canMerge: false,
+      mergeBlockedReason: expect.stringContaining('conflicts with main'),
+    })
+  })
+})
+
+describe('accounts', () => {
+  test('a token is checked, kept where only the person can read it, and forgotten', async () => {
+    const instance = seeded.forge.host
+    const origin = { forge: 'github', instance }
+    expect(
+      await backend.invoke('probe_forge_instance', { forge: 'gitlab', input: `http://${instance}/x` }),
+    ).toEqual({ status: 'otherForge', forge: 'github', instance })
+    const wrong = await backend.invoke('check_forge_account', { input: { ...origin, token: 'wrong' } })
+    expect(wrong.status).toBe('rejected')
+    const input = { ...origin, token: 'token-of-ann' }
+    const check = await backend.invoke('check_forge_account', { input })
+    expect(check).toMatchObject({ status: 'ok', login: 'ann' })
+    await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
+    await backend.invoke('discard_forge_account_check', { checkId: check.checkId })
+    const accounts = await backend.invoke('list_forge_accounts', null)
+    expect(accounts.map(({ login, source }) => `${login} ${source}`)).toEqual(['ann pat', 'bob cli'])
+    expect(statSync(join(folder, 'forge-tokens.json')).mode & 0o777).toBe(0o600)
+    expect(JSON.stringify(backend.events)).not.toContain('token-of-')
+    await backend.invoke('remove_forge_account', origin)
+    expect(await backend.invoke('list_forge_accounts', null)).toHaveLength(1)
+  })
+
+  test('a sign-in by code', async () => {
+    seeded.forge.deviceInterval = 1
+    const { deviceCode, userCode } = await backend.invoke('start_github_device_flow', null)
+    expect(userCode).toBe('ABCD-1234')
+    const poll = () => backend.invoke('poll_github_device_flow', { deviceCode })
+    expect(await poll()).toBeNull()
+    seeded.forge.approveDevices('carol')
+    await expect.poll(poll, { interval: 300 }).toMatchObject({ login: 'carol', source: 'oauth' })
+    expect((await backend.invoke('get_github_auth_status', null)).cliLogin).toBe('bob')
+    await backend.invoke('sign_out_github', null)
+    expect((await backend.invoke('get_github_auth_status', null)).login).toBe('bob')
+  })
+})

@@ -1,0 +1,106 @@
+import type { BareRepository } from '../git-server.ts'
+
+export interface Reaction {
+  login: string
+  content: string
+}
+export interface Comment {
+  id: number
+  author: string
+  body: string
+  createdAt: string
+  reactions: Reaction[]
+}
+export interface Thread {
+  nodeId: string
+  path: string
+  line: number
+  side: 'LEFT' | 'RIGHT'
+  startLine?: number
+  startSide?: 'LEFT' | 'RIGHT'
+  commitId: string
+  baseCommit: string
+  resolved: boolean
+  comments: Comment[]
+}
+export interface Review {
+  id: number
+  author: string
+  body: string
+  state: 'APPROVED' | 'CHANGES_REQUESTED' | 'COMMENTED'
+  submittedAt: string
+  commitId: string
+}
+/** Something that happened, with the fields of its GraphQL type. */
+export interface TimelineEvent {
+  type: string
+  actor: string
+  createdAt: string
+  fields?: Record<string, unknown>
+  comment?: Comment
+  review?: Review
+}
+export interface Pull {
+  number: number
+  id: number
+  nodeId: string
+  title: string
+  body: string
+  base: string
+  head: string
+  /** Another repository than the one it goes to. */
+  headRepo: Repository
+  headSha: string
+  /** The base as it was before the merge. */
+  mergedOnto?: string
+  draft: boolean
+  author: string
+  state: 'open' | 'closed'
+  merged: boolean
+  mergedBy?: string
+  mergedAt?: string
+  closedAt?: string
+  mergeCommit?: string
+  autoMerge?: { method: string; enabledBy: string }
+  queued: boolean
+  labels: string[]
+  assignees: string[]
+  reviewers: string[]
+  teams: string[]
+  reviews: Review[]
+  threads: Thread[]
+  events: TimelineEvent[]
+  /** "login path" to the commit at which it was viewed. */
+  viewed: Map<string, string>
+  reactions: Reaction[]
+  createdAt: string
+  updatedAt: string
+}
+export interface Check {
+  id: number
+  name: string
+  status: 'QUEUED' | 'IN_PROGRESS' | 'COMPLETED'
+  conclusion: 'SUCCESS' | 'FAILURE' | null
+  required: boolean
+  /** The run of a workflow that it belongs to. */
+  runId?: number
+}
+export interface Repository {
+  owner: string
+  name: string
+  fullName: string
+  git: BareRepository
+  private: boolean
+  labels: { name: string; color: string }[]
+  people: string[]
+  pulls: Map<number, Pull>
+  heads: Map<string, string>
+  /** By commit. */
+  checks: Map<string, Check[]>
+  lastNumber: number
+  deleteBranchOnMerge: boolean
+  autoMerge: boolean
+  mergeQueue: boolean
+  parent?: Repository
+  issues: Map<number, { title: string; state: string }>
+}

@@ -1,0 +1,76 @@
+// A code forge on this computer, to work against in the running application without an account:
+//
+//   node tests/forge/start.mjs            acme/app: a pull request of 300 files with 500 comments; acme/busy: 1,000 requests
+//   node tests/forge/start.mjs --small    the same with one file and three requests, ready at once
+//   node tests/forge/start.mjs --slow     every answer comes 150 ms late
+//
+// It prints the command that starts Orvo beside it, signed in as Bob, and the two folders to add as projects. While it
+// runs, a line typed here changes what the forge does: "slow" and "quick", "down" and "up", "merge" (gives waiting pull
+// requests their turn), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request), "comment".
+// Ctrl+C ends it and removes its folder. "Connect" works too: the verification page signs Bob in.
+import { createInterface } from 'node:readline'
+import { runnerImport } from 'vite'
+
+const options = new Set(process.argv.slice(2))
+const { module } = await runnerImport(new URL('seeded-forge.ts', import.meta.url).pathname, {
+  configFile: false,
+  logLevel: 'error',
+})
+const large = !options.has('--small')
+if (large) console.log('Making the large repository …')
+const { forge, sample, app, busy, bin } = await module.seedForge({ large })
+forge.latencyMs = options.has('--slow') ? 150 : 0
+
+console.log(`
+Start Orvo with
+
+  PATH=${bin}:$PATH ORVO_GITHUB_ADDRESS=${forge.base} ORVO_GITHUB_CLIENT_ID=stand-in npm start
+
+and add these folders as projects:
+
+  ${app}
+  ${busy}
+`)
+
+const repo = forge.repositories.get('acme/app')
+const pull = repo.pulls.get(1)
+const commands = {
+  slow: () => (forge.latencyMs = 150),
+  quick: () => (forge.latencyMs = 0),
+  down: () => (forge.interfere = request => !!request.socket.destroy()),
+  up: () => (forge.interfere = undefined),
+  merge: () => forge.mergeWaiting(repo),
+  comment: () => forge.addComment(repo, pull, 'ann', `It is ${new Date().toLocaleTimeString()}.`),
+  pass() {
+    for (const check of [...repo.checks.values()].flat())
+      Object.assign(check, { status: 'COMPLETED', conclusion: 'SUCCESS' })
+    forge.touch(pull)
+  },
+  push() {
+    const work = 'work-acme-app'
+    sample.git(work, 'switch', '--quiet', 'feature')
+    sample.write(work, 'new.txt', `${new Date().toISOString()}\n`)
+    sample.commit(work, 'Add a file')
+    sample.git(work, 'push', '--quiet', `${sample.root}/acme/app.git`, 'feature')
+    forge.headsMoved = true
+  },
+}
+const lines = createInterface({ input: process.stdin })
+lines.on('line', async line => {
+  const command = commands[line.trim()]
+  if (!command) return console.log(`Known are ${Object.keys(commands).join(', ')}.`)
+  await command()
+  console.log('Done.')
+})
+let told = 0
+setInterval(() => {
+  for (const fault of forge.faults.slice(told))
+    console.log(`A request that the forge would not understand: ${fault}`)
+  told = forge.faults.length
+}, 500)
+for (const signal of ['SIGINT', 'SIGTERM'])
+  process.on(signal, () => {
+    forge.close()
+    sample.remove()
+    process.exit(0)
+  })

@@ -1,0 +1,44 @@
+import { useWindowFocus } from '@vueuse/core'
+import { computed, nextTick, watch } from 'vue'
+import { markedUnreadThreads } from '@/store/ai/thread-summaries.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import type { AiThreadSession } from './useAiThreadSession.ts'
+
+/** Takes what a person sees of a thread as read, and shows them the newest when they come back. */
+export function useThreadReading(options: {
+  thread: AiThreadSession
+  threadId: () => string
+  isPaneActive: () => boolean
+  scroll: { scrollRef: { value: HTMLElement | null }; scrollToBottom: () => void }
+}): void {
+  const { isPaneActive, scroll, threadId } = options
+  const { dataVisible, session, sessionKey } = options.thread
+  const store = useVelmora()
+
+  // What the person sees is no longer new, unless they want to come back to it.
+  const isSeen = computed(() => dataVisible.value && isPaneActive())
+  function markRead(): void {
+    markedUnreadThreads.delete(threadId())
+    if (session.value?.unreadBadge) store.clearAiSessionBadge(sessionKey.value)
+  }
+  watch([isSeen, sessionKey], () => isSeen.value && markRead(), { immediate: true })
+  // Whoever comes back sees the newest; a press in the transcript is about what is read there.
+  watch(
+    isSeen,
+    async seen => {
+      await nextTick()
+      if (seen && dataVisible.value && !scroll.scrollRef.value?.matches(':active')) scroll.scrollToBottom()
+    },
+    { immediate: true },
+  )
+  const isWindowFocused = useWindowFocus()
+  watch(
+    () => {
+      const { archived, unreadBadge } = session.value ?? {}
+      // An answer is read beside the pane at work as well; a question wants somebody to come.
+      const isRead = unreadBadge === 'completion' && dataVisible.value && isWindowFocused.value
+      return !!unreadBadge && (isSeen.value || isRead) && !archived && !markedUnreadThreads.has(threadId())
+    },
+    isRead => isRead && markRead(),
+  )
+}

@@ -1,0 +1,103 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import type { ContextLocator } from '@shared/ai/prompt-records.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
+import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
+import { buildBlockMenuItems, type CommandBlockAction } from '@/model/terminals/command-block-menu.ts'
+import { copyText } from '@/platform/clipboard.ts'
+import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
+import type { BlocksViewModel } from './useBlocksViewModel.ts'
+
+type CopiedPart = 'command' | 'output' | 'both'
+interface BlockActionOptions {
+  model: BlocksViewModel
+  writeInput: (data: string) => void
+  /** The shell waits, and nothing else is being written. */
+  canRerun: () => boolean
+  onError: (error: unknown) => void
+}
+export interface BlockActions {
+  canSend: boolean
+  canRerun: (block: HeldTerminalBlock) => boolean
+  copy: (block: HeldTerminalBlock, part: CopiedPart) => void
+  /** Runs the command again, or only writes it down to be changed. */
+  rerun: (block: HeldTerminalBlock, submits: boolean) => void
+  /** Gives the command and its output to an agent. */
+  send: (block: HeldTerminalBlock) => void
+  /** What can be done with the block whose header was pressed. */
+  menuAt: (target: Element | null) => DropdownMenuItem[][]
+}
+
+/** What a person can do with a command of the list. */
+export function useBlockActions({
+  model,
+  writeInput,
+  onError,
+  ...options
+}: BlockActionOptions): BlockActions {
+  const scope = usePaneScope()
+  const toMenuItems = useMenuItems()
+  const attempt = (work: () => Promise<unknown>) => void work().catch(onError)
+  const canRerun = ({ command, status }: HeldTerminalBlock) =>
+    command !== '' && status !== 'running' && options.canRerun()
+
+  async function textOf(block: HeldTerminalBlock, part: CopiedPart): Promise<string> {
+    if (part === 'command') return block.command
+    const output = await model.readOutput(block)
+    return part === 'output' || !block.command ? output : `$ ${block.command}\n${output}`
+  }
+  const copy = (block: HeldTerminalBlock, part: CopiedPart) =>
+    attempt(async () => copyText(await textOf(block, part)))
+  function rerun(block: HeldTerminalBlock, submits: boolean): void {
+    if (canRerun(block)) writeInput(submits ? `${block.command}\r` : block.command)
+  }
+  const send = (block: HeldTerminalBlock) =>
+    attempt(async () => {
+      if (!scope) return
+      const text = await textOf(block, 'both')
+      const { paneId, tabId } = scope
+      const locator: ContextLocator = {
+        kind: 'terminal',
+        runtimeKey: getBindingRuntimeKey(scope.pane.binding, paneId),
+        sourceLabel: block.command,
+        startRow: 0,
+        startCol: 0,
+        endRow: model.rowCountOf(block),
+        endCol: 0,
+        endOffset: null,
+      }
+      const origin = { tabId, paneId, cwd: block.cwd, paneLabel: block.command }
+      const context = createPaneContext(text, locator, origin)
+      await useContextRouting().routeContext(context, { clearSourceSelection: false })
+    })
+
+  function run(block: HeldTerminalBlock, action: CommandBlockAction): void {
+    if (action.type === 'copy') copy(block, action.what)
+    else if (action.type === 'rerun') rerun(block, action.submits)
+    else if (action.type === 'send') send(block)
+    else if (action.type === 'fold') model.toggleFold(block.id)
+    else if (action.type === 'foldOthers') model.foldOthers(block.id)
+    else model.unfoldAll()
+  }
+  return {
+    canSend: scope !== null,
+    canRerun,
+    copy,
+    rerun,
+    send,
+    menuAt(target) {
+      const header = target?.closest<HTMLElement>('[data-block-header]')
+      const block = header && model.blockById(header.dataset.blockId ?? '')
+      if (!block) return []
+      const fold = {
+        folded: model.foldedIds.value.has(block.id),
+        anyFolded: model.foldedIds.value.size > 0,
+        hasOutput: model.rowCountOf(block) > 0,
+      }
+      const state = { canRerun: canRerun(block), running: block.status === 'running', fold }
+      return toMenuItems(buildBlockMenuItems(state), action => run(block, action))
+    },
+  }
+}

@@ -1,0 +1,82 @@
+import { computed, type ComputedRef, nextTick, type Ref, ref, watch } from 'vue'
+import { createKeyedRegistry } from '@/commands/shortcuts/registries.ts'
+
+/** A look at the commands behind a program that fills the screen. */
+export interface PaneBlockPeek {
+  /** What runs there; null while nothing fills the screen. */
+  readonly command: string | null
+  readonly peeking: boolean
+  togglePeek: () => boolean
+}
+const usePeekRegistry = createKeyedRegistry<PaneBlockPeek>()
+
+export function usePaneBlockPeek(paneId: () => string): {
+  command: ComputedRef<string | null>
+  peeking: ComputedRef<boolean>
+  togglePeek: () => boolean
+} {
+  const handle = () => usePeekRegistry().get(paneId())
+  return {
+    command: computed(() => handle()?.command ?? null),
+    peeking: computed(() => handle()?.peeking ?? false),
+    togglePeek: () => handle()?.togglePeek() ?? false,
+  }
+}
+
+interface PeekOptions {
+  paneId: string
+  isTakeover: () => boolean
+  command: () => string
+  /** All of the blocks' view, and its list. */
+  body: Readonly<Ref<HTMLElement | null>>
+  list: Readonly<Ref<HTMLElement | null>>
+  focusTerminal: () => void
+  followOutput: () => void
+}
+export interface BlockPeek {
+  isPeeking: Ref<boolean>
+  toggle: () => boolean
+  /** Escape ends it. */
+  handleKey: (event: KeyboardEvent) => void
+}
+
+export function useBlockPeek(options: PeekOptions): BlockPeek {
+  const isPeeking = ref(false)
+  function toggle(): boolean {
+    if (!options.isTakeover()) return false
+    isPeeking.value = !isPeeking.value
+    void nextTick(() => {
+      if (!isPeeking.value) return options.focusTerminal()
+      options.followOutput()
+      options.list.value?.focus()
+    })
+    return true
+  }
+  // The terminal moves to another place in the page, which takes the keyboard from it.
+  watch(options.isTakeover, async isOn => {
+    const hadFocus = options.body.value?.contains(document.activeElement)
+    if (!isOn) isPeeking.value = false
+    await nextTick()
+    if (hadFocus) options.focusTerminal()
+    if (!isOn) options.followOutput()
+  })
+  usePeekRegistry().register(options.paneId, {
+    get command() {
+      return options.isTakeover() ? options.command() : null
+    },
+    get peeking() {
+      return isPeeking.value
+    },
+    togglePeek: toggle,
+  })
+  return {
+    isPeeking,
+    toggle,
+    handleKey(event) {
+      if (event.key !== 'Escape' || !isPeeking.value) return
+      event.preventDefault()
+      event.stopPropagation()
+      toggle()
+    },
+  }
+}

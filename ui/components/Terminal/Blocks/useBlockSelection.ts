@@ -1,0 +1,123 @@
+import type { ContextLocator } from '@shared/ai/prompt-records.ts'
+import type { TerminalLink } from '@shared/contract/terminals.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import type { Terminal } from '@xterm/xterm'
+import { useEventListener } from '@vueuse/core'
+import { onScopeDispose, type Ref, shallowRef } from 'vue'
+import { usePointerSelecting } from '@/components/Common/usePointerSelecting.ts'
+import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { createPaneContext, paneContextLabel } from '@/model/ai/prompt/pane-contexts.ts'
+import {
+  blockPositionAt,
+  type BlockPosition,
+  blockSelectionText,
+} from '@/model/terminals/blocks/block-selection.ts'
+import { readLinkElement } from '@/model/terminals/blocks/row-segments.ts'
+import { type PaneSelection, useContextProviders } from '@/store/workspace/routing/context-providers.ts'
+import type { BlocksViewModel } from './useBlocksViewModel.ts'
+
+interface SelectionOptions {
+  paneId: string
+  area: Readonly<Ref<HTMLElement | null>>
+  model: BlocksViewModel
+  terminal: () => Terminal | null
+}
+export interface BlockSelection {
+  /** What is selected, in the list or in the running terminal. */
+  readText: () => string
+  handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
+}
+
+/** What a person selects in the list of commands. */
+export function useBlockSelection({ paneId, area, model, terminal }: SelectionOptions): BlockSelection {
+  const scope = usePaneScope()
+  const held = shallowRef<PaneSelection | null>(null)
+
+  const isInList = (node: Node) => area.value?.contains(node) === true && !terminal()?.element?.contains(node)
+  function readRange(): { range: Range; start: BlockPosition | null; end: BlockPosition | null } | null {
+    const selection = getSelection()
+    if (!selection?.rangeCount || selection.isCollapsed) return null
+    const range = selection.getRangeAt(0)
+    if (!isInList(range.startContainer) || !isInList(range.endContainer)) return null
+    return {
+      range,
+      start: blockPositionAt(range.startContainer, range.startOffset),
+      end: blockPositionAt(range.endContainer, range.endOffset),
+    }
+  }
+  const blocks = { byId: model.blockById, rowsOf: model.rowsOf }
+  function readListText(): string {
+    const found = readRange()
+    if (!found) return ''
+    const { start, end, range } = found
+    return (start && end && blockSelectionText(model.list.value, blocks, start, end)) ?? range.toString()
+  }
+  const readText = () => readListText() || (terminal()?.getSelection() ?? '')
+
+  function take(): void {
+    const found = readRange()
+    const text = found ? readListText() : ''
+    if (!text.trim() || !found || !scope) {
+      held.value = null
+      return
+    }
+    const { start, end } = found
+    const locator: ContextLocator = {
+      kind: 'terminal',
+      runtimeKey: getBindingRuntimeKey(scope.pane.binding, paneId),
+      sourceLabel: (start && model.blockById(start.blockId)?.command) || 'Terminal',
+      startRow: start?.row ?? 0,
+      startCol: start?.offset ?? 0,
+      endRow: end?.row ?? 0,
+      endCol: end?.offset ?? 0,
+      endOffset: null,
+    }
+    held.value = { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
+  }
+  useEventListener(document, 'selectionchange', take)
+  // A right click leaves what is selected for its menu.
+  useEventListener(
+    area,
+    'mousedown',
+    (event: MouseEvent) => {
+      if (event.button !== 0 && readRange()) event.preventDefault()
+    },
+    { capture: true },
+  )
+
+  if (scope)
+    onScopeDispose(
+      useContextProviders().register(paneId, {
+        paneId,
+        get tabId() {
+          return scope.tabId
+        },
+        kind: 'terminal',
+        selection: held,
+        isPointerSelecting: usePointerSelecting(() => area.value),
+        measureAnchorRect: () => readRange()?.range.getBoundingClientRect() ?? null,
+        capture() {
+          if (!held.value) return null
+          const { capturedAtMs, locator, text } = held.value
+          const paneLabel = locator.kind === 'terminal' ? locator.sourceLabel : ''
+          const start = readRange()?.start
+          const cwd = (start && model.blockById(start.blockId)?.cwd) ?? null
+          const origin = { tabId: scope.tabId, paneId, paneLabel, cwd }
+          return createPaneContext(text, locator, origin, capturedAtMs)
+        },
+        clear() {
+          getSelection()?.removeAllRanges()
+          held.value = null
+        },
+        refocus: () => area.value?.focus({ preventScroll: true }),
+      }),
+    )
+  return {
+    readText,
+    handleClick(event, openLink) {
+      if (event.button !== 0 || getSelection()?.isCollapsed === false) return
+      const link = event.target instanceof Element && readLinkElement(event.target)
+      if (link) openLink(link)
+    },
+  }
+}

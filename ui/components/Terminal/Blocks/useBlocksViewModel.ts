@@ -1,0 +1,156 @@
+import type { TerminalSize } from '@shared/contract/terminals.ts'
+import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
+import { type BlockList, createBlockListBuilder } from '@/model/terminals/blocks/block-list-items.ts'
+import { createBackgroundFreezer, createBlockRowFreezer } from '@/model/terminals/blocks/block-row-freezer.ts'
+import { renderBlockRows } from '@/model/terminals/blocks/block-worker-client.ts'
+import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
+import { type BlockRows, blockRowsText, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
+import { type BlockFolds, type FoldPersistence, useBlockFolds } from './useBlockFolds.ts'
+import { type LiveBlock, useLiveBlock } from './useLiveBlock.ts'
+import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
+
+const USUAL_COLS = 80
+const RESIZE_MS = 100
+const GONE = new TextEncoder().encode('\x1b[2m(output no longer retained)\x1b[0m')
+
+interface ViewModelOptions {
+  stream: TerminalBlockSource
+  size: () => TerminalSize | null
+  layout: () => { headerHeight: number; tailMoreHeight: number; cellHeight: number }
+  folds: FoldPersistence
+  writeLive: (bytes: Uint8Array) => void
+  onError: (error: unknown) => void
+}
+export interface BlocksViewModel extends BlockFolds {
+  blocks: TerminalBlockSource['blocks']
+  live: LiveBlock
+  list: ComputedRef<BlockList>
+  cols: Ref<number>
+  blockById: (id: string) => HeldTerminalBlock | null
+  /** What there is to draw of a block. */
+  rowsOf: (block: HeldTerminalBlock) => BlockRows
+  rowCountOf: (block: HeldTerminalBlock) => number
+  /** These items are in sight. */
+  showRange: (first: number, last: number) => void
+  /** All rows of a failed command instead of its last. */
+  expandTail: (blockId: string) => void
+  freezeRows: (block: HeldTerminalBlock) => Promise<BlockRows>
+  readOutput: (block: HeldTerminalBlock) => Promise<string>
+}
+
+/** What the list of blocks shows. */
+export function useBlocksViewModel(options: ViewModelOptions): BlocksViewModel {
+  const { stream, size, onError } = options
+  const folds = useBlockFolds(stream, options.folds)
+  const expanded = shallowRef<ReadonlySet<string>>(new Set())
+  const cols = ref(size()?.cols ?? USUAL_COLS)
+  /** Rises when further rows have been made, once a frame. */
+  const frozen = ref(0)
+  let frame = 0
+  function noteFrozen(): void {
+    frame ||= requestAnimationFrame(() => {
+      frame = 0
+      frozen.value++
+    })
+  }
+
+  const freezer = createBlockRowFreezer(async (block, width) => {
+    const chunks = await stream.outputOf(block)
+    const isGone = block.lineCount > 0 && !chunks.some(({ length }) => length)
+    return renderBlockRows(isGone ? [GONE] : chunks, width)
+  })
+  const background = createBackgroundFreezer(freezer, { onFrozen: noteFrozen, onError })
+  const live = useLiveBlock({
+    stream,
+    size,
+    keepRows(block, width, rows) {
+      freezer.put(block, width, rows)
+      frozen.value++
+    },
+    renderRows: (block, width) => freezer.freeze(block, width).then(() => frozen.value++),
+    writeLive: options.writeLive,
+    onError,
+  })
+
+  const isLive = ({ id }: HeldTerminalBlock) => id === live.blockId.value
+  const byId = computed(() => new Map(stream.blocks.value.map(block => [block.id, block])))
+  function rowsOf(block: HeldTerminalBlock): BlockRows {
+    if (isLive(block)) return live.scrollback.value
+    return (frozen.value >= 0 && block.status !== 'running' && freezer.peek(block, cols.value)) || NO_ROWS
+  }
+  function rowCountOf(block: HeldTerminalBlock): number {
+    if (isLive(block)) return live.scrollback.value.length
+    if (block.status === 'running') return 0
+    return (frozen.value >= 0 ? freezer.peek(block, cols.value)?.length : 0) ?? block.lineCount
+  }
+
+  const build = createBlockListBuilder()
+  const list = computed(() => {
+    const folded = folds.foldedIds.value
+    const listed = stream.blocks.value.map(block => ({
+      id: block.id,
+      status: block.status,
+      rowCount: rowCountOf(block),
+      folded: folded.has(block.id),
+      expanded: expanded.value.has(block.id),
+      live: isLive(block),
+    }))
+    return build(listed, options.layout())
+  })
+
+  let visible: [number, number] = [0, -1]
+  function freezeVisible(): void {
+    const { items } = list.value
+    const ids = new Set(items.slice(visible[0], visible[1] + 1).map(({ blockId }) => blockId))
+    const blocks = [...ids].flatMap(id => byId.value.get(id) ?? [])
+    background.freezeVisible(
+      blocks.filter(block => !isLive(block) && !folds.foldedIds.value.has(block.id)),
+      cols.value,
+    )
+  }
+  watch(
+    [stream.blocks, cols, live.blockId],
+    () => {
+      background.schedule(
+        stream.blocks.value.filter(block => !isLive(block)),
+        cols.value,
+      )
+      freezeVisible()
+    },
+    { immediate: true },
+  )
+  let resizing: ReturnType<typeof setTimeout> | undefined
+  watch(
+    () => size()?.cols,
+    next => {
+      clearTimeout(resizing)
+      // While a pane is pulled wider, each width would be drawn for nothing.
+      if (next) resizing = setTimeout(() => (cols.value = next), stream.blocks.value.length ? RESIZE_MS : 0)
+    },
+  )
+  onScopeDispose(() => {
+    clearTimeout(resizing)
+    cancelAnimationFrame(frame)
+    background.dispose()
+    freezer.clear()
+  })
+
+  const freezeRows = (block: HeldTerminalBlock) => freezer.freeze(block, cols.value)
+  return {
+    ...folds,
+    blocks: stream.blocks,
+    live,
+    list,
+    cols,
+    blockById: id => byId.value.get(id) ?? null,
+    rowsOf,
+    rowCountOf,
+    showRange(first, last) {
+      visible = [first, last]
+      freezeVisible()
+    },
+    expandTail: blockId => (expanded.value = new Set([...expanded.value, blockId])),
+    freezeRows,
+    readOutput: async block => blockRowsText(await freezeRows(block)),
+  }
+}

@@ -1,0 +1,169 @@
+import type { TerminalSize } from '@shared/contract/terminals.ts'
+import { onScopeDispose, type Ref, type ShallowRef, shallowRef, watch } from 'vue'
+import {
+  createLiveBlockTerminal,
+  type LiveBlockTerminal,
+} from '@/model/terminals/blocks/block-worker-client.ts'
+import type { LiveScreen } from '@/model/terminals/blocks/block-worker-messages.ts'
+import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
+import { BlockRows, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
+import { createShrinkHold } from '@/model/terminals/blocks/shrink-hold.ts'
+import type { TerminalBlockSource } from './useTerminalBlockStream.ts'
+
+const MAX_ROWS = 100_000
+/** Once nothing has come for so long, lines that were left out are read after all. */
+const QUIET_MS = 300
+const HOLD_MS = 500
+const NO_SCREEN: LiveScreen = { usedRows: 1, alternate: false, lastLine: '', lineCount: 0 }
+
+interface LiveBlockOptions {
+  stream: TerminalBlockSource
+  size: () => TerminalSize | null
+  /** Keeps the rows of a command that has ended. */
+  keepRows: (block: HeldTerminalBlock, cols: number, rows: BlockRows) => void
+  /** Makes them anew from its output. */
+  renderRows: (block: HeldTerminalBlock, cols: number) => Promise<unknown>
+  writeLive: (bytes: Uint8Array) => void
+  onError: (error: unknown) => void
+}
+export interface LiveBlock {
+  blockId: Readonly<Ref<string | null>>
+  /** What has left the screen of the running command. */
+  scrollback: ShallowRef<BlockRows>
+  screen: ShallowRef<LiveScreen>
+}
+/** One command, followed from its first byte to its last row. */
+interface Mirror {
+  block: HeldTerminalBlock
+  size: TerminalSize
+  terminal: LiveBlockTerminal
+  rows: BlockRows
+  /** The number of the first chunk that it was given, and of the next. */
+  from: number
+  next: number
+  gaps: number
+  /** It began in the middle of the output. */
+  isCut: boolean
+  isEnding: boolean
+}
+
+/** Turns the running command's output into rows as it scrolls away, and hands the command over to the list when it has ended. */
+export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
+  const { stream, size, onError } = options
+  const scrollback = shallowRef(NO_ROWS)
+  const screen = shallowRef(NO_SCREEN)
+  const usedRows = createShrinkHold(1)
+  const lineCount = createShrinkHold(0)
+  let mirror: Mirror | null = null
+  let latest: LiveScreen = NO_SCREEN
+  let holdTimer: ReturnType<typeof setTimeout> | undefined
+  let quietTimer: ReturnType<typeof setTimeout> | undefined
+  const asked = new Set<string>()
+
+  function show(next: LiveScreen): void {
+    latest = next
+    const held = {
+      ...next,
+      usedRows: usedRows.read(next.usedRows),
+      lineCount: lineCount.read(next.lineCount),
+    }
+    if (lineCount.isDropping) held.lastLine = screen.value.lastLine
+    const now = screen.value
+    if ((Object.keys(held) as (keyof LiveScreen)[]).some(key => held[key] !== now[key])) screen.value = held
+    clearTimeout(holdTimer)
+    if (usedRows.isDropping || lineCount.isDropping) holdTimer = setTimeout(() => show(latest), HOLD_MS)
+  }
+  function close(): void {
+    clearTimeout(holdTimer)
+    // One that ends is still read to its last row.
+    if (mirror && !mirror.isEnding) mirror.terminal.dispose()
+    mirror = null
+    scrollback.value = NO_ROWS
+    screen.value = NO_SCREEN
+    usedRows.reset()
+    lineCount.reset()
+  }
+  function open(block: HeldTerminalBlock, now: TerminalSize): Mirror {
+    const isSame = mirror?.block === block
+    if (isSame) mirror!.terminal.dispose()
+    else close()
+    const { bytes, firstChunk: from, gaps } = block
+    // Until it has caught up, what there was stays.
+    let isFresh = true
+    const terminal = createLiveBlockTerminal(now, ({ rows, isErased, screen: next }) => {
+      opened.rows = (isErased ? NO_ROWS : opened.rows).plus(rows).last(MAX_ROWS)
+      if (mirror !== opened) return
+      if (isFresh || isErased || rows.ends.length) scrollback.value = opened.rows
+      isFresh = false
+      show(next)
+    })
+    const opened: Mirror = {
+      block,
+      size: now,
+      terminal,
+      rows: NO_ROWS,
+      from,
+      next: from + bytes.length,
+      gaps,
+      isCut: block.bytesStart > Math.max(block.outputStart, block.retainedStart),
+      isEnding: false,
+    }
+    if (bytes.length) terminal.write([...bytes])
+    return (mirror = opened)
+  }
+  function loadHead(block: HeldTerminalBlock): void {
+    stream.loadLiveHead(block).catch(onError)
+  }
+
+  /** The widget lets go of the command only when its rows are there to be drawn. */
+  async function handOver(ending: Mirror): Promise<void> {
+    const { block, terminal, size: made } = ending
+    ending.isEnding = true
+    try {
+      const page = await terminal.end()
+      if (block.gaps === ending.gaps && !ending.isCut)
+        options.keepRows(block, made.cols, ending.rows.plus(page).last(MAX_ROWS))
+      else await options.renderRows(block, made.cols)
+    } catch (error) {
+      onError(error)
+    }
+    terminal.dispose()
+    const bytes = stream.releaseLive(block.id)
+    if (mirror === ending) close()
+    if (bytes.length) options.writeLive(bytes)
+  }
+  function update(): void {
+    const id = stream.liveBlockId.value
+    const now = size()
+    const block = id === null ? null : (stream.blocks.value.findLast(one => one.id === id) ?? null)
+    if (!block || !now) return close()
+    const isSame = mirror?.block === block && mirror.size.cols === now.cols && mirror.size.rows === now.rows
+    if (isSame && mirror!.isEnding) return
+    let current = mirror
+    if (!current || !isSame || block.firstChunk < current.from) {
+      current = open(block, now)
+      if (!asked.has(block.id)) loadHead(block)
+      asked.add(block.id)
+    } else {
+      const fresh = block.bytes.slice(Math.max(0, current.next - block.firstChunk))
+      current.next = block.firstChunk + block.bytes.length
+      if (fresh.length) current.terminal.write(fresh)
+    }
+    const { status, outputEnd, bytesEnd } = block
+    if (
+      status !== 'running' &&
+      (outputEnd === null || bytesEnd >= outputEnd || outputEnd === block.outputStart)
+    )
+      return void handOver(current)
+    clearTimeout(quietTimer)
+    if (block.gaps !== current.gaps)
+      quietTimer = setTimeout(() => mirror === current && loadHead(block), QUIET_MS)
+  }
+  // Each piece goes on at once: the rows come while the widget still draws.
+  watch([stream.revision, stream.liveBlockId, size], update, { immediate: true, flush: 'sync' })
+  onScopeDispose(() => {
+    clearTimeout(quietTimer)
+    close()
+  })
+  return { blockId: stream.liveBlockId, scrollback, screen }
+}

@@ -1,0 +1,131 @@
+import type { BlockStreamPatch, BlockStreamSnapshot, UnfinishedLine } from '@shared/contract/terminals.ts'
+import { type Ref, ref, shallowRef } from 'vue'
+import { decodeBase64 } from '@/model/terminals/base64.ts'
+import { createTerminalBlockStore } from '@/model/terminals/blocks/block-store.ts'
+import { renderBlockRows } from '@/model/terminals/blocks/block-worker-client.ts'
+import { type HeldTerminalBlock, isBlockOutputIncomplete } from '@/model/terminals/blocks/held-block.ts'
+import { createLiveBlockFilter } from '@/model/terminals/blocks/live-block-filter.ts'
+import { blockRowsText } from '@/model/terminals/blocks/packed-rows.ts'
+
+/** As plain text a line is as long as it was printed. */
+const TEXT_COLS = 1000
+
+/** Reads what a command has printed, up to a place in the stream or its end. */
+export type LoadBlockOutput = (
+  blockId: string,
+  endOffset: number | null,
+  maxBytes?: number,
+) => Promise<{ startOffset: number; dataBase64: string }>
+
+/** The commands of one shell, as they run. */
+export interface TerminalBlockStream {
+  /** Oldest first; a fresh list with each change. One with an empty `command` holds what was printed without one. */
+  blocks: Readonly<Ref<readonly HeldTerminalBlock[]>>
+  /** The shell tells of its commands. Before it does, the terminal is a plain one. */
+  sawMarks: Readonly<Ref<boolean>>
+  /** The shell waits for a command. */
+  atPrompt: Readonly<Ref<boolean>>
+  bracketedPaste: () => boolean
+  /** The last line that the shell wanted to go on with, once it is taken back: to be finished in the composer. */
+  unfinished: Readonly<Ref<UnfinishedLine | null>>
+  /** What a command has printed, as plain text. */
+  readText: (block: HeldTerminalBlock) => Promise<string>
+}
+/** The same for the view that shows them. */
+export interface TerminalBlockSource extends TerminalBlockStream {
+  /** Rises with each change, also of what a command has printed. */
+  revision: Readonly<Ref<number>>
+  /** Rises when the stream begins anew. */
+  seeds: Readonly<Ref<number>>
+  /** The command that the widget shows. */
+  liveBlockId: Readonly<Ref<string | null>>
+  onBytes: (
+    epoch: number,
+    offset: number,
+    bytes: Uint8Array,
+    isSeed: boolean,
+    blocks: BlockStreamSnapshot | BlockStreamPatch | null,
+    covered: number,
+  ) => void
+  filterBytes: (bytes: Uint8Array) => Uint8Array
+  /** The next snapshot is another shell's. */
+  clear: () => void
+  releaseLive: (blockId: string) => Uint8Array
+  outputOf: (block: HeldTerminalBlock, maxBytes?: number) => Promise<Uint8Array[]>
+  /** Reads what a running command printed before that which is held. */
+  loadLiveHead: (block: HeldTerminalBlock) => Promise<void>
+}
+
+export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOutput }): TerminalBlockSource {
+  const store = createTerminalBlockStore()
+  const filter = createLiveBlockFilter(store)
+  const blocks = shallowRef<readonly HeldTerminalBlock[]>([])
+  const sawMarks = ref(false)
+  const atPrompt = ref(false)
+  const unfinished = shallowRef<UnfinishedLine | null>(null)
+  const revision = ref(0)
+  const seeds = ref(0)
+  const liveBlockId = ref<string | null>(null)
+  let listed = -1
+  let lastLine: number | null | undefined
+
+  function publish(): void {
+    liveBlockId.value = filter.liveBlockId
+    if (revision.value === store.revision) return
+    revision.value = store.revision
+    sawMarks.value = store.shell.sawMarks
+    atPrompt.value = store.shell.atPrompt
+    if (listed === store.listRevision) return
+    listed = store.listRevision
+    blocks.value = [...store.blocks]
+  }
+  async function outputOf(block: HeldTerminalBlock, maxBytes?: number): Promise<Uint8Array[]> {
+    if (!isBlockOutputIncomplete(block)) return block.bytes
+    const { dataBase64 } = await loadOutput(block.id, block.outputEnd, maxBytes)
+    return [decodeBase64(dataBase64)]
+  }
+
+  return {
+    blocks,
+    sawMarks,
+    atPrompt,
+    bracketedPaste: () => store.shell.bracketedPaste,
+    unfinished,
+    revision,
+    seeds,
+    liveBlockId,
+    onBytes(epoch, offset, bytes, isSeed, news, covered) {
+      filter.observe(isSeed, () => {
+        if (isSeed) {
+          if (news && 'blocks' in news) store.replace(news)
+          else store.reset(epoch)
+        } else if (epoch !== store.epoch) return
+        else if (news && 'fromRevision' in news) {
+          store.applyPatch(news)
+        }
+        store.routeBytes(offset, bytes, covered)
+      })
+      const line = store.shell.unfinished
+      // One that stood there when the view began was told before.
+      if (line && line.at !== lastLine && lastLine !== undefined) unfinished.value = line
+      lastLine = line?.at ?? null
+      if (isSeed) seeds.value++
+      publish()
+    },
+    filterBytes: bytes => filter.filter(bytes),
+    clear: () => store.forget(),
+    releaseLive(blockId) {
+      const bytes = filter.release(blockId)
+      liveBlockId.value = filter.liveBlockId
+      return bytes
+    },
+    outputOf,
+    async loadLiveHead(block) {
+      if (block.bytesStart <= Math.max(block.outputStart, block.retainedStart)) return
+      const { startOffset, dataBase64 } = await loadOutput(block.id, block.bytesStart)
+      store.prependBytes(block.id, startOffset, decodeBase64(dataBase64))
+      publish()
+    },
+    readText: async block => blockRowsText(await renderBlockRows(await outputOf(block), TEXT_COLS)),
+  }
+}

@@ -1,0 +1,178 @@
+/** Of a list item that is drawn as one. */
+const CHUNK = 64
+/** Above a block's header, and below its last row. */
+export const BLOCK_GAP = 6
+const TAIL_ROWS = 12
+/** Browsers draw no taller element. */
+const MAX_HEIGHT = 33_000_000
+
+export interface BlockListItem {
+  /** Stays the same as long as the item shows the same place. */
+  id: string
+  kind: 'header' | 'tail-more' | 'rows'
+  blockId: string
+  /** In pixels. */
+  size: number
+  /** Of a rows item; of the one that stands for hidden rows `rowEnd` is their number. */
+  rowStart: number
+  rowEnd: number
+  /** It ends its block. */
+  last: boolean
+}
+export interface BlockLayout {
+  headerHeight: number
+  tailMoreHeight: number
+  cellHeight: number
+}
+export interface ListedBlock {
+  id: string
+  status: string
+  rowCount: number
+  folded: boolean
+  /** Of a failed one all rows are shown, not only the last. */
+  expanded: boolean
+  /** What runs goes on below the list. */
+  live: boolean
+}
+
+type Item = Omit<BlockListItem, 'blockId'>
+
+function buildItems(block: ListedBlock, layout: BlockLayout): BlockListItem[] {
+  const { id, rowCount, folded, live } = block
+  const rows = folded ? 0 : rowCount
+  const isOpen = live && !folded
+  const hidden = block.status === 'failed' && !block.expanded && rows > TAIL_ROWS ? rows - TAIL_ROWS : 0
+  const none = { rowStart: 0, rowEnd: 0, last: false }
+  const items: Item[] = [
+    {
+      ...none,
+      id: `${id}:h`,
+      kind: 'header',
+      size: BLOCK_GAP + layout.headerHeight,
+      last: !rows && !isOpen,
+    },
+  ]
+  if (hidden)
+    items.push({ ...none, id: `${id}:m`, kind: 'tail-more', size: layout.tailMoreHeight, rowEnd: hidden })
+  for (let rowStart = hidden, chunk = 0; rowStart < rows; rowStart += CHUNK, chunk++) {
+    const rowEnd = Math.min(rows, rowStart + CHUNK)
+    const isEnd = rowEnd === rows
+    const size = (rowEnd - rowStart) * layout.cellHeight + (isEnd ? BLOCK_GAP : 0)
+    items.push({
+      id: `${id}:${hidden ? 't' : 'r'}${chunk}`,
+      kind: 'rows',
+      size,
+      rowStart,
+      rowEnd,
+      last: isEnd && !isOpen,
+    })
+  }
+  return items.map(item => ({ ...item, blockId: id }))
+}
+
+export interface BlockList {
+  items: readonly BlockListItem[]
+  /** Where each item begins, and at last the height of all. */
+  offsets: readonly number[]
+}
+
+/** Lays out the blocks of a terminal. What hasn't changed since the last time isn't laid out again. */
+export function createBlockListBuilder(): (blocks: readonly ListedBlock[], layout: BlockLayout) => BlockList {
+  let known = new Map<string, { key: string; items: BlockListItem[] }>()
+  let last: BlockList = { items: [], offsets: [0] }
+  return (blocks, layout) => {
+    const { headerHeight, tailMoreHeight, cellHeight } = layout
+    const next: typeof known = new Map()
+    const items: BlockListItem[] = []
+    let isSame = true
+    for (const block of blocks) {
+      const { id, status, rowCount, folded, expanded, live } = block
+      const key = [status, rowCount, folded, expanded, live, headerHeight, tailMoreHeight, cellHeight].join()
+      const before = known.get(id)
+      const entry = before?.key === key ? before : { key, items: buildItems(block, layout) }
+      isSame &&= entry === before
+      next.set(id, entry)
+      for (const item of entry.items) items.push(item)
+    }
+    isSame &&= next.size === known.size && items.length === last.items.length
+    known = next
+    if (isSame) return last
+    const offsets = [0]
+    let height = 0
+    for (const { size } of items) offsets.push((height += size))
+    // What would make the list taller than a browser can draw is left out, the oldest first.
+    const first = height > MAX_HEIGHT ? offsets.findIndex(offset => height - offset <= MAX_HEIGHT) : 0
+    const cut = offsets[first]!
+    last = first
+      ? { items: items.slice(first), offsets: offsets.slice(first).map(offset => offset - cut) }
+      : { items, offsets }
+    return last
+  }
+}
+
+/** The item that lies at a height. */
+export function findItemAt({ items, offsets }: BlockList, top: number): number {
+  let low = 0
+  let high = items.length - 1
+  while (low < high) {
+    const middle = (low + high + 1) >> 1
+    if (offsets[middle]! <= top) low = middle
+    else high = middle - 1
+  }
+  return low
+}
+
+export interface StickyHeader {
+  blockId: string
+  /** The first row below the header, counted from one, and how many there are. */
+  line: number
+  total: number
+  headerOffset: number
+  /** How far the block's end pushes the header up. */
+  shift: number
+}
+
+/** Where a block's rows reach beyond the top of what is in sight, its header stays there. */
+export function stickyHeaderPosition(
+  list: BlockList,
+  {
+    scrollTop,
+    cellHeight,
+    headerHeight,
+    live,
+  }: {
+    scrollTop: number
+    cellHeight: number
+    headerHeight: number
+    /** Of what runs and goes on below the list. */
+    live: { height: number; rows: number }
+  },
+): StickyHeader | null {
+  const { items, offsets } = list
+  if (scrollTop <= 0 || !items.length) return null
+  const end = offsets.at(-1)!
+  const at = findItemAt(list, scrollTop)
+  const item = items[at]!
+  const isInLive = scrollTop >= end && live.height > 0
+  if (item.kind !== 'rows' && !isInLive) return null
+  let first = at
+  while (first > 0 && items[first]!.kind !== 'header') first--
+  let last = at
+  while (items[last + 1]?.blockId === item.blockId) last++
+  const isLast = last === items.length - 1
+  const total = (items[last]!.kind === 'rows' ? items[last]!.rowEnd : 0) + (isLast ? live.rows : 0)
+  const blockEnd = offsets[last + 1]! + (isLast ? live.height : 0)
+  const point = scrollTop + headerHeight
+  const below = items[findItemAt(list, point)]!
+  const isInRows = below.kind === 'rows' && below.blockId === item.blockId && point < end
+  const line = isInRows
+    ? below.rowStart + Math.ceil((point - offsets[findItemAt(list, point)]!) / cellHeight) + 1
+    : total
+  return {
+    blockId: item.blockId,
+    line: Math.min(line, total),
+    total,
+    headerOffset: offsets[first]!,
+    shift: Math.min(0, blockEnd - scrollTop - headerHeight),
+  }
+}

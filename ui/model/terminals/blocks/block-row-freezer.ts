@@ -1,0 +1,171 @@
+import type { HeldTerminalBlock } from './held-block.ts'
+import type { BlockRows } from './packed-rows.ts'
+
+const MAX_ROWS = 50_000
+const IDLE_MS = 1000
+
+interface Entry {
+  /** What was printed up to here never changes; text without a command may grow. */
+  outputEnd: number | null
+  /** Until they are made, those of the shorter output. */
+  rows: BlockRows | null
+  isReady: boolean
+  pending: Promise<BlockRows>
+}
+export interface BlockRowFreezer {
+  readonly rowCount: number
+  freeze: (block: HeldTerminalBlock, cols: number) => Promise<BlockRows>
+  /** Keeps rows that were made elsewhere. */
+  put: (block: HeldTerminalBlock, cols: number, rows: BlockRows) => void
+  /** What there is to draw. */
+  peek: (block: HeldTerminalBlock, cols: number) => BlockRows | null
+  isFrozen: (block: HeldTerminalBlock, cols: number) => boolean
+  clear: () => void
+}
+
+/** The rows of ended commands, made once for each width, the longest unused ones going first. */
+export function createBlockRowFreezer(
+  render: (block: HeldTerminalBlock, cols: number) => Promise<BlockRows>,
+  maxRows = MAX_ROWS,
+): BlockRowFreezer {
+  const entries = new Map<string, Entry>()
+  let rowCount = 0
+  const keyOf = (block: HeldTerminalBlock, cols: number) => `${cols}|${block.id}`
+
+  function remove(key: string): void {
+    rowCount -= entries.get(key)?.rows?.length ?? 0
+    entries.delete(key)
+  }
+  function use(key: string, entry: Entry): void {
+    entries.delete(key)
+    entries.set(key, entry)
+  }
+  function keep(key: string, entry: Entry, rows: BlockRows): void {
+    rowCount += rows.length - (entry.rows?.length ?? 0)
+    entry.rows = rows
+    entry.isReady = true
+    for (const [other, { rows: old }] of entries) {
+      if (rowCount <= maxRows) break
+      if (old && other !== key) remove(other)
+    }
+  }
+  return {
+    get rowCount() {
+      return rowCount
+    },
+    freeze(block, cols) {
+      if (block.status === 'running') return render(block, cols)
+      const key = keyOf(block, cols)
+      const known = entries.get(key)
+      if (known?.outputEnd === block.outputEnd) {
+        use(key, known)
+        return known.pending
+      }
+      const entry: Entry = {
+        outputEnd: block.outputEnd,
+        rows: known?.rows ?? null,
+        isReady: false,
+        pending: render(block, cols),
+      }
+      entries.delete(key)
+      entries.set(key, entry)
+      entry.pending.then(
+        rows => entries.get(key) === entry && keep(key, entry, rows),
+        () => entries.get(key) === entry && remove(key),
+      )
+      return entry.pending
+    },
+    put(block, cols, rows) {
+      const key = keyOf(block, cols)
+      remove(key)
+      const entry: Entry = {
+        outputEnd: block.outputEnd,
+        rows: null,
+        isReady: false,
+        pending: Promise.resolve(rows),
+      }
+      entries.set(key, entry)
+      keep(key, entry, rows)
+    },
+    peek: (block, cols) => entries.get(keyOf(block, cols))?.rows ?? null,
+    isFrozen(block, cols) {
+      const entry = entries.get(keyOf(block, cols))
+      return entry?.outputEnd === block.outputEnd && entry.isReady
+    },
+    clear() {
+      entries.clear()
+      rowCount = 0
+    },
+  }
+}
+
+export interface BackgroundFreezer {
+  /** At once, for what is in sight. */
+  freezeVisible: (blocks: readonly HeldTerminalBlock[], cols: number) => void
+  /** When there is time, the newest first. */
+  schedule: (blocks: readonly HeldTerminalBlock[], cols: number) => void
+  dispose: () => void
+}
+/** So many at a time: to wait for each would cost more than it spares. */
+const BATCH = 32
+
+const idle = (work: () => void) =>
+  typeof requestIdleCallback === 'function'
+    ? requestIdleCallback(work, { timeout: IDLE_MS })
+    : (setTimeout(work, 16) as unknown as number)
+const cancelIdle = (slot: number) =>
+  typeof cancelIdleCallback === 'function' ? cancelIdleCallback(slot) : clearTimeout(slot)
+
+export function createBackgroundFreezer(
+  freezer: BlockRowFreezer,
+  { onFrozen, onError }: { onFrozen: () => void; onError: (error: unknown) => void },
+): BackgroundFreezer {
+  let queue: HeldTerminalBlock[] = []
+  let width = 0
+  let slot = 0
+  let isWorking = false
+  const tried = new Set<string>()
+
+  const freeze = (block: HeldTerminalBlock) => freezer.freeze(block, width).then(onFrozen, onError)
+  function takeNext(): HeldTerminalBlock[] {
+    const batch: HeldTerminalBlock[] = []
+    while (queue.length && batch.length < BATCH) {
+      const block = queue.pop()!
+      const key = `${width}|${block.id}|${block.outputEnd}`
+      if (tried.has(key) || freezer.isFrozen(block, width)) continue
+      tried.add(key)
+      batch.push(block)
+    }
+    return batch
+  }
+  function request(): void {
+    if (slot || isWorking || !queue.length) return
+    slot = idle(() => {
+      slot = 0
+      const batch = takeNext()
+      if (!batch.length) return
+      isWorking = true
+      void Promise.all(batch.map(freeze)).finally(() => {
+        isWorking = false
+        request()
+      })
+    })
+  }
+  return {
+    freezeVisible(blocks, cols) {
+      width = cols
+      for (const block of blocks)
+        if (block.status !== 'running' && !freezer.isFrozen(block, cols)) void freeze(block)
+    },
+    schedule(blocks, cols) {
+      width = cols
+      queue = blocks.filter(({ status }) => status !== 'running')
+      request()
+    },
+    dispose() {
+      if (slot) cancelIdle(slot)
+      slot = 0
+      queue = []
+    },
+  }
+}

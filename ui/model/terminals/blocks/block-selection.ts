@@ -1,0 +1,70 @@
+import { type BlockList, findItemAt } from './block-list-items.ts'
+import type { HeldTerminalBlock } from './held-block.ts'
+import type { BlockRows } from './packed-rows.ts'
+
+/** A point in the list of blocks. */
+export interface BlockPosition {
+  blockId: string
+  /** Of the output; null in the header. */
+  row: number | null
+  /** In letters from the start of the row. */
+  offset: number
+}
+
+/** Where a point of the page lies in the list; null beside it. */
+export function blockPositionAt(node: Node, offset: number): BlockPosition | null {
+  const element = node instanceof Element ? node : node.parentElement
+  const block = element?.closest<HTMLElement>('[data-block-id]')
+  const blockId = block?.dataset.blockId
+  if (!block || !blockId) return null
+  if (block.dataset.blockHeader !== undefined) return { blockId, row: null, offset: 0 }
+  const line = element!.closest<HTMLElement>('[data-row]')
+  if (!line || !/^\d+$/.test(line.dataset.row ?? '')) return null
+  const before = document.createRange()
+  before.setStart(line, 0)
+  before.setEnd(node, offset)
+  return { blockId, row: Number(line.dataset.row), offset: before.toString().length }
+}
+
+/**
+ * What is selected between two points, also where the list has drawn nothing by now. Null when it can't be told, such as for rows
+ * that haven't been made.
+ */
+export function blockSelectionText(
+  { items, offsets }: BlockList,
+  blocks: { byId: (id: string) => HeldTerminalBlock | null; rowsOf: (block: HeldTerminalBlock) => BlockRows },
+  start: BlockPosition,
+  end: BlockPosition,
+): string | null {
+  const indexOf = ({ blockId, row }: BlockPosition) =>
+    items.findIndex(
+      item =>
+        item.blockId === blockId &&
+        (row === null
+          ? item.kind === 'header'
+          : item.kind === 'rows' && row >= item.rowStart && row < item.rowEnd),
+    )
+  const [first, last] = [indexOf(start), indexOf(end)]
+  if (first < 0 || last < first || findItemAt({ items, offsets }, 0) < 0) return null
+  const parts: string[] = []
+  for (const [index, item] of items.slice(first, last + 1).entries()) {
+    const block = blocks.byId(item.blockId)
+    if (!block || item.kind === 'tail-more') continue
+    if (item.kind === 'header') {
+      if (block.command) parts.push(`${parts.length ? '\n' : ''}$ ${block.command}`)
+      continue
+    }
+    const rows = blocks.rowsOf(block)
+    if (!rows.length) return null
+    const from = index === 0 ? start.row! : item.rowStart
+    const to = first + index === last ? end.row! : item.rowEnd - 1
+    for (let row = from; row <= to; row++) {
+      const isFirst = index === 0 && row === from
+      const isLast = first + index === last && row === to
+      const text = rows.textAt(row).slice(isFirst ? start.offset : 0, isLast ? end.offset : undefined)
+      // A line that goes on in the next row is one line.
+      parts.push(parts.length && !(rows.isWrapped(row) && !isFirst) ? `\n${text}` : text)
+    }
+  }
+  return parts.join('')
+}

@@ -1,0 +1,14 @@
+import { formatDuration } from '../../app/texts/formats.ts'
+
+const MINUTE = 60_000
+
+/** The time alone for today. */
+export function formatBlockClock(ms: number, now = Date.now()): string {
+  const date = new Date(ms)
+  const isToday = date.toDateString() === new Date(now).toDateString()
+  return isToday
+    ? date.toLocaleTimeString(undefined, { timeStyle: 'medium' })
+    : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'medium' })
+}
+export const formatTookDuration = (ms: number): string =>
+  ms < MINUTE ? `${(ms / 1000).toFixed(3)}s` : formatDuration(ms)

@@ -1,0 +1,33 @@
+import type { PackedRows } from './packed-rows.ts'
+
+/** What a running command shows, beside the rows that have left its screen. */
+export interface LiveScreen {
+  /** Rows of the screen in use. */
+  usedRows: number
+  /** A program fills the screen. */
+  alternate: boolean
+  /** The last line with any text. */
+  lastLine: string
+  /** Of all that was printed, as far as it is still there. */
+  lineCount: number
+}
+export type BlockWorkerRequest =
+  | { kind: 'render'; id: number; cols: number; chunks: Uint8Array[] }
+  /** A running command begins anew, with what it has printed so far. */
+  | { kind: 'begin'; id: number; cols: number; rows: number }
+  | { kind: 'write'; id: number; chunks: Uint8Array[] }
+  /** The command has ended: its screen becomes rows as well. */
+  | { kind: 'end'; id: number }
+  | { kind: 'forget'; id: number }
+export type BlockWorkerAnswer =
+  | { kind: 'rendered'; id: number; rows: PackedRows }
+  | {
+      kind: 'live'
+      id: number
+      /** Rows that have left the screen. */
+      rows: PackedRows
+      /** What left it before was erased. */
+      isErased: boolean
+      screen: LiveScreen
+    }
+  | { kind: 'ended'; id: number; rows: PackedRows }

@@ -1,0 +1,142 @@
+import type { Terminal } from '@xterm/headless'
+import type { LiveScreen } from './block-worker-messages.ts'
+import type { PackedRows } from './packed-rows.ts'
+import { countUsedRows, readRows } from './read-rows.ts'
+
+/** Enough for what programs still change; rows that leave the screen are taken out of here. */
+const SCROLLBACK = 1000
+const HARVEST = 960
+/** The last line with any text is looked for in so many rows. */
+const LOOK_BACK = 500
+
+/** The terminal's own knowledge of the part that scrolls, which it doesn't offer. */
+interface ScrollCore {
+  _core: { _bufferService: { buffer: { scrollTop: number } } }
+}
+
+interface LiveNews {
+  rows: PackedRows
+  isErased: boolean
+  screen: LiveScreen
+}
+
+/** Follows a running command beside the widget that shows it, and turns what leaves the screen into rows. */
+export class LiveMirror {
+  private readonly terminal: Terminal
+  /** Rows that have left the screen since the last were read. */
+  private scrolled = 0
+  private count = 0
+  private isErased = false
+  private pages: PackedRows[] = []
+
+  constructor(
+    TerminalClass: typeof Terminal,
+    { cols, rows }: { cols: number; rows: number },
+    private readonly tell: (news: LiveNews) => void,
+  ) {
+    const options = { cols, rows, scrollback: SCROLLBACK, allowProposedApi: true, logLevel: 'off' } as const
+    this.terminal = new TerminalClass(options)
+    // Below a part that stands still, rows don't leave the screen.
+    const { _bufferService } = (this.terminal as unknown as ScrollCore)._core
+    const scrollTop = () => _bufferService.buffer.scrollTop
+    // It comes while bytes are parsed, so that no row is lost however many come at once.
+    this.terminal.onScroll(() => {
+      if (this.terminal.buffer.active.type === 'normal' && !scrollTop() && ++this.scrolled >= HARVEST)
+        this.harvest()
+    })
+    this.terminal.parser.registerCsiHandler({ final: 'J' }, ([what]) => {
+      if (what === 3) this.erase()
+      return false
+    })
+    this.terminal.parser.registerEscHandler({ final: 'c' }, () => {
+      this.erase()
+      return false
+    })
+  }
+
+  private harvest(): void {
+    const { baseY } = this.terminal.buffer.normal
+    const count = Math.min(this.scrolled, baseY)
+    this.scrolled = 0
+    if (!count) return
+    this.count += count
+    this.pages.push(readRows(this.terminal, baseY - count, baseY))
+  }
+  private erase(): void {
+    this.scrolled = this.count = 0
+    this.pages = []
+    this.isErased = true
+  }
+
+  write(chunks: readonly Uint8Array[]): void {
+    for (const chunk of chunks) this.terminal.write(chunk)
+    this.terminal.write('', () => this.report())
+  }
+  private takeRows(): PackedRows {
+    this.harvest()
+    const { pages } = this
+    this.pages = []
+    return pages.length === 1 ? pages[0]! : joinPages(pages)
+  }
+  private report(): void {
+    const rows = this.takeRows()
+    const { isErased } = this
+    this.isErased = false
+    this.tell({ rows, isErased, screen: this.describe() })
+  }
+  private describe(): LiveScreen {
+    const { buffer, rows } = this.terminal
+    const { active } = buffer
+    const textOf = (row: number) => active.getLine(row)?.translateToString(true).trim() ?? ''
+    const isAlternate = active.type === 'alternate'
+    let last = active.baseY + (isAlternate ? active.cursorY : rows - 1)
+    const first = Math.max(0, last - LOOK_BACK)
+    while (last > first && !textOf(last)) last--
+    const lastLine = textOf(last)
+    const lastRow = Math.max(-1, lastLine ? last - active.baseY : -1)
+    return {
+      usedRows: isAlternate ? rows : Math.max(active.cursorY, lastRow) + 1,
+      alternate: isAlternate,
+      lastLine,
+      lineCount: this.count + Math.max(0, lastRow + 1),
+    }
+  }
+  /** The rest of the rows, screen included, once everything is parsed. */
+  end(done: (rows: PackedRows) => void): void {
+    // A program that was killed may have left its screen open.
+    this.terminal.write('\x18\x1b[?1049l', () => {
+      const rows = this.takeRows()
+      const { baseY } = this.terminal.buffer.normal
+      const used = countUsedRows(this.terminal)
+      done(joinPages([rows, readRows(this.terminal, baseY, Math.max(baseY, used))]))
+    })
+  }
+  dispose(): void {
+    this.terminal.dispose()
+  }
+}
+
+function joinPages(pages: readonly PackedRows[]): PackedRows {
+  const sum = (lengthOf: (page: PackedRows) => number) =>
+    pages.reduce((total, page) => total + lengthOf(page), 0)
+  const count = sum(({ ends }) => ends.length)
+  const joined: PackedRows = {
+    text: pages.map(({ text }) => text).join(''),
+    ends: new Uint32Array(count),
+    runs: new Int32Array(sum(({ runs }) => runs.length)),
+    runEnds: new Uint32Array(count),
+    wrapped: new Uint8Array(count),
+  }
+  let [row, letters, runs] = [0, 0, 0]
+  for (const page of pages) {
+    joined.runs.set(page.runs, runs * 4)
+    joined.wrapped.set(page.wrapped, row)
+    for (let index = 0; index < page.ends.length; index++, row++) {
+      joined.ends[row] = letters + page.ends[index]!
+      joined.runEnds[row] = runs + page.runEnds[index]!
+    }
+    letters += page.text.length
+    runs += page.runs.length / 4
+  }
+  return joined
+}

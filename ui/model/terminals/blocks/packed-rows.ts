@@ -1,0 +1,99 @@
+/** Rows of a terminal, as they go from the worker to the page: few large pieces instead of an object for each row. */
+export interface PackedRows {
+  /** The texts of all rows, one behind the other, and where each ends. */
+  text: string
+  ends: Uint32Array
+  /** Four numbers a run: where it begins and ends in its row, and the two words with its colours and flags. */
+  runs: Int32Array
+  /** Where each row's runs end, counted in runs. */
+  runEnds: Uint32Array
+  /** 1 for a row that goes on with the line of the row before. */
+  wrapped: Uint8Array
+}
+/** A piece of a row that looks alike. */
+export interface StyledRun {
+  start: number
+  end: number
+  fg: number
+  bg: number
+}
+export interface BlockRow {
+  text: string
+  runs: readonly StyledRun[]
+  wrapped: boolean
+}
+
+/** What a command has printed, row by row. Rows become objects only when they are asked for. */
+export class BlockRows {
+  private readonly starts: number[] = []
+  readonly length: number
+
+  constructor(private readonly pages: readonly PackedRows[]) {
+    let length = 0
+    for (const { ends } of pages) {
+      this.starts.push(length)
+      length += ends.length
+    }
+    this.length = length
+  }
+
+  /** With further rows behind these, which stay as they are. */
+  plus(page: PackedRows): BlockRows {
+    return page.ends.length ? new BlockRows([...this.pages, page]) : this
+  }
+  /** Without the first pages, as far as `most` rows are left at the end. */
+  last(most: number): BlockRows {
+    const from = this.starts.findIndex(start => this.length - start <= most)
+    return from <= 0 ? this : new BlockRows(this.pages.slice(from))
+  }
+
+  private find(index: number): [page: PackedRows, row: number] | null {
+    if (index < 0 || index >= this.length) return null
+    let low = 0
+    let high = this.starts.length - 1
+    while (low < high) {
+      const middle = (low + high + 1) >> 1
+      if (this.starts[middle]! <= index) low = middle
+      else high = middle - 1
+    }
+    return [this.pages[low]!, index - this.starts[low]!]
+  }
+  textAt(index: number): string {
+    const found = this.find(index)
+    if (!found) return ''
+    const [{ text, ends }, row] = found
+    return text.slice(row ? ends[row - 1] : 0, ends[row])
+  }
+  isWrapped(index: number): boolean {
+    const found = this.find(index)
+    return found !== null && found[0].wrapped[found[1]] === 1
+  }
+  at(index: number): BlockRow | null {
+    const found = this.find(index)
+    if (!found) return null
+    const [{ runs, runEnds }, row] = found
+    const own: StyledRun[] = []
+    for (let run = row ? runEnds[row - 1]! : 0; run < runEnds[row]!; run++) {
+      const [start, end, fg, bg] = runs.subarray(run * 4, run * 4 + 4) as unknown as [
+        number,
+        number,
+        number,
+        number,
+      ]
+      own.push({ start, end, fg, bg })
+    }
+    return { text: this.textAt(index), runs: own, wrapped: this.isWrapped(index) }
+  }
+}
+
+export const NO_ROWS = new BlockRows([])
+
+/** As it was printed: a line that went on over several rows is one. */
+export function blockRowsText(rows: BlockRows): string {
+  const parts: string[] = []
+  for (let row = 0; row < rows.length; row++) {
+    if (row && !rows.isWrapped(row)) parts.push('\n')
+    parts.push(rows.textAt(row))
+  }
+  return parts.join('')
+}

@@ -1,0 +1,75 @@
+import type { Terminal } from '@xterm/headless'
+import type { PackedRows } from './packed-rows.ts'
+
+/** The terminal's own words for colours and flags, which it doesn't offer. */
+interface CellWords {
+  fg: number
+  bg: number
+}
+/** The flag for further attributes, such as links and kinds of underlines, makes no other look here. */
+const EXTENDED = 0x10000000
+
+let codes = new Uint16Array(1024)
+
+/** Rows of a terminal from `from` up to `to`, without the screens of programs that fill it. */
+export function readRows(terminal: Terminal, from = 0, to = terminal.buffer.normal.length): PackedRows {
+  const buffer = terminal.buffer.normal
+  const cell = buffer.getNullCell()
+  const words = cell as unknown as CellWords
+  const texts: string[] = []
+  const count = Math.max(0, to - from)
+  const ends = new Uint32Array(count)
+  const runEnds = new Uint32Array(count)
+  const wrapped = new Uint8Array(count)
+  const runs: number[] = []
+  let total = 0
+  let line = buffer.getLine(from)
+  for (let index = 0; index < count; index++) {
+    const next = buffer.getLine(from + index + 1)
+    let extent = terminal.cols
+    if (!next?.isWrapped)
+      for (; extent > 0; extent--) {
+        line!.getCell(extent - 1, cell)
+        if (cell.getCode() || !cell.getWidth() || cell.getBgColorMode() || cell.isInverse()) break
+      }
+    let length = 0
+    let [start, fg, bg] = [0, 0, 0]
+    for (let x = 0; x < extent; x++) {
+      line!.getCell(x, cell)
+      if (!cell.getWidth()) continue
+      const ground = words.bg & ~EXTENDED
+      if (words.fg !== fg || ground !== bg || !length) {
+        if (length) runs.push(start, length, fg, bg)
+        start = length
+        fg = words.fg
+        bg = ground
+      }
+      const letters = cell.getChars() || ' '
+      if (length + letters.length > codes.length) {
+        const wider = new Uint16Array(codes.length * 2 + letters.length)
+        wider.set(codes)
+        codes = wider
+      }
+      for (let at = 0; at < letters.length; at++) codes[length++] = letters.charCodeAt(at)
+    }
+    if (length) runs.push(start, length, fg, bg)
+    // Built letter by letter, a text would stay a chain of pieces and take ten times the memory.
+    texts.push(String.fromCharCode.apply(null, codes.subarray(0, length) as unknown as number[]))
+    total += length
+    ends[index] = total
+    runEnds[index] = runs.length / 4
+    wrapped[index] = Number(line!.isWrapped)
+    line = next
+  }
+  return { text: texts.join(''), ends, runs: Int32Array.from(runs), runEnds, wrapped }
+}
+
+/** How many rows there are up to the last that shows anything. */
+export function countUsedRows({ buffer, cols }: Terminal): number {
+  const { normal } = buffer
+  for (let row = normal.length; row > 0; row--) {
+    const line = normal.getLine(row - 1)!
+    if (line.isWrapped || line.translateToString(true, 0, cols).trim()) return row
+  }
+  return 0
+}

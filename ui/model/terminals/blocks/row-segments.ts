@@ -1,0 +1,66 @@
+import type { TerminalLink } from '@shared/contract/terminals.ts'
+import type { BlockRow, StyledRun } from './packed-rows.ts'
+
+/** The part of a link that lies in a row. */
+export interface RowLink {
+  start: number
+  end: number
+  link: TerminalLink
+}
+export interface RowSegment {
+  text: string
+  /** Gives its look; null for plain text. */
+  run: StyledRun | null
+  link: TerminalLink | null
+  /** Tells the page what a click on it means. */
+  attributes?: Record<string, string>
+}
+
+function linkAttributes(link: TerminalLink): Record<string, string> {
+  if (link.kind === 'url') return { 'data-url': link.url, 'data-link-text': link.text }
+  const { path, line, column, text } = link
+  return {
+    'data-file-link': '',
+    'data-path': path,
+    'data-line': `${line ?? ''}`,
+    'data-column': `${column ?? ''}`,
+    'data-link-text': text,
+  }
+}
+
+/** Cuts a row where its look changes and where links begin and end. */
+export function rowSegments(row: BlockRow | null, links: readonly RowLink[]): RowSegment[] {
+  if (!row) return []
+  const segments: RowSegment[] = []
+  for (const run of row.runs) {
+    const cuts = links.flatMap(({ start, end }) => [start, end]).filter(at => at > run.start && at < run.end)
+    const places = [run.start, ...cuts.toSorted((one, other) => one - other), run.end]
+    for (let index = 1; index < places.length; index++) {
+      const [start, end] = [places[index - 1]!, places[index]!]
+      if (start === end) continue
+      const link = links.find(one => one.start <= start && one.end > start)?.link ?? null
+      segments.push({
+        text: row.text.slice(start, end),
+        run: run.fg || run.bg ? run : null,
+        link,
+        ...(link && { attributes: linkAttributes(link) }),
+      })
+    }
+  }
+  return segments
+}
+
+/** The link whose attributes an element carries. */
+export function readLinkElement(element: Element): TerminalLink | null {
+  const { url, path, line, column, linkText } =
+    element.closest<HTMLElement>('[data-url], [data-file-link]')?.dataset ?? {}
+  if (url) return { kind: 'url', text: linkText ?? url, url }
+  if (!path) return null
+  return {
+    kind: 'file',
+    text: linkText ?? path,
+    path,
+    line: line ? Number(line) : null,
+    column: column ? Number(column) : null,
+  }
+}

@@ -1,0 +1,2 @@
+// The terminal looks for a window when it is loaded, and workers have none.
+Object.assign(globalThis, { window: globalThis })

@@ -1,0 +1,92 @@
+import { newMessageId } from '@shared/ai/ids.ts'
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
+import { backendStatusOf } from '@/model/ai/transcript/optimistic-turn.ts'
+import type { OptimisticSubmittedTurn, PageAiSession } from '@/model/ai/page-session.ts'
+import { chosenSettings } from '@/model/ai/models/pending-settings.ts'
+import type { AiContext } from '../ai-context.ts'
+import { sessionKeyOf } from '../sessions/held-sessions.ts'
+import { attachmentPayload } from '../sessions/session-marks.ts'
+import { sendSessionPromptWithBudgetCheck } from './budget-check.ts'
+import type { PromptSender, Submission } from './prompt-sender.ts'
+
+/** Shows a prompt until the backend's turns hold it. */
+export function showOptimisticTurn(
+  session: PageAiSession,
+  {
+    attachments,
+    displayText,
+    displaySegments,
+    submittedAtMs,
+  }: Pick<Submission, 'attachments' | 'displayText' | 'displaySegments' | 'submittedAtMs'>,
+): OptimisticSubmittedTurn {
+  const turn: OptimisticSubmittedTurn = {
+    userTurnId: newMessageId(),
+    assistantTurnId: newMessageId(),
+    displayText,
+    displaySegments,
+    attachments: attachments.map(file => ({ ...file })),
+    mode: chosenSettings(session).mode,
+    submittedAtMs,
+    turnCountBeforeSubmit: session.turns.length,
+    backendStatus: backendStatusOf(session),
+  }
+  Object.assign(session, {
+    optimisticSubmittedTurn: turn,
+    status: 'submitted',
+    error: null,
+    turnStartedAtMs: submittedAtMs,
+  })
+  return turn
+}
+
+/** The fields that both an immediate prompt and one that joins a running turn have. */
+const requestOf = (session: PageAiSession, sent: Submission): AiPromptRequest => ({
+  prompt: sent.prompt,
+  attachments: sent.attachments.map(attachmentPayload),
+  displayText: sent.displayText,
+  historyText: sent.historyText,
+  // It begins a turn, for which this was chosen.
+  mode: chosenSettings(session).mode,
+  ...(sent.contexts?.length && { contexts: sent.contexts }),
+  ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
+})
+
+/** Sends to threads, which the backend keeps. */
+export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {
+  return {
+    async begin(session, sent) {
+      const shown = showOptimisticTurn(session, sent)
+      const key = sessionKeyOf(state, session)
+      const { threadId } = session
+      const { assistantTurnId, userTurnId } = shown
+      const request: AiPromptRequest = {
+        ...requestOf(session, sent),
+        recordHistory: true,
+        submittedAtMs: sent.submittedAtMs,
+        turnIds: { userTurnId, assistantTurnId },
+      }
+      const reply = await synced(() =>
+        sendSessionPromptWithBudgetCheck(state, { threadId, request }, sent.interactive),
+      )
+      ai.applyPromptReply(key, reply, shown)
+    },
+    async join(session, sent, queuePolicy) {
+      const key = sessionKeyOf(state, session)
+      const { threadId } = session
+      const request: AiPromptRequest = {
+        ...requestOf(session, sent),
+        queuePolicy,
+        recordHistory: sent.recordHistory,
+      }
+      try {
+        const reply = await synced(() =>
+          sendSessionPromptWithBudgetCheck(state, { threadId, request }, queuePolicy !== 'queue'),
+        )
+        ai.applyPromptReply(key, reply)
+        return ai.clearResendError(state.aiSessions[key])
+      } catch (error) {
+        return ai.markSendFailed(state.aiSessions[key] ?? session, error)
+      }
+    },
+  }
+}

@@ -1,0 +1,88 @@
+import type { AiAttachment } from '@shared/ai/prompt-records.ts'
+import { backendStatusOf } from '@/model/ai/transcript/optimistic-turn.ts'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import type { AiContext } from '../ai-context.ts'
+import type { PromptSendOptions } from './prompt-sender.ts'
+import { showOptimisticTurn } from './thread-sender.ts'
+
+/** A prompt whose thread is still on its way. */
+interface WaitingPrompt {
+  threadId: string
+  stop: () => void
+}
+
+export interface WaitingPrompts {
+  /** The record to send with. A prompt for a thread that is still on its way shows meanwhile. */
+  findSession: (
+    key: string,
+    displayText: string,
+    attachments: AiAttachment[],
+    options: PromptSendOptions,
+  ) => Promise<PageAiSession | null>
+  /** Prompts for a thread that is still on its way are not sent any more. */
+  stopWaitingPrompts: (threadId: string) => void
+}
+
+export function createWaitingPrompts({ state, ai, inflight }: AiContext): WaitingPrompts {
+  const waitingPrompts = new Set<WaitingPrompt>()
+
+  /**
+   * The thread of a session that isn't there yet, asked for once more if it didn't come. An agent of the page's own
+   * would answer as well, but what it says is gone with the page.
+   */
+  async function bringThread(key: string, { threadId }: PageAiSession): Promise<PageAiSession | null> {
+    const find = () =>
+      state.aiSessions[key] ?? Object.values(state.aiSessions).find(other => other.threadId === threadId)
+    await inflight.get(key)?.catch(() => {})
+    const session = find()
+    if (!session || isAiSessionView(session)) return session ?? null
+    if (!ai.ensureWorktreeTarget(key, session)) return null
+    const isShown = !!session.optimisticSubmittedTurn
+    Object.assign(session, { status: isShown ? 'submitted' : 'ready', error: null, errorRecovery: null })
+    try {
+      await ai.ensureBackendSessionView(key, session)
+      return find() ?? null
+    } catch (error) {
+      ai.markRecoveryFailed(key, error)
+      return null
+    }
+  }
+  /** Shows a prompt until the returned function is called. */
+  function showWaitingPrompt(
+    session: PageAiSession,
+    waiting: Parameters<typeof showOptimisticTurn>[1],
+  ): () => void {
+    if (session.optimisticSubmittedTurn) return () => {}
+    const { userTurnId } = showOptimisticTurn(session, waiting)
+    return () => {
+      const now = Object.values(state.aiSessions).find(
+        ({ optimisticSubmittedTurn: shown }) => shown?.userTurnId === userTurnId,
+      )
+      if (now?.status === 'submitted')
+        Object.assign(now, { status: backendStatusOf(now), turnStartedAtMs: null })
+      if (now) now.optimisticSubmittedTurn = null
+    }
+  }
+
+  return {
+    async findSession(key, displayText, attachments, { displaySegments }) {
+      if (!state.aiSessions[key]) await ai.hydrateAiSessionView(key)
+      const held = state.aiSessions[key]
+      if (!held || isAiSessionView(held) || held.purpose !== 'default') return held ?? null
+      const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }
+      const takeBack = showWaitingPrompt(held, waiting)
+      const { threadId } = held
+      let entry: WaitingPrompt | undefined
+      const stopped = new Promise<null>(resolve => {
+        waitingPrompts.add((entry = { threadId, stop: () => resolve(null) }))
+      })
+      const thread = await Promise.race([bringThread(key, held), stopped])
+      waitingPrompts.delete(entry!)
+      takeBack()
+      return thread
+    },
+    stopWaitingPrompts(threadId) {
+      for (const waiting of waitingPrompts) if (waiting.threadId === threadId) waiting.stop()
+    },
+  }
+}

@@ -1,0 +1,90 @@
+import type { AppState } from '@/model/app/app-state.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { recordError } from '../../app/app-log.ts'
+import { createUndoToastManager } from '../../app/undo-toasts.ts'
+import { createDashboardSaves, type DashboardSaves } from './dashboard-saves.ts'
+import { createLayoutHistory, type LayoutHistory } from './layout-history.ts'
+import { createNavigationHistory } from './navigation-history.ts'
+import { createPaneRuntimeRelease } from './pane-runtimes.ts'
+import { createProjectEnvs, type ProjectEnvs } from './project-envs.ts'
+import { createShellNames, type ShellNames } from './shell-names.ts'
+import { createSpaceTabs, type SpaceTabs } from './space-tabs.ts'
+import { createTabFocus, type TabFocus } from './tab-focus.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-selectors.ts'
+
+/** What everybody may ask of the workspace's base; the rest of it is for the workspace's own files. */
+export interface WorkspaceBase
+  extends
+    WorkspaceSelectors,
+    ProjectEnvs,
+    ShellNames,
+    Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
+    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'undo' | 'redo'>,
+    Pick<SpaceTabs, 'activeSpace' | 'pendingProject' | 'visibleTabs' | 'tabsOfSpace' | 'lastAutoSwitchFrom'>,
+    Pick<
+      TabFocus,
+      'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
+    > {
+  canNavigateBack: () => boolean
+  canNavigateForward: () => boolean
+}
+
+export function createWorkspaceBase(
+  state: AppState,
+  store: Parameters<typeof createPaneRuntimeRelease>[1],
+): { context: WorkspaceContext; operations: WorkspaceBase } {
+  const selectors = createWorkspaceSelectors(state)
+  const spaces = createSpaceTabs(state, selectors)
+  const envs = createProjectEnvs(state, selectors)
+  const saves = createDashboardSaves(state)
+  const runtimes = createPaneRuntimeRelease(state, store)
+  const navigation = createNavigationHistory(state)
+  const focus = createTabFocus(state, saves, navigation, spaces)
+  const history = createLayoutHistory(state, saves, focus, navigation, runtimes)
+  const shells = createShellNames(state)
+
+  const { activeSpace, lastAutoSwitchFrom, pendingProject, tabsOfSpace, visibleTabs } = spaces
+  const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
+  const { canRedo, canUndo, redo, undo } = history
+  const { changeLayout, markDashboardDirty } = saves
+  return {
+    context: {
+      state,
+      showUndoToast: createUndoToastManager(state, useToastQueue),
+      setError: error => recordError(state, 'workspace', error),
+      ...selectors,
+      ...spaces,
+      ...envs,
+      ...saves,
+      ...runtimes,
+      ...navigation,
+      ...focus,
+      ...history,
+      ...shells,
+    },
+    operations: {
+      ...selectors,
+      ...envs,
+      ...shells,
+      activeSpace,
+      lastAutoSwitchFrom,
+      pendingProject,
+      tabsOfSpace,
+      visibleTabs,
+      activateTab,
+      exitPaneFullscreen,
+      focusPane,
+      requestPaneFocus,
+      togglePaneFullscreen,
+      canRedo,
+      canUndo,
+      redo,
+      undo,
+      changeLayout,
+      markDashboardDirty,
+      canNavigateBack: () => navigation.canNavigate('back'),
+      canNavigateForward: () => navigation.canNavigate('forward'),
+    },
+  }
+}
