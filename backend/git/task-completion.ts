@@ -182,7 +182,8 @@ async function commitToBranch(
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   } catch (error) {
     await goBack()
-    await runGit(root, ['branch', '-D', '--', branch])
+    // With a commit on it git leaves it: a hook may have failed only after that.
+    await runGit(root, ['branch', '-d', '--', branch]).catch(() => {})
     throw error
   }
   if (!request.stays) await goBack()
