@@ -13,10 +13,10 @@ import { captureState, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** One that fits whatever the person's settings make of a diff. */
-const PATCH = [
-  ...['--binary', '--full-index', '--no-renames', '--no-color', '--no-ext-diff', '--no-textconv'],
-  ...['--src-prefix=a/', '--dst-prefix=b/', '--unified=3', '--inter-hunk-context=0', '--submodule=short'],
-]
+const PATCH = (
+  '--binary --full-index --no-renames --no-color --no-ext-diff --no-textconv ' +
+  '--src-prefix=a/ --dst-prefix=b/ --unified=3 --inter-hunk-context=0 --submodule=short'
+).split(' ')
 
 export interface TaskWork {
   projectCwd: string
