@@ -15,12 +15,17 @@ import {
   type NodeResult,
   numberField,
   projectOf,
-  type RunNode,
   type StepsOf,
 } from '../run-context.ts'
 
+type Steps = StepsOf<typeof known>
+
 /** Waits for the agent as long as the node says, and ends it with the run. */
-async function waitFor(context: NodeContext, threadId: string, done: Promise<WorkEnd>): Promise<NodeResult> {
+async function waitFor(
+  context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
+  threadId: string,
+  done: Promise<WorkEnd>,
+): Promise<NodeResult> {
   const { node, signal, work } = context
   const timeoutMs = numberField(context, 'timeoutMs')
   const stop = () => work.stop(threadId)
@@ -51,7 +56,7 @@ async function waitFor(context: NodeContext, threadId: string, done: Promise<Wor
   }
 }
 /** The thread that a variable leads to: an earlier step's, or one named by its id. */
-function findThread(context: NodeContext): string {
+function findThread(context: NodeContext<'sessionVariable'>): string {
   const text = fieldText(context, 'sessionVariable')
   const name = parseSessionRef(text)?.variableName ?? ''
   const value = context.scope()[name]
@@ -61,7 +66,7 @@ function findThread(context: NodeContext): string {
 }
 
 /** Pictures of the library: a list of their ids, such as a task has, or the ids one after the other. */
-function findPictureIds(context: NodeContext): string[] {
+function findPictureIds(context: NodeContext<'attachments'>): string[] {
   const value = fieldText(context, 'attachments') ? filledValue(context, 'attachments') : []
   const ids = Array.isArray(value) ? value.map(String) : formatValue(value).split(/[\s,"[\]]+/)
   return ids.filter(Boolean)
@@ -70,12 +75,18 @@ function findPictureIds(context: NodeContext): string[] {
 const sourceOf = ({ automation: { id, name } }: NodeContext) =>
   ({ kind: 'automation', name, automationId: id }) as const
 
-const runPrompt: RunNode = async context => {
+/** Reads fields of which an empty one counts as none. */
+const textsOf =
+  <F extends string>(context: NodeContext<F>) =>
+  (field: F) =>
+    filledText<F>(context, field).trim() || null
+
+const runPrompt: Steps['runAiPromptAction'] = async context => {
   const { automation, executionId, invoke, node, work } = context
   const project = projectOf(context)
   // Agents of tasks have tools of their own.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
-  const text = (field: string) => filledText(context, field).trim() || null
+  const text = textsOf(context)
   let cwd = node.data.target === 'path' ? text('cwd') : project.path
   if (!cwd) throw new Error('There is no directory for the agent.')
   if (node.data.target === 'newWorktree') {
@@ -90,7 +101,13 @@ const runPrompt: RunNode = async context => {
       ...(workstream && /^\d+$/.test(workstream) && { workstream: Number(workstream) }),
       cwd,
       projectRootPath: project.path,
-      agent: { agentId: text('agentId'), model: text('model'), effort: text('effort'), speed: text('speed') },
+      agent: {
+        agentId: text('agentId'),
+        model: text('model'),
+        effort: text('effort'),
+        speed: text('speed'),
+        extendedContext: node.data.extendedContext === true,
+      },
       readOnly: text('mode') === 'plan',
       permissionMode: text('permissionMode'),
       link: { kind: 'automation', automationId: automation.id, executionId },
@@ -107,7 +124,7 @@ const runPrompt: RunNode = async context => {
   done.catch(() => {})
   return { output: { session } }
 }
-const continueThread: RunNode = async context => {
+const continueThread: Steps['continueAiThreadAction'] = async context => {
   const { node, work } = context
   const threadId = findThread(context)
   const done = work.say(threadId, filledText(context, 'prompt'), sourceOf(context), findPictureIds(context))
@@ -131,8 +148,8 @@ function readSchema(text: string) {
     return { schema, rule: null }
   }
 }
-const structuredOutput: RunNode = async context => {
-  const text = (field: string) => filledText(context, field).trim() || null
+const structuredOutput: Steps['runAiStructuredOutputAction'] = async context => {
+  const text = textsOf(context)
   const source = fieldText(context, 'schema').trim()
   const { rule, schema } = source ? readSchema(source) : { schema: { type: 'object' }, rule: null }
   const agentId = text('agentId')
@@ -152,7 +169,7 @@ const structuredOutput: RunNode = async context => {
   return keep(context, value)
 }
 
-export const aiNodes: StepsOf<typeof known> = {
+export const aiNodes: Steps = {
   runAiPromptAction: runPrompt,
   continueAiThreadAction: continueThread,
   waitForAiSessionAction(context) {

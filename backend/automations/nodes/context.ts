@@ -1,8 +1,9 @@
-import { appendFile, mkdir, open, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { contextNodes as known } from '@shared/automations/nodes/context.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'
+import { openPlainFile } from '../../read-plain-file.ts'
 import {
   fieldText,
   filledCommand,
@@ -11,11 +12,12 @@ import {
   type NodeContext,
   numberField,
   projectOf,
-  type RunNode,
   type StepsOf,
 } from '../run-context.ts'
 import { fixed, requireSuccess, runCommand } from './run-command.ts'
 import { readLog, scriptBinding } from './terminal-sessions.ts'
+
+type Steps = StepsOf<typeof known>
 
 const DIFFS: Readonly<Record<string, string>> = {
   all: 'git diff --no-ext-diff HEAD',
@@ -23,15 +25,15 @@ const DIFFS: Readonly<Record<string, string>> = {
   unstaged: 'git diff --no-ext-diff',
 }
 
-const readShellOutput: RunNode = async context =>
+const readShellOutput: Steps['readShellOutputAction'] = async context =>
   keep(context, await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs')))
-const readGitDiff: RunNode = async context => {
+const readGitDiff: Steps['readGitDiffAction'] = async context => {
   const result = await runCommand(context, fixed(DIFFS[fieldText(context, 'mode')] ?? DIFFS.all!))
   requireSuccess(result)
   return keep(context, result.stdout)
 }
 
-const readScriptOutput: RunNode = async context => {
+const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
   const log = await readLog(context, getBindingRuntimeKey(scriptBinding(context), ''))
   return keep(
     context,
@@ -46,7 +48,7 @@ const readScriptOutput: RunNode = async context => {
 const MAX_READ = 50 * 1024 * 1024
 
 /** Files of a project are named from its folder, and nothing outside can be named. */
-function fileOfProject(context: NodeContext): string {
+function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
   const name = filledText(context, 'path').trim()
   if (!name) throw new Error('There is no path.')
   const path = resolveInside(projectOf(context).path, name)
@@ -54,10 +56,9 @@ function fileOfProject(context: NodeContext): string {
   return path
 }
 
-const readFile: RunNode = async context => {
-  const file = await open(fileOfProject(context))
+const readFile: Steps['readFileAction'] = async context => {
+  const { file, size } = await openPlainFile(fileOfProject(context))
   try {
-    const { size } = await file.stat()
     const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
     if (length > MAX_READ) throw new Error('The file is longer than 50 MB. “Max bytes” reads its beginning.')
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
@@ -66,7 +67,7 @@ const readFile: RunNode = async context => {
     await file.close()
   }
 }
-const writeNode: RunNode = async context => {
+const writeNode: Steps['writeFileAction'] = async context => {
   const path = fileOfProject(context)
   const content = filledText(context, 'content')
   const { createParentDirs, mode } = context.node.data
@@ -80,7 +81,7 @@ const writeNode: RunNode = async context => {
   return keep(context, { path, bytes: Buffer.byteLength(content), mode })
 }
 
-export const contextNodes: StepsOf<typeof known> = {
+export const contextNodes: Steps = {
   readGitDiffAction: readGitDiff,
   readShellOutputAction: readShellOutput,
   readScriptOutputAction: readScriptOutput,

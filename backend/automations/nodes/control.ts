@@ -1,7 +1,9 @@
 import type { controlNodes as known } from '@shared/automations/nodes/control.ts'
 import type { CONDITION_OPERATORS } from '@shared/automation-templates.ts'
 import { evaluateExpression, formatValue } from '../expressions.ts'
-import { fieldText, filledValue, type RunNode, type StepsOf } from '../run-context.ts'
+import { fieldText, filledValue, type StepsOf } from '../run-context.ts'
+
+type Steps = StepsOf<typeof known>
 
 type Operator = (typeof CONDITION_OPERATORS)[number]['value']
 const number = (value: unknown) => (value === '' || value === null ? NaN : Number(value))
@@ -33,7 +35,7 @@ const CONDITIONS: Readonly<
   falsy: left => !isTruthy(left),
 }
 
-const branch: RunNode = context => {
+const branch: Steps['branchAction'] = context => {
   const operator = context.node.data.conditionOp as Operator
   const source = fieldText(context, 'conditionLeft')
   const isBare = operator === 'expression' && !source.includes('{{')
@@ -45,7 +47,7 @@ const branch: RunNode = context => {
   return { output: holds, way: String(holds) }
 }
 
-export const controlNodes: StepsOf<typeof known> = {
+export const controlNodes: Steps = {
   branchAction: branch,
   setVariableAction(context) {
     const value = filledValue(context, 'value')

@@ -9,9 +9,10 @@ import {
   type NodeContext,
   type NodeResult,
   numberField,
-  type RunNode,
   type StepsOf,
 } from '../run-context.ts'
+
+type Steps = StepsOf<typeof known>
 
 interface Answer {
   ok: boolean
@@ -42,7 +43,10 @@ const readJson = (text: string): unknown => {
     return null
   }
 }
-async function ask(context: NodeContext, init: RequestInit): Promise<NodeResult> {
+async function ask(
+  context: NodeContext<'failOnError' | 'headers' | 'outputVariable' | 'timeoutMs' | 'url'>,
+  init: RequestInit,
+): Promise<NodeResult> {
   const url = filledText(context, 'url').trim()
   if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with http:// or https://.')
   const headers = filledJson(context, 'headers') ?? {}
@@ -79,7 +83,7 @@ async function ask(context: NodeContext, init: RequestInit): Promise<NodeResult>
   return keep(context, answer)
 }
 
-const httpRequest: RunNode = context => {
+const httpRequest: Steps['httpRequestAction'] = context => {
   const { method } = context.node.data
   const text = fieldText(context, 'body')
   const isJson = /^\s*(?:\{(?!\{)|\[)/.test(text)
@@ -87,7 +91,7 @@ const httpRequest: RunNode = context => {
   const headers = isJson ? { 'content-type': 'application/json' } : undefined
   return ask(context, { method: String(method), ...(method !== 'GET' && body && { body, headers }) })
 }
-const graphqlRequest: RunNode = context => {
+const graphqlRequest: Steps['graphqlRequestAction'] = context => {
   const request = {
     query: filledText(context, 'query'),
     variables: filledJson(context, 'variables') ?? {},
@@ -97,7 +101,7 @@ const graphqlRequest: RunNode = context => {
   return ask(context, { method: 'POST', body: JSON.stringify(request), headers })
 }
 
-export const networkNodes: StepsOf<typeof known> = {
+export const networkNodes: Steps = {
   httpRequestAction: httpRequest,
   graphqlRequestAction: graphqlRequest,
 }

@@ -4,7 +4,7 @@ import type { ShellResult } from '../shell.ts'
 
 /** Runs a command in the folder of the node's project. */
 export function runCommand(
-  context: NodeContext,
+  context: NodeContext<'projectId'>,
   { command, env: values }: FilledCommand,
   timeoutMs: number | null = null,
 ): Promise<ShellResult> {

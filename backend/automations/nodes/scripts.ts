@@ -2,14 +2,10 @@ import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factor
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { scriptNodes as known } from '@shared/automations/nodes/scripts.ts'
-import {
-  describeExit,
-  type NodeContext,
-  type NodeResult,
-  type RunNode,
-  type StepsOf,
-} from '../run-context.ts'
+import { describeExit, type NodeContext, type NodeResult, type StepsOf } from '../run-context.ts'
 import { readLog, scriptBinding, waitForSession } from './terminal-sessions.ts'
+
+type Steps = StepsOf<typeof known>
 
 async function runInTerminal(
   context: NodeContext,
@@ -35,7 +31,7 @@ async function runInTerminal(
   }
 }
 
-const runScript: RunNode = context => {
+const runScript: Steps['runScriptAction'] = context => {
   const { customScript, targetKind } = context.node.data
   if (targetKind !== 'customScript')
     return runInTerminal(context, scriptBinding(context), 'start_terminal_panes')
@@ -46,7 +42,7 @@ const runScript: RunNode = context => {
   return runInTerminal(context, binding, 'start_terminal_panes')
 }
 
-const stopScript: RunNode = async context => {
+const stopScript: Steps['stopScriptAction'] = async context => {
   const key = getBindingRuntimeKey(scriptBinding(context), '')
   const paneId = `automation-step:${context.step.stepId}`
   await context.invoke('ensure_terminal_pane', { request: { paneId, binding: scriptBinding(context) } })
@@ -57,7 +53,7 @@ const stopScript: RunNode = async context => {
   }
   return { output: { terminalLog: await readLog(context, key) } }
 }
-export const scriptNodes: StepsOf<typeof known> = {
+export const scriptNodes: Steps = {
   runScriptAction: runScript,
   restartScriptAction: context => runInTerminal(context, scriptBinding(context), 'restart_terminal_panes'),
   stopScriptAction: stopScript,

@@ -3,25 +3,20 @@ import { resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { systemNodes as known } from '@shared/automations/nodes/system.ts'
 import { withOwnVariables } from '../command-values.ts'
-import {
-  describeExit,
-  filledCommand,
-  filledText,
-  projectOf,
-  type RunNode,
-  type StepsOf,
-} from '../run-context.ts'
+import { describeExit, filledCommand, filledText, projectOf, type StepsOf } from '../run-context.ts'
 import { fixed, requireSuccess, runCommand } from './run-command.ts'
 import { waitForSession } from './terminal-sessions.ts'
 
-const notify: RunNode = context => {
+type Steps = StepsOf<typeof known>
+
+const notify: Steps['sendNotificationAction'] = context => {
   const { backend, node } = context
   const title = filledText(context, 'title').trim()
   if (!title) throw new Error('The notification has no title.')
   const urgency = node.data.urgency === 'low' || node.data.urgency === 'high' ? node.data.urgency : 'normal'
   backend.emit('automation:notification', { title, body: filledText(context, 'body'), urgency })
 }
-const open: RunNode = async context => {
+const open: Steps['openAction'] = async context => {
   const { invoke, node } = context
   if (node.data.targetKind !== 'file') {
     const url = filledText(context, 'url').trim()
@@ -34,13 +29,13 @@ const open: RunNode = async context => {
   const path = name.startsWith('file://') ? fileURLToPath(name) : name.replace(/^~(?=\/)/, () => homedir())
   await invoke('open_path', { path: resolve(projectOf(context).path, path) })
 }
-const runPaletteCommand: RunNode = async context => {
+const runPaletteCommand: Steps['runCommandPaletteCommandAction'] = async context => {
   const { commandId } = context.node.data
   if (typeof commandId !== 'string') throw new Error('No command is chosen.')
   await context.askPage('runCommandPalette', { commandId })
 }
 
-const runShellCommand: RunNode = async context => {
+const runShellCommand: Steps['runShellCommandAction'] = async context => {
   const filled = filledCommand(context)
   if (!filled.command.trim()) throw new Error('There is no command to run.')
   if (context.node.data.openPane !== true) {
@@ -63,7 +58,7 @@ const runShellCommand: RunNode = async context => {
   if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
   return { output }
 }
-const gitOperation: RunNode = async context => {
+const gitOperation: Steps['gitOperationAction'] = async context => {
   const { invoke, node } = context
   const cwd = projectOf(context).path
   switch (node.data.operation) {
@@ -91,7 +86,7 @@ const gitOperation: RunNode = async context => {
   }
 }
 
-export const systemNodes: StepsOf<typeof known> = {
+export const systemNodes: Steps = {
   sendNotificationAction: notify,
   openAction: open,
   runShellCommandAction: runShellCommand,

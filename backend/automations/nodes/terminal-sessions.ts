@@ -40,7 +40,7 @@ export async function waitForSession(context: NodeContext, key: string, start: (
 }
 
 /** The script that a node names. */
-export function scriptBinding(context: NodeContext): PaneBinding {
+export function scriptBinding(context: NodeContext<'scriptId'>): PaneBinding {
   const { scriptId } = context.node.data
   const isKnown = context
     .projects()

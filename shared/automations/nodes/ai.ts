@@ -17,7 +17,7 @@ import {
   timeout,
   variable,
 } from './field.ts'
-import { anyText, filled, trimmedOrAbsent, yes } from './rules.ts'
+import { anyText, filled, trimmedOrAbsent } from './rules.ts'
 
 type Shown = (data: NodeValues) => boolean
 
@@ -86,7 +86,7 @@ export const aiNodes = defineNodes({
         placeholder: hasVariable => (hasVariable('task') ? '{{task.attachments}}' : undefined),
       }),
       workstream: optionalText('Workstream', { needs: 'task' }),
-      extendedContext: { kind: 'kept', label: 'Extended context', rule: yes },
+      extendedContext: offSwitch('Extended context'),
       sliceKey: { kind: 'kept', label: 'Slice', rule: trimmedOrAbsent },
       sessionVariable: variable('Session variable', {
         ...SESSION,
