@@ -9,7 +9,7 @@ import { giveUp, installPackages, root } from './install.mjs'
 const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0']
 const folder = join(tmpdir(), 'orvo-try-agents')
 
-installPackages()
+await installPackages()
 await build()
 mkdirSync(folder, { recursive: true })
 const isWindows = process.platform === 'win32'
