@@ -49,7 +49,15 @@ export async function takeAway(
   if (!before.isDirectory()) throw new Error(`${path} is no folder.`)
   const mark = markOf(path) + randomBytes(MARK_BYTES).toString('hex')
   const moved = nameIn(folder, path, MOVED, mark)
-  renameSync(path, moved)
+  try {
+    renameSync(path, moved)
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (!['EACCES', 'EBUSY', 'EPERM'].includes(code)) throw error
+    throw new Error(`${path} can't be removed: a program uses it, or its access rights forbid it.`, {
+      cause: error,
+    })
+  }
   try {
     const { dev, ino } = lstatSync(moved)
     const isOther = dev !== before.dev || ino !== before.ino

@@ -4,6 +4,7 @@ import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/r
 import { gitClient } from '../git/git-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
+import { webBase } from './forges/http.ts'
 import type { LineMoves } from './git/pull-heads.ts'
 import { moveLine, placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
@@ -71,6 +72,7 @@ export class LocalPulls {
       pullRef: forge.pullRef(number),
       headUrl: isFork ? siblingUrl(repo, headRepoFullName) : null,
       headRef,
+      webUrl: `${webBase(repo)}/${repo.repoFullName}.git`,
       login: await this.accounts.gitLogin(repo),
     })
     return { cwd, ...shas }
@@ -108,10 +110,13 @@ export class LocalPulls {
     const range = await this.range(place, number, false)
     const diff = await gitClient.run('readPullDiff', range)
     if (!diff) throw new Error('The commits of this pull request are no longer here. Refresh it.')
-    this.count(place, number, diff.headSha, diff.files)
+    // Some forges tell only the beginning of an id; the page compares it.
+    const told = (await this.reader.facts(place, number, false)).value.detail.headSha
+    const headSha = told && diff.headSha.startsWith(told) ? told : diff.headSha
+    this.count(place, number, headSha, diff.files)
     const omittedFileCount = Math.max(0, diff.files.length - MAX_FILES)
     return {
-      headSha: diff.headSha,
+      headSha,
       baseSha: diff.mergeBaseSha ?? diff.baseSha,
       files: diff.files.slice(0, MAX_FILES),
       omittedFileCount,

@@ -45,6 +45,19 @@ export function difference(known: readonly string[], wanted: readonly string[]):
   }
 }
 
+/** They become part of an address at the forge. */
+function requirePlainIds(change: PullRequestChange | ReviewChange): void {
+  const target = 'target' in change ? change.target : undefined
+  const ids = [
+    target && 'id' in target ? target.id : undefined,
+    target && 'checkRunId' in target ? target.checkRunId : undefined,
+    target && 'runId' in target ? target.runId : undefined,
+    'inReplyTo' in change ? change.inReplyTo : undefined,
+  ]
+  if (ids.some(id => id !== undefined && !/^[\w=-]+$/.test(String(id))))
+    throw new Error('This has no valid id.')
+}
+
 /** Why a merge was refused, by how the pull request stands by now. */
 function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: string): Error {
   const by = detail.mergedBy ? `${detail.mergedBy} has` : 'Somebody has'
@@ -92,6 +105,7 @@ export class PullChanges {
     return await this.inTurn(`${place.repo.repoFullName}#${number}`, async () => {
       const before = await this.reader.facts(place, number, false)
       const change = typeof wanted === 'function' ? wanted(before.value) : wanted
+      requirePlainIds(change)
       const isIdle = 'add' in change && !change.add.length && !change.remove.length
       let result: ChangeResult = {}
       try {
@@ -124,6 +138,7 @@ export class PullChanges {
 
   /** For what the page shows only by the event: that comes before the answer. */
   async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
+    requirePlainIds(wanted)
     const place = await this.reader.require(cwd)
     const change = await this.place(place, number, wanted)
     await place.forge.change(place.repo.repoFullName, number, change)
@@ -135,6 +150,7 @@ export class PullChanges {
   }
 
   async react(cwd: string, number: number, change: PullRequestChange & { kind: 'react' }) {
+    requirePlainIds(change)
     const place = await this.reader.require(cwd)
     const { target } = change
     return await this.inTurn(`${place.repo.repoFullName}#${number} ${target.kind} ${target.id}`, async () => {
@@ -146,6 +162,7 @@ export class PullChanges {
   }
 
   async rerun(cwd: string, number: number, change: PullRequestChange & { kind: 'rerun' }) {
+    requirePlainIds(change)
     const place = await this.reader.require(cwd)
     await place.forge.change(place.repo.repoFullName, number, change)
     await this.refresh(place, number, change).catch(() => {})

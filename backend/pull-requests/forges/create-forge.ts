@@ -1,5 +1,6 @@
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { Forge } from './forge.ts'
+import { createBitbucket } from './bitbucket/bitbucket.ts'
 import { createGitea } from './gitea/gitea.ts'
 import { createGitHub } from './github/github.ts'
 import { createGitLab } from './gitlab/gitlab.ts'
@@ -11,7 +12,7 @@ export interface Login {
 }
 
 /** The adapter of a forge; null for one that can't be connected. */
-export function createForge(origin: ForgeRef, { token }: Login): Forge | null {
+export function createForge(origin: ForgeRef, { token, username }: Login): Forge | null {
   switch (origin.forge) {
     case 'github':
       return createGitHub(origin, token)
@@ -20,6 +21,8 @@ export function createForge(origin: ForgeRef, { token }: Login): Forge | null {
     case 'gitea':
     case 'forgejo':
       return createGitea(origin, token)
+    case 'bitbucket':
+      return createBitbucket(origin, token, username)
     default:
       return null
   }

@@ -42,6 +42,8 @@ export interface PullRequestRights {
   pushHead: boolean
   /** May change title, description and state. */
   update: boolean
+  /** False where what was closed stays so. */
+  reopen?: boolean
   label: boolean
   mergeMethods: MergeMethod[]
   deleteBranchOnMerge: boolean
@@ -154,6 +156,8 @@ export interface Forge {
     branch: string,
   ): Promise<PullRequestSummary | null>
   defaultBranch(repoFullName: string): Promise<string>
+  /** The address of the picture of who owns a repository. */
+  ownerPicture(repoFullName: string): Promise<string | null>
   /** Answers the number. */
   open(repoFullName: string, wanted: NewPullRequest): Promise<number>
   change(repoFullName: string, number: number, change: PullRequestChange): Promise<ChangeResult>

@@ -22,8 +22,6 @@ export interface NodeRecord<K extends string = string> {
   seeds?: Readonly<Record<string, string>>
   /** The ways by which it is left, where there are several. */
   outputs?: readonly string[]
-  /** It can't be added yet. */
-  isUnavailable?: true
 }
 
 /** A room of the catalogue: its nodes stand together in the menu, and in one file of the backend. */

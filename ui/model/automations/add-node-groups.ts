@@ -19,7 +19,7 @@ export function listAddNodeGroups(actionsOnly: boolean): AddNodeGroup[] {
     id,
     label,
     items: (Object.entries(nodes) as [AutomationNodeType, NodeRecord][])
-      .filter(([type, { isUnavailable }]) => !isUnavailable && !(actionsOnly && type.endsWith('Trigger')))
+      .filter(([type]) => !(actionsOnly && type.endsWith('Trigger')))
       .map(([nodeType, node]) => ({
         id: `automation-node:${nodeType}`,
         nodeType,

@@ -410,6 +410,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
       return found ? readSummary(found, repo) : null
     },
     defaultBranch: async repo => (await readRepo(repo)).default_branch ?? 'main',
+    ownerPicture: async repo => webAddress((await readRepo(repo)).owner?.avatar_url),
     async open(repo, { title, body, base, head, headRepoFullName, draft }) {
       const owner = headRepoFullName && headRepoFullName !== repo ? `${headRepoFullName.split('/')[0]}:` : ''
       const answer = await http.ask<{ number: number }>(`/repos/${repo}/pulls`, {

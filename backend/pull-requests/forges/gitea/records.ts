@@ -19,6 +19,7 @@ export interface RepositoryRecord {
   private?: boolean
   updated_at?: string
   default_branch?: string
+  owner?: { avatar_url?: string }
   permissions?: { admin?: boolean; push?: boolean }
   allow_merge_commits?: boolean
   allow_rebase?: boolean

@@ -475,6 +475,12 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       return found ? readSummary(found) : null
     },
     defaultBranch: async repo => (await readProject(repo)).default_branch ?? 'main',
+    async ownerPicture(repo) {
+      const { avatar_url: own, namespace } = await readProject(repo)
+      const address = own ?? namespace?.avatar_url
+      // Groups are told without the host.
+      return address ? webAddress(new URL(address, web).href) : null
+    },
     async open(repo, { title, body, base, head, headRepoFullName, draft }) {
       const source = headRepoFullName ?? repo
       const isFork = source !== repo

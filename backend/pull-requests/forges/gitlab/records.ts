@@ -14,6 +14,8 @@ export interface ProjectRecord {
   visibility?: string
   last_activity_at?: string
   default_branch?: string | null
+  avatar_url?: string | null
+  namespace?: { avatar_url?: string | null }
   merge_method?: 'merge' | 'rebase_merge' | 'ff'
   squash_option?: 'never' | 'always' | 'default_on' | 'default_off'
   remove_source_branch_after_merge?: boolean | null

@@ -53,7 +53,7 @@ export function useBlocksScroll(
     const now = list()
     // What follows the output lies at the end, wherever it was scrolled to so far.
     const end = now.offsets.at(-1)!
-    const top = isPinned.value ? Math.max(0, Math.min(scrollTop.value, end - height.value)) : scrollTop.value
+    const top = isPinned.value ? end - height.value : scrollTop.value
     const first = findItemAt(now, top - OVERSCAN)
     const last = findItemAt(now, (isPinned.value ? end : top + height.value) + OVERSCAN)
     return before?.[0] === first && before[1] === last ? before : [first, last]

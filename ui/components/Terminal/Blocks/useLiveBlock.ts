@@ -38,9 +38,9 @@ interface Mirror {
   size: TerminalSize
   terminal: LiveBlockTerminal
   rows: BlockRows
-  /** The number of the first chunk that it was given, and of the next. */
-  from: number
+  /** The number of the next chunk that it is to be given. */
   next: number
+  prepended: number
   gaps: number
   /** It began in the middle of the output. */
   isCut: boolean
@@ -87,7 +87,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     const isSame = mirror?.block === block
     if (isSame) mirror!.terminal.dispose()
     else close()
-    const { bytes, firstChunk: from, gaps } = block
+    const { bytes, firstChunk, gaps, prepended } = block
     // Until it has caught up, what there was stays.
     let isFresh = true
     const terminal = createLiveBlockTerminal(now, ({ rows, isErased, screen: next }) => {
@@ -102,8 +102,8 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
       size: now,
       terminal,
       rows: NO_ROWS,
-      from,
-      next: from + bytes.length,
+      next: firstChunk + bytes.length,
+      prepended,
       gaps,
       isCut: block.bytesStart > Math.max(block.outputStart, block.retainedStart),
       isEnding: false,
@@ -140,7 +140,7 @@ export function useLiveBlock(options: LiveBlockOptions): LiveBlock {
     const isSame = mirror?.block === block && mirror.size.cols === now.cols && mirror.size.rows === now.rows
     if (isSame && mirror!.isEnding) return
     let current = mirror
-    if (!current || !isSame || block.firstChunk < current.from) {
+    if (!current || !isSame || block.prepended !== current.prepended) {
       current = open(block, now)
       if (!asked.has(block.id)) loadHead(block)
       asked.add(block.id)

@@ -57,7 +57,7 @@ export function createTerminalBlockStore({
     }
     const { outputStart: bytesStart } = block
     const none = { bytes: [], bytesStart, bytesEnd: bytesStart, hasStandIn: false }
-    const fresh = { ...block, ...none, firstChunk: 0, gaps: 0, revision: 0 }
+    const fresh = { ...block, ...none, firstChunk: 0, gaps: 0, prepended: 0, revision: 0 }
     byId.set(block.id, fresh)
     return fresh
   }
@@ -209,6 +209,7 @@ export function createTerminalBlockStore({
       block.bytes.unshift(bytes.slice(0, block.bytesStart - offset))
       block.firstChunk--
       block.bytesStart = offset
+      block.prepended++
       block.revision++
       revision++
     },

@@ -10,6 +10,8 @@ export interface HeldTerminalBlock extends TerminalBlock {
   firstChunk: number
   /** How often lines were left out, which must be fetched to have all rows. */
   gaps: number
+  /** How often earlier output was put before the rest: who reads along begins anew. */
+  prepended: number
   /** The first chunk stands for such lines. */
   hasStandIn: boolean
   /** Rises whenever the block or its held output changes. */

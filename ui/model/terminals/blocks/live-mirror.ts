@@ -6,6 +6,7 @@ import { countUsedRows, readRows } from './read-rows.ts'
 /** Enough for what programs still change; rows that leave the screen are taken out of here. */
 const SCROLLBACK = 1000
 const HARVEST = 960
+const MAX_PAGES = 105
 /** The last line with any text is looked for in so many rows. */
 const LOOK_BACK = 500
 
@@ -61,6 +62,8 @@ export class LiveMirror {
     if (!count) return
     this.count += count
     this.pages.push(readRows(this.terminal, baseY - count, baseY))
+    // A flood may bring more between two reports than anybody can scroll through.
+    if (this.pages.length > MAX_PAGES) this.pages.shift()
   }
   private erase(): void {
     this.scrolled = this.count = 0

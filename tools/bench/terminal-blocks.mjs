@@ -1,0 +1,172 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { median, openApp } from './start.mjs'
+import { leaf, MEGABYTE, share, showTabs, tab } from './terminal.mjs'
+
+export const title = "Terminals: a shell's commands as blocks"
+
+const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
+
+/** Runs in the page before everything else: when its workers answer, and what holds up the page. */
+function watchWork() {
+  const work = (window.work = { answers: [], longest: 0 })
+  const { Worker } = window
+  window.Worker = class extends Worker {
+    constructor(...args) {
+      super(...args)
+      this.addEventListener('message', ({ data }) => {
+        if (data?.kind === 'rendered') work.answers.push(performance.now())
+      })
+    }
+  }
+  let last = performance.now()
+  const channel = new MessageChannel()
+  channel.port1.onmessage = () => {
+    const now = performance.now()
+    work.longest = Math.max(work.longest, now - last)
+    last = now
+    setTimeout(() => channel.port2.postMessage(0))
+  }
+  channel.port2.postMessage(0)
+}
+
+const composer = page => page.getByLabel('Command', { exact: true }).first()
+/** Runs a command by its key, and answers when its header and then its last row were drawn. */
+async function run(page, command, last) {
+  await composer(page).fill(command)
+  const times = page.evaluate(
+    ([command, last]) =>
+      new Promise(done => {
+        let [pressed, header] = [0, 0]
+        const drawn = work => setTimeout(() => work(performance.now() - pressed))
+        addEventListener('keydown', event => (pressed = event.timeStamp), { capture: true, once: true })
+        const blocks = () => [...document.querySelectorAll('[data-block-header]')]
+        const before = blocks().at(-1)?.dataset.blockId
+        const check = () => {
+          const now = blocks().at(-1)
+          if (!header && now && now.dataset.blockId !== before && now.textContent.includes(command))
+            drawn(time => (header = time))
+          const rows = document.querySelectorAll(
+            `.block-rows[data-block-id="${now?.dataset.blockId}"] [data-row]`,
+          )
+          if (now?.dataset.blockId === before || rows[rows.length - 1]?.textContent !== last) return
+          observer.disconnect()
+          drawn(rows => done({ header: header || rows, rows }))
+        }
+        const observer = new MutationObserver(check)
+        observer.observe(document.body, { childList: true, subtree: true, characterData: true })
+      }),
+    [command, last],
+  )
+  await page.keyboard.press('Enter')
+  return times
+}
+/** The time until the last line of a flood is there, in the list or in a plain terminal. */
+async function measureFlood(page, isRaw) {
+  const word = `done${Math.random().toString().slice(2, 8)}`
+  const command = `cat big; echo ${word.slice(0, 4)}""${word.slice(4)}`
+  if (isRaw) {
+    await page.locator('.xterm').first().click()
+    await page.keyboard.type(command)
+  } else await composer(page).fill(command)
+  const end = page.evaluate(async word => {
+    while (
+      ![...document.querySelectorAll('.xterm-rows, .block-rows')].some(rows =>
+        rows.textContent.includes(word),
+      )
+    )
+      await new Promise(done => setTimeout(done, 5))
+    return performance.now()
+  }, word)
+  const started = await page.evaluate(() => performance.now())
+  await page.keyboard.press('Enter')
+  const time = (await end) - started
+  await page.waitForTimeout(2000)
+  return time
+}
+async function heapSize(page) {
+  const session = await page.context().newCDPSession(page)
+  await session.send('HeapProfiler.collectGarbage')
+  const { usedSize } = await session.send('Runtime.getHeapUsage')
+  await session.detach()
+  return usedSize / 2 ** 20
+}
+
+export async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
+  const cwd = join(folder, 'shop')
+  mkdirSync(cwd)
+  const megabytes = Number(process.env.BENCH_MEGABYTES ?? 100)
+  writeFileSync(join(cwd, 'big'), MEGABYTE.repeat(megabytes))
+  const app = await openApp(folder)
+  const { page } = app
+  try {
+    await page.addInitScript(watchWork)
+    const { projects } = await page.evaluate(path => window.sidecar.invoke('add_project', { path }), cwd)
+    const shell = {
+      kind: 'shell',
+      scope: 'project',
+      projectId: projects[0].id,
+      groupId: null,
+      label: 'Shell',
+      cwd,
+    }
+    const show = () => showTabs(page, [tab('shell', leaf('shell', shell))])
+    await show()
+    const isThere = await composer(page)
+      .waitFor({ timeout: 10_000 })
+      .then(
+        () => true,
+        () => false,
+      )
+    if (!isThere) return [['hidden until the composer stands', '']]
+
+    const short = []
+    for (let n = 0; n < 40; n++) {
+      short.push(await run(page, `echo "row" "${n}"`, `row ${n}`))
+      await page.waitForTimeout(60)
+    }
+    const headers = short.map(({ header }) => header)
+    const rows = short.map(({ rows }) => rows)
+
+    const before = await heapSize(page)
+    await composer(page).fill('seq 200000; sleep 6')
+    await page.keyboard.press('Enter')
+    await page.waitForTimeout(4000)
+    const held = (await heapSize(page)) - before
+    await page.waitForTimeout(4000)
+
+    const blocks = [await measureFlood(page, false), await measureFlood(page, false)]
+
+    await page.evaluate(() => window.sidecar.invoke('clear_terminal_pane', { paneId: 'shell' }))
+    for (let n = 0; n < 1000; n++) {
+      await composer(page).fill('seq 50')
+      await page.keyboard.press('Enter')
+      await page.waitForFunction(() => !document.querySelector('[aria-label="Command"]').readOnly)
+    }
+    await show()
+    await page.waitForTimeout(6000)
+    const { answers, longest } = await page.evaluate(() => window.work)
+    const all = answers.at(-1) - answers[0]
+
+    await page.evaluate(() =>
+      window.sidecar.invoke('save_settings', { settings: { terminalBlocksEnabled: false } }),
+    )
+    await show()
+    await page.waitForTimeout(1000)
+    const raw = [await measureFlood(page, true), await measureFlood(page, true)]
+    return [
+      ['Enter until the header is drawn', `${ms(median(headers))}, 95 % ${ms(share(headers, 0.95))}`],
+      ['Enter until a short output is there as rows', `${ms(median(rows))}, 95 % ${ms(share(rows, 0.95))}`],
+      ['200,000 lines of one running command, in the page', `${held.toFixed(0)} MB`],
+      [`${answers.length} blocks of 50 lines, after a reload`, ms(all)],
+      ['longest stop of the page meanwhile, start included', ms(longest)],
+      [`cat of ${megabytes} MB in blocks`, ms(Math.min(...blocks))],
+      [`cat of ${megabytes} MB in the plain terminal`, ms(Math.min(...raw))],
+    ]
+  } finally {
+    await app.quit()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
