@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import ui from '@nuxt/ui/vite'
 import vue from '@vitejs/plugin-vue'
@@ -50,6 +51,52 @@ const runFilesEarly: Plugin = {
   },
 }
 
+/** Nearly all icons begin with the same attributes; `ui/platform/icons.ts` puts them back. */
+const packIcons: Plugin = {
+  name: 'pack-icons',
+  transform: {
+    filter: { id: /virtual:nuxt-ui-icons/ },
+    handler: code =>
+      code.replaceAll(
+        /fill=(\\*")none\1 stroke=\1currentColor\1 stroke-linecap=\1round\1 stroke-linejoin=\1round\1 stroke-width=\1(?:2)\1/g,
+        '~',
+      ),
+  },
+}
+
+const MAX_FIRST_BYTES = 1_800_000
+/** A feature's code belongs to its first pane: an import too many brings it into the first window without a word. */
+const limitFirstWindow: Plugin = {
+  name: 'limit-first-window',
+  apply: 'build',
+  generateBundle: {
+    order: 'post',
+    handler(_, bundle) {
+      const html = bundle['index.html']
+      const page = html?.type === 'asset' ? String(html.source) : ''
+      const names = new Set([...page.matchAll(/assets\/[^"]+/g)].map(([name]) => name))
+      const sizeOf = (name: string) => {
+        const file = bundle[name]
+        return Buffer.byteLength(file?.type === 'chunk' ? file.code : (file?.source ?? ''))
+      }
+      const total = [...names].reduce((sum, name) => sum + sizeOf(name), 0)
+      if (total > MAX_FIRST_BYTES)
+        this.error(
+          `The first window has ${(total / 1e6).toFixed(2)} MB, more than ${MAX_FIRST_BYTES / 1e6}. Load what it doesn't show later; for the store see ui/store/late-area.ts.`,
+        )
+    },
+  },
+}
+/** The build lists the licences of all packages with code in it, and this one has none. */
+const fontLicense: Plugin = {
+  name: 'font-license',
+  apply: 'build',
+  generateBundle() {
+    const source = readFileSync(path('./node_modules/@fontsource/jetbrains-mono/LICENSE'), 'utf8')
+    this.emitFile({ type: 'asset', fileName: 'licenses/jetbrains-mono.txt', source })
+  },
+}
+
 export default defineConfig({
   root: path('./ui'),
   cacheDir: path('./node_modules/.vite'),
@@ -58,6 +105,7 @@ export default defineConfig({
     outDir: path('./dist/app/.output/public'),
     emptyOutDir: true,
     target: 'chrome130',
+    license: { fileName: 'licenses/packages.md' },
     chunkSizeWarningLimit: 4000,
     // What every start needs comes in several files: the browser parses each in a thread of its own.
     rolldownOptions: {
@@ -68,7 +116,7 @@ export default defineConfig({
           groups: [
             {
               name: 'framework',
-              test: /node_modules[\\/](@?vue|vue-router|@vueuse|tailwind-merge|tailwind-variants)[\\/]|virtual:nuxt-ui-icons/,
+              test: /node_modules[\\/](@?vue|@vueuse|tailwind-merge|tailwind-variants)[\\/]|virtual:nuxt-ui-icons/,
               tags: ['$initial'],
               priority: 3,
             },
@@ -98,9 +146,16 @@ export default defineConfig({
   plugins: [
     partsOfTheKit,
     runFilesEarly,
+    packIcons,
+    limitFirstWindow,
+    fontLicense,
     vue(),
     ui({
       ui: uiTheme,
+      // Two pages that never change into each other need none (main.ts).
+      router: false,
+      // Styles of the parts that the page uses, not of the whole kit.
+      experimental: { componentDetection: true },
       icon: {
         clientBundle: {
           scan: { globInclude: ['**/*.{vue,ts}'] },

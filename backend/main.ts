@@ -29,11 +29,13 @@ function createAreas(backend: Backend): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
   const terminals = createTerminalsService(backend, ai.terminalListener)
+  const pullRequests = createPullRequestsService(backend, ai.work)
+  tasks.useForge(pullRequests.taskForge)
   const areas = [
     createLaterAnswers(),
     createAppService(backend),
     createSettingsService(backend),
-    createWorkspaceService(backend),
+    createWorkspaceService(backend, pullRequests.ownerPicture),
     terminals,
     createTunnelsService(backend),
     createCommandSuggestions(ai.work),
@@ -46,10 +48,10 @@ function createAreas(backend: Backend): Service[] {
       leaveWorktree: tasks.leaveWorktree,
     }),
     createCommitSplitService(backend, ai.work),
-    createPullRequestsService(backend),
+    pullRequests,
     tasks,
     createLibraryService(backend),
-    createDiskSpaceService(backend),
+    createDiskSpaceService(backend, (name, payload) => invoke(name, payload)),
   ]
   const handlers = Object.assign({}, ...areas.map(area => area.handlers)) as Handlers
   const invoke: Invoke = async (name, payload) => {
@@ -62,6 +64,7 @@ function createAreas(backend: Backend): Service[] {
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
   Object.assign(handlers, automations.handlers)
+  pullRequests.followAgents(invoke)
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }

@@ -6,6 +6,7 @@ import type { BridgeEvents } from '@shared/bridge-channels.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { registerAboutHandlers } from './about.ts'
 import { AppLinkRelay, findAppLinkInArgv } from './app-links.ts'
+import { askBeforeClosing } from './closing.ts'
 import { registerLinkHandler } from './link-handler.ts'
 import type { BridgeSettings } from './page-bridge.ts'
 import { readFirstFiles, serveApp, serveAsset } from './page-files.ts'
@@ -15,6 +16,7 @@ import {
   type BrowserPlace,
   type CalledBrowser,
   openExternal,
+  showDesktopNotification,
   startRuntime,
   WINDOW_CLASS,
 } from './runtime/index.ts'
@@ -32,6 +34,7 @@ import { createWindow } from './window-placement.ts'
 const here = dirname(fileURLToPath(import.meta.url))
 /** The built page. */
 const PUBLIC_DIR = join(here, '.output', 'public')
+const ICON = join(PUBLIC_DIR, 'orvo-icon.png')
 
 let quitting: Promise<void> | null = null
 
@@ -63,7 +66,7 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   // Another profile is a start beside the person's own, which keeps the links.
   if (!isDev && !process.env.ORVO_PROFILE)
     registerLinkHandler([process.execPath, join(here, 'main.js')], {
-      icon: join(PUBLIC_DIR, 'orvo-icon.png'),
+      icon: ICON,
       windowClass: WINDOW_CLASS,
     })
   const ownLink = findAppLinkInArgv(argv)
@@ -140,13 +143,29 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
   void runtime.exited.then(quit)
 
   const answer = answerOn(runtime)
-  registerIpcHandlers(answer, sidecar, () => void quit())
+  registerIpcHandlers(answer, sidecar)
   registerAboutHandlers(answer, runtime)
   runtime.handle('window:raise', from => from.focus())
+  answer('notification:show', (from, { target, ...notification }) =>
+    showDesktopNotification({ ...notification, icon: ICON }, () => {
+      from.focus().catch(error => console.error('[window]', error.message))
+      if (target !== undefined)
+        sendRendererEvent('backend:event', { event: 'notification:click', payload: target })
+    }).then(
+      () => true,
+      () => false,
+    ),
+  )
   startHostUpdateService(answer, sidecar, status => sendRendererEvent('updates:status', status))
   answer('app-links:take', () => links.takePending())
 
-  mainWindow = await createWindow(runtime, profile)
+  const window = await createWindow(runtime, profile)
+  mainWindow = window
+  const wishToClose = askBeforeClosing(answer, window, () => void quit())
+  answer('app:quit', wishToClose)
+  answer('window:close', from => (from === window ? wishToClose() : from.close()))
+  // Without a screen there is no window manager, and tests have the browser's questions to themselves.
+  if (!place.headless) window.hold(wishToClose)
   // The page may have asked before, and nobody could tell it what has changed since.
   sendRendererEvent('backend:health', sidecar.getHealth())
   mainWindow.on('navigated', () => links.reset())

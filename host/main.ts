@@ -51,11 +51,24 @@ async function main(): Promise<void> {
   })
 }
 
+/** In one sentence, what the person can do something about; null for all else. */
+function explain(error: unknown): string | null {
+  if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) return error.message
+  // In the browser's own words.
+  if (
+    !/Missing X server|platform failed to initialize|connect to Wayland display/.test(toErrorMessage(error))
+  )
+    return null
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  const named = WAYLAND_DISPLAY || DISPLAY
+  return `Orvo opens a window, and there is no desktop ${named ? `at the display "${named}"` : 'here'}: start it from a terminal on a graphical desktop.`
+}
+
 main().catch(async error => {
-  const isExplained = error instanceof BrowserMissingError || error instanceof InstanceSilentError
-  console.error(isExplained ? `\n${error.message}` : error)
+  const explained = explain(error)
+  console.error(explained ? `\n${explained}` : error)
   // Who started it with a click sees no output.
   const { notifyDesktop } = await import('./runtime/desktop/desktop-notice.ts')
-  await notifyDesktop(isExplained ? error.message : `Orvo could not start: ${toErrorMessage(error)}`)
+  await notifyDesktop(explained ?? `Orvo could not start: ${toErrorMessage(error)}`)
   process.exit(1)
 })

@@ -100,6 +100,12 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     })
   }
 
+  // A page that never came so far has nothing to ask.
+  let isAskedToClose = false
+  on('window:closeRequested')(() => {
+    if (!isAskedToClose) void ask('window:answerClose')('closes')
+  })
+
   return {
     updates: {
       getStatus: ask('updates:getStatus'),
@@ -118,6 +124,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     getHealth: () => health,
     getVersion: ask('app:getVersion'),
     async showNotification(title, body, target, options) {
+      if (await ask('notification:show')({ title, body, target, urgency: options?.urgency })) return
       // The page has a sound of its own, and the desktop's would come on top.
       const banner = new Notification(title, {
         body,
@@ -125,6 +132,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
         silent: true,
       })
       banner.addEventListener('click', () => {
+        banner.close()
         // The page's own way leaves a minimised window where it is.
         transport.send('window:raise')
         if (target !== undefined) tell('notification:click', target)
@@ -162,6 +170,11 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
       minimize: ask('window:minimize'),
       toggleMaximize: ask('window:toggleMaximize'),
       close: ask('window:close'),
+      answerClose: ask('window:answerClose'),
+      onCloseRequested(listener) {
+        isAskedToClose = true
+        return on('window:closeRequested')(listener)
+      },
       setFullscreen: ask('window:setFullscreen'),
       isFocused: ask('window:isFocused'),
       setZoomFactor: ask('window:setZoomFactor'),

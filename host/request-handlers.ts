@@ -24,11 +24,10 @@ export function answerOn(runtime: Runtime): Answer {
     runtime.handle(channel, answer as (from: AppWindow, ...args: never[]) => unknown)
 }
 
-export function registerIpcHandlers(answer: Answer, sidecar: Sidecar, quit: () => void): void {
+export function registerIpcHandlers(answer: Answer, sidecar: Sidecar): void {
   answer('backend:invoke', (_, { command, payload }) => sidecar.invoke(command, payload, { asText: true }))
   answer('backend:get-health', () => sidecar.getHealth())
   answer('app:getVersion', () => APP_VERSION)
-  answer('app:quit', () => quit())
 
   answer('dialog:open', (_, { directory, ...options }) =>
     showDialog({ kind: directory ? 'folder' : 'open', ...options }),
@@ -51,7 +50,6 @@ export function registerIpcHandlers(answer: Answer, sidecar: Sidecar, quit: () =
   answer('window:toggleMaximize', async from =>
     from.setState((await from.state()) === 'maximized' ? 'normal' : 'maximized'),
   )
-  answer('window:close', from => from.close())
   answer('window:setFullscreen', async (from, on) => {
     if (on) await from.setState('fullscreen')
     else if ((await from.state()) === 'fullscreen') await from.setState('normal')

@@ -19,7 +19,6 @@ export interface EventFrame {
   event: string
   payload: unknown
 }
-export type BackendFrame = ReplyFrame | EventFrame
 
 /**
  * Cuts a byte stream into lines at LF, CR LF or a lone CR. Node's own line reader also cuts at U+2028, which JSON

@@ -48,6 +48,14 @@ export interface BrowserViewAction {
   [field: string]: unknown
 }
 
+export interface NotificationRequest {
+  title: string
+  body: string
+  /** Comes back with a click. */
+  target?: unknown
+  urgency?: NotificationUrgency
+}
+
 /** Requests: arguments and answer of each channel. */
 export interface BridgeRequests {
   'backend:invoke': (request: { command: string; payload?: unknown }) => unknown
@@ -59,6 +67,8 @@ export interface BridgeRequests {
   'about:getHostInfo': () => AboutHostInfo
   'dialog:open': (options: OpenDialogOptions) => string[] | null
   'dialog:save': (options: SaveDialogOptions) => string | null
+  /** False where only the page can show one. */
+  'notification:show': (request: NotificationRequest) => boolean
   'opener:openExternal': (url: string) => void
   'updates:getStatus': () => UpdateStatus
   'updates:check': () => UpdateStatus
@@ -71,6 +81,8 @@ export interface BridgeRequests {
   'window:minimize': () => void
   'window:toggleMaximize': () => void
   'window:close': () => void
+  /** What comes of `window:closeRequested`; "asks" says that the person decides. */
+  'window:answerClose': (answer: 'asks' | 'closes' | 'stays') => void
   'window:setFullscreen': (on: boolean) => void
   'window:isFocused': () => boolean
   'window:setZoomFactor': (factor: number) => void
@@ -91,6 +103,8 @@ export interface BridgeEvents {
   'browser-view:state': [BrowserViewState]
   'artifact-view:open-external': [{ browserId: string | null; guestId: number; url: string }]
   'window:resized': []
+  /** Somebody wants to close Orvo. */
+  'window:closeRequested': []
   'window:focusChanged': [focused: boolean]
 }
 
@@ -168,6 +182,8 @@ export interface SidecarBridge {
     minimize: Asked<'window:minimize'>
     toggleMaximize: Asked<'window:toggleMaximize'>
     close: Asked<'window:close'>
+    answerClose: Asked<'window:answerClose'>
+    onCloseRequested: Subscribe<'window:closeRequested'>
     setFullscreen: Asked<'window:setFullscreen'>
     isFocused: Asked<'window:isFocused'>
     setZoomFactor: Asked<'window:setZoomFactor'>

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { BackendHealthSnapshot } from '@shared/backend-health.ts'
@@ -82,4 +82,40 @@ test('opened again while it still ends, it comes back', async () => {
   await page.evaluate(() => void window.sidecar!.window.quit())
   const answers = () => fetch(address).then(Boolean, () => false)
   await expect.poll(answers).toBe(false)
+})
+
+test('who closes it is asked once while something runs, and not when nothing does', async () => {
+  app = await openApp()
+  const { host, page, folder } = app
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path)
+  writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: { serve: 'sleep 600' } }))
+  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+  await page.evaluate(async path => {
+    const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
+    await window.sidecar!.invoke('scan_project', { projectId: projects[0]!.id })
+  }, path)
+  await page.reload()
+  await page.getByRole('tab', { name: 'Scripts' }).click()
+  await page.getByRole('treeitem', { name: 'serve' }).click()
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('treeitem', { name: 'serve' }).getByRole('img', { name: 'Running' }).waitFor()
+
+  const close = (way: 'close' | 'quit') => page.evaluate(way => void window.sidecar!.window[way](), way)
+  const question = page.getByRole('dialog', { name: 'Close Orvo?' })
+  await close('close')
+  await question.getByText('serve · shop').waitFor()
+  await close('quit')
+  expect(await question.count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+
+  await page.keyboard.press('Control+.')
+  await page
+    .getByRole('treeitem', { name: 'serve' })
+    .getByRole('img', { name: 'Running' })
+    .waitFor({ state: 'detached' })
+  const ended = new Promise(done => host.once('exit', done))
+  await close('close')
+  expect(await ended).toBe(0)
 })

@@ -4,7 +4,7 @@ import { readdirSync } from 'node:fs'
 import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
 
-installPackages()
+await installPackages()
 await build()
 const only = process.argv[2]
 const folder = new URL('./bench/', import.meta.url)

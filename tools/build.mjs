@@ -62,6 +62,6 @@ export async function build(names = Object.keys(outputs)) {
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
-  installPackages()
+  await installPackages()
   await build()
 }

@@ -13,7 +13,7 @@ export function giveUp(sentence) {
   process.exit(1)
 }
 
-export function installPackages() {
+export async function installPackages() {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19) || major === 21)
     giveUp(
@@ -26,13 +26,15 @@ export function installPackages() {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return
   console.log('Installing packages. The first time this takes two to three minutes …')
   const optimise = { CFLAGS: '-O1', CXXFLAGS: '-O1' }
-  const run = spawnSync(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-progress'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    env: { ...process.env, ...(process.env.CI ? optimise : {}) },
-  })
-  if (run.status !== 0)
+  const install = () =>
+    spawnSync(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-progress'], {
+      cwd: root,
+      stdio: 'inherit',
+      shell: process.platform === 'win32',
+      env: { ...process.env, ...(process.env.CI ? optimise : {}) },
+    }).status === 0
+  const { prepareCompiler } = await import('./system-packages.mjs')
+  if (!install() && !((await prepareCompiler()) && install()))
     giveUp(
       'The packages could not be installed. Check the network connection and the messages above, then run the same command again.',
     )

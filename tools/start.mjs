@@ -4,10 +4,12 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
 import { installPackages, root } from './install.mjs'
+import { prepareBrowser } from './system-packages.mjs'
 
 const args = process.argv.slice(2)
 const dev = args.includes('--dev')
-installPackages()
+await prepareBrowser()
+await installPackages()
 await build(dev ? ['programs'] : undefined)
 
 const env = { ...process.env }

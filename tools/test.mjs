@@ -3,8 +3,10 @@ import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
 import { installPackages, root } from './install.mjs'
+import { prepareTests } from './system-packages.mjs'
 
-installPackages()
+await prepareTests()
+await installPackages()
 const node = (...args) => spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit' }).status === 0
 const args = process.argv.slice(2)
 await build()

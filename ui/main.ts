@@ -3,8 +3,7 @@ import ui from '@nuxt/ui/vue-plugin'
 import { createApp } from 'vue'
 import App from './app.vue'
 import { installPlugins } from './plugins/index.ts'
-import { createPageRouter } from './router.ts'
 
-const app = createApp(App).use(createPageRouter()).use(ui)
+const app = createApp(App).use(ui)
 installPlugins(app)
 app.mount('#app')

@@ -29,7 +29,13 @@ export interface ThreadWork {
   cwd: string
   projectRootPath: string
   /** What is null is as the person usually has it. */
-  agent: { agentId: string | null; model: string | null; effort: string | null; speed: string | null }
+  agent: {
+    agentId: string | null
+    model: string | null
+    effort: string | null
+    speed: string | null
+    extendedContext?: boolean
+  }
   /** Looks around, and changes nothing. */
   readOnly: boolean
   permissionMode: string | null

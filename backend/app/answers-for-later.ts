@@ -21,7 +21,7 @@ const ANSWERS: Record<string, unknown> = {
   get_account_auth_status: { authenticated: false, user: null, requiresReauthentication: false },
   watch_git_worktree: null,
   unwatch_git_worktree: null,
-  // library, inbox, mobile, AI usage, disk space
+  // library, inbox, mobile, AI usage
   extensions_state: { kind: 'ready' },
   extensions_list: [],
   pipelines_summary: { revision: 0, channels: [] },
@@ -34,9 +34,6 @@ const ANSWERS: Record<string, unknown> = {
   publish_remote_attention: null,
   get_ai_usage_limits: { providers: [], refreshing: false },
   get_ai_usage_today: { byProvider: [] },
-  get_disk_report: null,
-  get_disk_keep: { version: 1, paths: {} },
-  get_disk_in_use: [],
 }
 
 export function createLaterAnswers(): Service {

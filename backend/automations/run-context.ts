@@ -1,4 +1,5 @@
-import type { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
+import { AUTOMATION_NODES, type AutomationStepType } from '@shared/automations/node-catalog.ts'
+import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
 import { templateSpans } from '@shared/automation-templates.ts'
@@ -41,12 +42,17 @@ export interface Surroundings {
   focus?: boolean
 }
 
-/** A node at work: its fields with the run's values in them, and what it can reach. */
-export interface NodeContext extends Surroundings {
+/**
+ * A node at work: its fields with the run's values in them, and what it can reach. Its step ends when what it answers
+ * settles; an error ends the run as well, or the turn of the loop around it.
+ */
+export interface NodeContext<Fields extends string = string> extends Surroundings {
   automation: Automation
-  node: AutomationNode
+  /** Only the fields that its record has. */
+  node: Omit<AutomationNode, 'data'> & { data: Readonly<{ label: string } & Record<Fields, unknown>> }
   executionId: string
   step: AutomationDebugStep
+  /** Aborted when the whole run is to end; a step that goes on for five seconds more is given up. */
   signal: AbortSignal
   scope: () => Scope
   /** Writes a variable of the run; without a name nothing is kept. */
@@ -54,23 +60,23 @@ export interface NodeContext extends Surroundings {
   projects: () => readonly Project[]
   /** Shows in the record what a field was once the run's values stood in it. */
   noteInput: (field: string, value: unknown) => void
-  /** Ends the step's process, when the person wants that. */
+  /** Told how to end this step alone, as the person can; the end of the run calls it, too. */
   onKill: (kill: () => void) => void
 }
 
-export const fieldText = ({ node }: NodeContext, name: string): string => {
-  const value = node.data[name]
+export const fieldText = <F extends string>({ node }: NodeContext<F>, name: NoInfer<F>): string => {
+  const value: unknown = node.data[name]
   return typeof value === 'string' ? value : ''
 }
 /** A field as text, with the run's values written into it. */
-export function filledText(context: NodeContext, name: string): string {
+export function filledText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {
   const source = fieldText(context, name)
   const text = renderTemplate(source, context.scope())
   if (text !== source) context.noteInput(name, text)
   return text
 }
 /** A field whose value may be of any kind. */
-export function filledValue(context: NodeContext, name: string): unknown {
+export function filledValue<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const source = fieldText(context, name)
   const value = resolveTemplate(source, context.scope())
   if (value !== source) context.noteInput(name, value)
@@ -78,7 +84,8 @@ export function filledValue(context: NodeContext, name: string): unknown {
 }
 
 /** A command in which a value from elsewhere stays a value. Only one that is the whole text is taken as a command. */
-export function filledCommand(context: NodeContext, name = 'command'): FilledCommand {
+export function filledCommand(context: NodeContext<'command'>): FilledCommand {
+  const name = 'command'
   const text = fieldText(context, name)
   const shown = filledText(context, name)
   const spans = templateSpans(text)
@@ -92,22 +99,27 @@ export function filledCommand(context: NodeContext, name = 'command'): FilledCom
   })
   return fillCommand(marked, values)
 }
+/** What the person knows a field as. */
+export const labelOf = ({ node: { type } }: Pick<NodeContext, 'node'>, name: string): string =>
+  AUTOMATION_NODES[type].fields[name]?.label ?? name
 /** Whether a place in a JSON text lies within one of its strings. */
 function isInString(before: string): boolean {
   return before.replace(/\\./gs, '').split('"').length % 2 === 0
 }
 /** A field that holds JSON: a value keeps its kind there, and can't end the text that it stands in. */
-export function filledJson(context: NodeContext, name: string): unknown {
+export function filledJson<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const text = fieldText(context, name)
   const value = /^\s*\{\{/.test(text) ? filledValue(context, name) : jsonText(context, name)
   if (typeof value !== 'string') return value
   try {
     return JSON.parse(value || 'null')
   } catch (error) {
-    throw new Error(`“${name}” is no valid JSON: ${(error as Error).message}`, { cause: error })
+    throw new Error(`“${labelOf(context, name)}” is no valid JSON: ${(error as Error).message}`, {
+      cause: error,
+    })
   }
 }
-export function jsonText(context: NodeContext, name: string): string {
+export function jsonText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {
   return renderTemplate(fieldText(context, name), context.scope(), (value, before) =>
     isInString(before)
       ? JSON.stringify(formatValue(value)).slice(1, -1)
@@ -116,7 +128,7 @@ export function jsonText(context: NodeContext, name: string): string {
 }
 
 /** The project that a node names, or else the automation's own. */
-export function projectOf(context: NodeContext): Project {
+export function projectOf(context: NodeContext<'projectId'>): Project {
   const id = context.node.data.projectId || context.automation.projectId
   const project = context.projects().find(known => known.id === id)
   if (!project) throw new Error('The project of this step is no longer known.')
@@ -127,15 +139,23 @@ export interface NodeResult {
   output?: unknown
   way?: string
 }
-export type RunNode = (context: NodeContext) => Promise<NodeResult | void> | NodeResult | void
+export type RunNode<Fields extends string = string> = (
+  context: NodeContext<Fields>,
+) => Promise<NodeResult | void> | NodeResult | void
+/** What the backend must do for one room of the catalogue. */
+export type StepsOf<Room> = {
+  readonly [T in Extract<keyof Room, AutomationStepType>]: RunNode<
+    Room[T] extends { fields: infer F } ? keyof F & string : never
+  >
+}
 
 /** Keeps the result under the name that the node has for it. */
-export function keep(context: NodeContext, output: unknown, field = 'outputVariable'): NodeResult {
-  context.set(context.node.data[field], output)
+export function keep(context: NodeContext<'outputVariable'>, output: unknown): NodeResult {
+  context.set(context.node.data.outputVariable, output)
   return { output }
 }
-export const numberField = ({ node }: NodeContext, name: string): number | null => {
-  const value = node.data[name]
+export const numberField = <F extends string>({ node }: NodeContext<F>, name: NoInfer<F>): number | null => {
+  const value: unknown = node.data[name]
   return typeof value === 'number' ? value : null
 }
 /** Without an exit code somebody ended it. */

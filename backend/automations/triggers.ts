@@ -4,6 +4,7 @@ import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import type { PullRequestHappening } from '@shared/pull-requests/polling.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
 
@@ -14,6 +15,14 @@ const RESTART_MS = 2 * 60_000
 /** A clock that goes back by more was wrong before. */
 const MOST_BACK_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
+
+const PULL_REQUEST_TRIGGERS: Record<PullRequestHappening, AutomationNodeType> = {
+  opened: 'pullRequestOpenedTrigger',
+  reviewRequested: 'pullRequestReviewRequestedTrigger',
+  checksFailed: 'pullRequestChecksFailedTrigger',
+  merged: 'pullRequestMergedTrigger',
+  reviewSubmitted: 'pullRequestReviewSubmittedTrigger',
+}
 
 type Fire = (automation: Automation, node: AutomationNode, seeds: Record<string, unknown>) => void
 interface Known {
@@ -59,6 +68,11 @@ export class Triggers {
       for (const { event } of upserted)
         if (event?.kind === 'statusChanged') void this.noteMove(taskId, event.from, event.to)
     })
+    backend.onEvent('git:pull-request-news', ({ projectId, kind, pullRequest }) =>
+      this.each(PULL_REQUEST_TRIGGERS[kind], (_node, automation) =>
+        automation.projectId === projectId ? { pullRequest } : null,
+      ),
+    )
     // The backend may be started anew while the application runs on.
     const launch = process.env.ORVO_LAUNCH
     const { documents } = backend.database

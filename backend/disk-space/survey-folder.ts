@@ -1,9 +1,9 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs'
 
 /** Folders as text, or as bytes where a name isn't UTF-8: as text it wouldn't be found again. */
-type Place = string | Buffer
+export type Place = string | Buffer
 
-function listEntries(place: Place): { name: Place; isFolder: boolean }[] {
+export function listEntries(place: Place): { name: Place; isFolder: boolean }[] {
   const describe = (entry: Dirent | Dirent<Buffer>) => ({
     name: entry.name as Place,
     isFolder: entry.isDirectory(),
@@ -13,7 +13,7 @@ function listEntries(place: Place): { name: Place; isFolder: boolean }[] {
   const named = readdirSync(place, { withFileTypes: true, encoding: 'buffer' as never })
   return (named as unknown as Dirent<Buffer>[]).map(describe)
 }
-function joinPlace(folder: Place, name: Place): Place {
+export function joinPlace(folder: Place, name: Place): Place {
   return typeof folder === 'string' && typeof name === 'string'
     ? `${folder}/${name}`
     : Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)])

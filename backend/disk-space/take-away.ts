@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { chmodSync, lstatSync, readdirSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -12,9 +12,11 @@ import { surveyFolder, walkFolders } from './survey-folder.ts'
 const MOVED = '.orvo-moved-'
 const REMOVED = '.orvo-removed-'
 const MARK_BYTES = 4
+/** Several folders of one name may wait in one place. */
+const markOf = (path: string) => createHash('sha1').update(path).digest('hex').slice(0, 8)
 
-const nameBeside = (path: string, kind: string, mark: string) =>
-  join(dirname(path), `${kind}${mark}-${basename(path)}`)
+const nameIn = (folder: string, path: string, kind: string, mark: string) =>
+  join(folder, `${kind}${mark}-${basename(path)}`)
 
 /** What keeps a folder from being removed whole, in a sentence; null when nothing does. */
 export function findObstacle(folder: string): string | null {
@@ -40,12 +42,22 @@ function putBack(from: string, path: string): void {
 export async function takeAway(
   path: string,
   look: (place: string) => Promise<string | null>,
+  /** Where it waits to be deleted, on the same disk. */
+  folder = dirname(path),
 ): Promise<{ gone: string } | { reason: string }> {
   const before = lstatSync(path)
-  if (!before.isDirectory()) throw new Error(`${path} is not a folder.`)
-  const mark = randomBytes(MARK_BYTES).toString('hex')
-  const moved = nameBeside(path, MOVED, mark)
-  renameSync(path, moved)
+  if (!before.isDirectory()) throw new Error(`${path} is no folder.`)
+  const mark = markOf(path) + randomBytes(MARK_BYTES).toString('hex')
+  const moved = nameIn(folder, path, MOVED, mark)
+  try {
+    renameSync(path, moved)
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (!['EACCES', 'EBUSY', 'EPERM'].includes(code)) throw error
+    throw new Error(`${path} can't be removed: a program uses it, or its access rights forbid it.`, {
+      cause: error,
+    })
+  }
   try {
     const { dev, ino } = lstatSync(moved)
     const isOther = dev !== before.dev || ino !== before.ino
@@ -55,7 +67,7 @@ export async function takeAway(
       (mount && `${mount} is mounted`) ||
       (await look(moved))
     if (!reason) {
-      const gone = nameBeside(path, REMOVED, mark)
+      const gone = nameIn(folder, path, REMOVED, mark)
       renameSync(moved, gone)
       return { gone }
     }
@@ -80,11 +92,15 @@ export async function deleteTree(folder: string): Promise<void> {
 }
 
 /** After an accident: puts back what was only moved, and deletes what was to go. */
-export async function settleRemoval({ path }: { path: string }): Promise<null> {
-  const parent = dirname(path)
-  const rest = `-${basename(path)}`
+export async function settleRemoval({
+  path,
+  folder: parent = dirname(path),
+}: {
+  path: string
+  folder?: string
+}): Promise<null> {
   const isOf = (name: string, kind: string) =>
-    name.startsWith(kind) && name.slice(kind.length + 2 * MARK_BYTES) === rest
+    name.startsWith(kind + markOf(path)) && name.endsWith(`-${basename(path)}`)
   for (const name of readdirSync(parent)) {
     if (isOf(name, MOVED)) putBack(join(parent, name), path)
     if (isOf(name, REMOVED)) await deleteTree(join(parent, name))

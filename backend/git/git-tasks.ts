@@ -27,7 +27,7 @@ import {
   migrateWorktree,
   readTaskWork,
 } from './task-completion.ts'
-import { pullChanges, pullReads } from '../pull-requests/git/pull-tasks.ts'
+import { pullTasks } from '../pull-requests/git/pull-tasks.ts'
 import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
@@ -35,12 +35,13 @@ import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/wor
 import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktrees/worktree-merge.ts'
 import { addWorktree, isDirty, listWorktrees } from './worktrees/worktrees.ts'
 
+type Changes = typeof gitChanges
+
 /** Changes of one checkout run one after the other. */
-function aloneInRepository<Changes extends object>(changes: Changes): Changes {
+function aloneInRepository(changes: Changes): Changes {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,
-    (request: { cwd: string }) =>
-      runAlone(request.cwd, async () => (change as (given: unknown) => unknown)(request)),
+    (request: { cwd: string }) => runAlone(request.cwd, async () => change(request as never)),
   ])
   return Object.fromEntries(entries) as Changes
 }
@@ -61,8 +62,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
   return {
     ...aloneInRepository(gitChanges),
     ...remoteChanges,
-    ...aloneInRepository(pullChanges),
-    ...pullReads,
+    ...pullTasks,
     addWorktree,
     applySplit: alone(applySplit),
     branchFromFolder,

@@ -6,12 +6,17 @@ import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
 import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
 import { captureState, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
+/** One that fits whatever the person's settings make of a diff. */
+const PATCH = (
+  '--binary --full-index --no-renames --no-color --no-ext-diff --no-textconv ' +
+  '--src-prefix=a/ --dst-prefix=b/ --unified=3 --inter-hunk-context=0 --submodule=short'
+).split(' ')
 
 export interface TaskWork {
   projectCwd: string
@@ -27,8 +32,8 @@ export interface FinishedWork {
   paths: string[]
   /** What is checked out in the project's folder. */
   targetBranch: string | null
-  /** Changes in the project's folder that aren't the agents'. */
-  othersChanged: boolean
+  /** A file with changes of somebody else in the project's folder that are in the way. */
+  blockedBy: string | null
 }
 interface FolderChanges {
   /** Those of the given files that differ from the last commit. */
@@ -54,7 +59,7 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
     const { root } = await requireRepository(projectCwd)
     const { own, others } = await findFolderChanges(root, paths)
     const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
-    return { ...found, targetBranch, othersChanged: others.length > 0 }
+    return { ...found, targetBranch, blockedBy: others[0] ?? null }
   }
   const [target, head, state] = await Promise.all([
     requireCommit(projectCwd, 'HEAD'),
@@ -67,9 +72,11 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
   // What isn't committed yet will be one more.
   const total = commits + (state === head ? 0 : 1)
-  const othersChanged = (await readGitStatus({ root: projectCwd }, 'normal')).entries.length > 0
+  const { root } = await requireRepository(projectCwd)
+  // What the work doesn't touch stays as it is, also when it isn't committed.
+  const { own } = await findFolderChanges(root, files)
   const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS) }
-  return { ...found, targetBranch, othersChanged }
+  return { ...found, targetBranch, blockedBy: own[0] ?? null }
 }
 
 async function commitRest(worktreePath: string, message: string): Promise<void> {
@@ -136,22 +143,26 @@ export interface MigrateWork {
 export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
   const { projectCwd, worktreePath, mode, message } = request
   const targetBranch = await currentBranch(projectCwd)
-  if (mode === 'merge') {
-    if (!targetBranch)
-      throw new GitError('No branch is checked out in the project folder. Check one out first.')
-    if ((await readGitStatus({ root: projectCwd }, 'normal')).entries.length)
-      throw new GitError('The project folder has uncommitted changes. Commit or stash them first.')
-    await mergeWorktree({ projectCwd, worktreePath, targetBranch, message, autoStageAll: true })
-    return { targetBranch }
-  }
+  if (mode === 'merge' && !targetBranch)
+    throw new GitError('No branch is checked out in the project folder. Check one out first.')
   const { root } = await requireRepository(projectCwd)
   const state = await captureState(worktreePath)
   const base = (await runGit(projectCwd, ['merge-base', 'HEAD', state])).trim()
   const touched = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
   const { own } = await findFolderChanges(root, touched.split('\0').filter(Boolean))
   if (own.length) throw new GitError(`The project folder has uncommitted changes in ${own[0]} already.`)
-  const patch = await runGit(projectCwd, ['diff', '--binary', '--full-index', '--no-renames', base, state])
-  if (patch)
+  if (mode === 'merge') {
+    await mergeWorktree({
+      projectCwd,
+      worktreePath,
+      targetBranch: targetBranch!,
+      message,
+      autoStageAll: true,
+    })
+    return { targetBranch }
+  }
+  const patch = await runGitBytes(projectCwd, ['diff', ...PATCH, base, state])
+  if (patch.length)
     await runGit(root, ['apply', '--whitespace=nowarn', '-'], { input: patch }).catch((error: unknown) => {
       throw new GitError(`The changes don't fit the files of the project folder: ${(error as Error).message}`)
     })
@@ -171,12 +182,13 @@ async function commitToBranch(
     throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
   const branch = await findFreeBranch(root, request.branch)
   const goBack = () => runGit(root, ['switch', '--quiet', ...(before ? [before] : ['--detach', head])])
-  await runGit(root, ['switch', '--quiet', '--create', branch])
   try {
+    await runGit(root, ['switch', '--quiet', '--create', branch])
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   } catch (error) {
     await goBack()
-    await runGit(root, ['branch', '-D', '--', branch])
+    // With a commit on it git leaves it: a hook may have failed only after that.
+    await runGit(root, ['branch', '-d', '--', branch]).catch(() => {})
     throw error
   }
   if (!request.stays) await goBack()

@@ -1,6 +1,6 @@
 import { isDefaultForgeRef } from '@shared/forge-refs.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
-import { webBase } from './forges/http.ts'
+import { isLoopback, webBase } from './forges/http.ts'
 import type { PullReader } from './pull-reader.ts'
 
 const MAX_BYTES = 25 * 1024 * 1024
@@ -22,7 +22,36 @@ async function readAtMost(response: Response): Promise<Buffer> {
   return Buffer.concat(chunks)
 }
 
-/** The addresses come from comments by strangers: only the project's own forge is asked, and only it gets the token. */
+interface Fetched {
+  contentType: string
+  data: Buffer
+}
+/** Follows a forge to where it stores files. Only the forge itself gets the token, and nothing on this machine is asked. */
+async function fetchFile(start: URL, home: URL, token: string | undefined): Promise<Fetched> {
+  const isOwn = (address: URL) => address.protocol === home.protocol && address.host === home.host
+  let address = start
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response: Response = await fetch(address, {
+      redirect: 'manual',
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+      headers: isOwn(address) && token ? { Authorization: `Bearer ${token}` } : {},
+    })
+    const isMoved = response.status >= 300 && response.status < 400
+    const next = isMoved ? response.headers.get('location') : null
+    if (next) {
+      await response.body?.cancel()
+      address = new URL(next, address)
+      if (!isOwn(address) && (address.protocol !== 'https:' || isLoopback(address.host))) break
+      continue
+    }
+    if (!response.ok) throw new Error(`The forge doesn't give this file (${response.status}).`)
+    const contentType = response.headers.get('content-type') ?? 'application/octet-stream'
+    return { contentType, data: await readAtMost(response) }
+  }
+  throw new Error('This picture lies outside of the forge.')
+}
+
+/** The addresses come from comments by strangers: only the project's own forge is asked. */
 export async function fetchAttachment(
   reader: PullReader,
   accounts: ForgeAccounts,
@@ -30,32 +59,20 @@ export async function fetchAttachment(
 ): Promise<{ contentType: string; dataBase64: string }> {
   const { repo } = await reader.require(cwd)
   const home = new URL(webBase(repo))
-  const login = await accounts.gitLogin(repo)
-  const isOwn = (address: URL) => address.protocol === home.protocol && address.host === home.host
-  let address = URL.canParse(url) ? new URL(url) : null
-  const isKnown = (wanted: URL) =>
-    isOwn(wanted) ||
-    (isDefaultForgeRef(repo) && wanted.protocol === 'https:' && GITHUB_HOSTS.includes(wanted.host))
-  if (!address || !isKnown(address)) throw new Error('This picture lies outside of the forge.')
-  for (let redirects = 0; ; redirects++) {
-    const response: Response = await fetch(address, {
-      redirect: 'manual',
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-      headers: isOwn(address) && login ? { Authorization: `Bearer ${login.token}` } : {},
-    })
-    const next: string | null =
-      response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
-    if (next) {
-      const target: URL = new URL(next, address)
-      // The forge itself may send us to where it stores files; never to this machine or without encryption.
-      if (redirects === MAX_REDIRECTS || (!isOwn(target) && target.protocol !== 'https:'))
-        throw new Error('This picture lies outside of the forge.')
-      await response.body?.cancel()
-      address = target
-      continue
-    }
-    if (!response.ok) throw new Error(`The forge doesn't give this file (${response.status}).`)
-    const contentType = response.headers.get('content-type') ?? 'application/octet-stream'
-    return { contentType, dataBase64: (await readAtMost(response)).toString('base64') }
-  }
+  const address = URL.canParse(url) ? new URL(url) : null
+  const isOwn = address?.origin === home.origin
+  const isStored =
+    isDefaultForgeRef(repo) && address?.protocol === 'https:' && GITHUB_HOSTS.includes(address.host)
+  if (!address || (!isOwn && !isStored)) throw new Error('This picture lies outside of the forge.')
+  const { contentType, data } = await fetchFile(address, home, (await accounts.gitLogin(repo))?.token)
+  return { contentType, dataBase64: data.toString('base64') }
+}
+
+/** The picture of who owns a project's repository; null where there is none. */
+export async function fetchOwnerPicture(reader: PullReader, cwd: string): Promise<Buffer | null> {
+  const place = await reader.find(cwd)
+  const address = await place?.forge.ownerPicture(place.repo.repoFullName)
+  if (!place || !address) return null
+  // Forges keep pictures elsewhere, and show them to everybody.
+  return (await fetchFile(new URL(address), new URL(webBase(place.repo)), undefined)).data
 }

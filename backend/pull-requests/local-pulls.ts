@@ -1,9 +1,12 @@
-import type { GitFileTexts } from '@shared/contract/git.ts'
+import type { GitDiffFile, GitFileTexts } from '@shared/contract/git.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
-import type { PullRequestFacts } from './forges/forge.ts'
+import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
+import { webBase } from './forges/http.ts'
+import type { LineMoves } from './git/pull-heads.ts'
+import { moveLine, placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 import { siblingUrl } from './project-repos.ts'
 
@@ -26,6 +29,22 @@ export class LocalPulls {
     private readonly accounts: ForgeAccounts,
   ) {}
 
+  private readonly coming = new Map<string, Promise<unknown>>()
+  /** Begins to fetch what the page will ask for next. */
+  prepare(place: Place, number: number): void {
+    const key = `${place.repo.root}#${number}`
+    const pullRef = place.forge.pullRef(number)
+    if (!pullRef || this.fetched.has(key) || this.coming.has(key)) return
+    const { root, remote } = place.repo
+    const fetch = this.accounts
+      .gitLogin(place.repo)
+      .then(login => gitClient.run('fetchPullRef', { cwd: root, number, remote, pullRef, login }))
+      // What fails here is tried and told again when it is needed.
+      .catch(() => {})
+      .finally(() => this.coming.delete(key))
+    this.coming.set(key, fetch)
+  }
+
   /** Makes sure that the commits are here. */
   async range(place: Place, number: number, force: boolean): Promise<Range> {
     const { value } = await this.reader.facts(place, number, force)
@@ -40,6 +59,7 @@ export class LocalPulls {
   }
   private async fetch(place: Place, number: number, facts: PullRequestFacts): Promise<Range> {
     const { repo, forge, cwd } = place
+    await this.coming.get(`${repo.root}#${number}`)
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
     const isFork = isCrossRepository && headRepoFullName
     const shas = await gitClient.run('fetchPull', {
@@ -52,18 +72,51 @@ export class LocalPulls {
       pullRef: forge.pullRef(number),
       headUrl: isFork ? siblingUrl(repo, headRepoFullName) : null,
       headRef,
+      webUrl: `${webBase(repo)}/${repo.repoFullName}.git`,
       login: await this.accounts.gitLogin(repo),
     })
     return { cwd, ...shas }
   }
 
-  async diff(place: Place, number: number, force: boolean): Promise<PullRequestDiff> {
-    const range = await this.range(place, number, force)
+  private count(place: Place, number: number, headSha: string, files: readonly GitDiffFile[]): void {
+    const sum = (key: 'additions' | 'deletions') => files.reduce((total, file) => total + file[key], 0)
+    const lines = { additions: sum('additions'), deletions: sum('deletions'), changedFiles: files.length }
+    void this.commits(place, number)
+      .then(({ length }) => this.reader.noteCounts(place, number, headSha, { ...lines, commits: length }))
+      .catch(() => {})
+  }
+  /** For forges that leave comments at the lines where they were written. */
+  followLines = async (place: Place, number: number, threads: ToldThread[]): Promise<ToldThread[]> => {
+    const from = new Set(threads.flatMap(({ writtenAt }) => writtenAt ?? []))
+    if (!from.size) return threads
+    const { headSha } = await this.range(place, number, false).catch(() => ({ headSha: '' }))
+    const moves = new Map<string, LineMoves | null>()
+    for (const commit of from)
+      if (headSha && commit !== headSha) {
+        const range = { cwd: place.repo.root, from: commit, to: headSha }
+        moves.set(commit, await gitClient.run('readLineMoves', range).catch(() => null))
+      }
+    return threads.map(({ writtenAt, ...thread }) => {
+      const moved = moves.get(writtenAt ?? '')
+      // The old side moves only with the base.
+      if (moved === undefined || thread.line === null || thread.side === 'LEFT') return thread
+      const line = moved && moveLine(moved[thread.path], thread.line)
+      return { ...thread, line, outdated: line === null }
+    })
+  }
+
+  /** The page has read the pull request right before, so its head is the newest. */
+  async diff(place: Place, number: number): Promise<PullRequestDiff> {
+    const range = await this.range(place, number, false)
     const diff = await gitClient.run('readPullDiff', range)
     if (!diff) throw new Error('The commits of this pull request are no longer here. Refresh it.')
+    // Some forges tell only the beginning of an id; the page compares it.
+    const told = (await this.reader.facts(place, number, false)).value.detail.headSha
+    const headSha = told && diff.headSha.startsWith(told) ? told : diff.headSha
+    this.count(place, number, headSha, diff.files)
     const omittedFileCount = Math.max(0, diff.files.length - MAX_FILES)
     return {
-      headSha: diff.headSha,
+      headSha,
       baseSha: diff.mergeBaseSha ?? diff.baseSha,
       files: diff.files.slice(0, MAX_FILES),
       omittedFileCount,
@@ -78,7 +131,7 @@ export class LocalPulls {
     const range = await this.range(place, number, false)
     const key = `${range.baseSha} ${range.headSha}`
     // The files are read one by one; where both lines part is looked for once.
-    const base = this.parting.get(key) ?? this.diff(place, number, false).then(({ baseSha }) => baseSha)
+    const base = this.parting.get(key) ?? this.diff(place, number).then(({ baseSha }) => baseSha)
     this.parting.set(key, base)
     base.catch(() => this.parting.delete(key))
     if (this.parting.size > 100) this.parting.delete(this.parting.keys().next().value!)
@@ -89,30 +142,21 @@ export class LocalPulls {
       ...file,
     })
   }
-  async commits(place: Place, number: number, force: boolean): Promise<PullRequestCommit[]> {
-    return await gitClient.run('readPullCommits', await this.range(place, number, force))
+  async commits(place: Place, number: number): Promise<PullRequestCommit[]> {
+    return await gitClient.run('readPullCommits', await this.range(place, number, false))
   }
 
-  /** Names the comment that the forge would refuse, before any of them is sent. */
-  async requireShown(
+  async place(
     place: Place,
     number: number,
     commitId: string,
     comments: readonly ReviewLineComment[],
-  ): Promise<void> {
-    if (!comments.length) return
+  ): Promise<PlacedComment[]> {
+    if (!comments.length) return []
     const range = await this.range(place, number, false)
     const shown = await gitClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
     // Without an answer the forge itself decides.
-    if (!shown) return
-    for (const { path, line, startLine, side, startSide = side } of comments) {
-      const ranges = shown[path] ?? []
-      const has = (wanted: number, on: 'LEFT' | 'RIGHT') =>
-        ranges.some(hunk => wanted >= hunk[on][0] && wanted <= hunk[on][1])
-      if (has(line, side) && (!startLine || has(startLine, startSide))) continue
-      throw new Error(
-        `Line ${line} of ${path} is no longer part of the changes. Nothing was sent: move this comment to another line or discard it.`,
-      )
-    }
+    if (!shown) return comments.map(comment => ({ ...comment, previousPath: null, at: null, startsAt: null }))
+    return comments.map(comment => placeComment(shown, comment))
   }
 }

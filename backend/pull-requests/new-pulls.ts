@@ -8,6 +8,7 @@ import { commitMessageTarget } from '../git/commit-messages.ts'
 import { gitClient } from '../git/git-client.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { findProject } from '../workspace/app-data.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { HeadFacts } from './git/new-pull.ts'
@@ -123,6 +124,26 @@ export class NewPulls {
     return { ...target, prompt }
   }
 }
+
+/** What tasks that end with a pull request want. */
+export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForge => ({
+  findRepo: async cwd => (await reader.find(cwd))?.repo.repoFullName ?? null,
+  async open({ cwd, head, base, title, body, draft }) {
+    const defaults = await created.defaults(cwd, head)
+    if (!defaults) throw new Error('This project has no repository at a code forge.')
+    const text = await body(defaults.bodyTemplate)
+    const wanted = { base: base ?? defaults.baseBranch, head, title, body: text, draft, reviewers: [] }
+    const { pullRequest, alreadyExisted } = await created.create(cwd, wanted)
+    return { repoFullName: defaults.repoFullName, number: pullRequest.summary.number, alreadyExisted }
+  },
+  async describe({ projectId, cwd, head, base, about }, ask) {
+    const from = base ?? (await created.defaults(cwd, head))?.baseBranch ?? 'main'
+    const request = await created.prepareDescription({ projectId, cwd, head, base: from })
+    if (!request) return null
+    const prompt = `${request.prompt}\n\n<task>\n${about}\n</task>`
+    return normalizeDescription(await ask({ ...request, prompt }))?.body ?? null
+  },
+})
 
 /** The first line is the title, whatever an agent put around it. */
 export function normalizeDescription(raw: string): { title: string; body: string } | null {

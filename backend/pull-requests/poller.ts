@@ -1,13 +1,14 @@
 import { type PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import {
   PULL_REQUEST_DEMAND_RENEW_MS,
+  type PullRequestHappening,
   type PullRequestPaneDemand,
   type PullRequestPollStatus,
 } from '@shared/pull-requests/polling.ts'
 import type { PullRequestSignals, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { listProjects } from '../workspace/app-data.ts'
+import { listProjects, readPart } from '../workspace/app-data.ts'
 import type { Forge, Lists } from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
 import type { Place, PullReader } from './pull-reader.ts'
@@ -23,10 +24,17 @@ const MERGEABLE_MS = [1000, 2000, 4000, 8000]
 const MOST_SIGNALLED = 50
 const MAX_EVENTS = 50
 const EVENT_AGE_MS = 14 * 24 * 60 * MINUTE
+const FIRST_LOOK_MS = 30_000
 const KIND = 'pull-request-signals'
 const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 
-type Signals = Omit<PullRequestSignals, 'forge' | 'instance'> & { own: PullRequestSummary[] }
+interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
+  own: PullRequestSummary[]
+  /** Of whom it tells. */
+  viewer?: string
+  /** Whatever has a higher number was opened since. */
+  lastNumber?: number
+}
 const toEntry = ({ number, title, htmlUrl }: PullRequestSummary) => ({ number, title, htmlUrl })
 
 /** Looks at the forges from time to time: at what the page shows, and at what may concern the person. */
@@ -50,14 +58,25 @@ export class Poller {
   private tick: NodeJS.Timeout | undefined
   private paneTick: NodeJS.Timeout | undefined
   private readonly rechecks = new Set<string>()
+  private plannedMinutes: number | undefined
+  private isLooking = false
+  private hasBegun = false
+  private lookedAt = 0
   private isClosed = false
 
   constructor(
     private readonly backend: Backend,
     private readonly reader: PullReader,
   ) {
-    backend.onFocusChange(focused => focused && this.plan(this.paneDelay()))
-    backend.onEvent('settings:changed', () => this.schedule())
+    // Who comes back sees what happened meanwhile.
+    backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
+    backend.onEvent('settings:changed', ({ pullRequestPollIntervalMinutes: minutes }) => {
+      // Any other setting puts nothing off.
+      if (minutes !== this.plannedMinutes) this.trySchedule()
+    })
+    // Automations wait for news, too, when no page asks.
+    this.tick = setTimeout(() => this.trySchedule(0), FIRST_LOOK_MS)
+    this.tick.unref()
   }
 
   close(): void {
@@ -71,8 +90,9 @@ export class Poller {
     return typeof minutes === 'number' && minutes >= 0 ? minutes : USUAL_MINUTES
   }
   readStatus(): PullRequestPollStatus {
-    // The first question comes from the page: then somebody is there to be told.
-    if (!this.tick) this.schedule(0)
+    // Now somebody is there to be told.
+    if (this.status.lastTickAtMs === null && !this.hasBegun) this.schedule(0)
+    this.hasBegun = true
     return { ...this.status, enabled: this.minutes > 0 }
   }
   private setStatus(changes: Partial<PullRequestPollStatus>): void {
@@ -80,16 +100,38 @@ export class Poller {
     this.backend.emit('git:pull-request-poll-status', { ...this.status })
   }
 
+  /** Stored records may be under repair; they say themselves what is wrong. */
+  private trySchedule(delay?: number): void {
+    try {
+      this.schedule(delay)
+    } catch {
+      this.tick = setTimeout(() => this.trySchedule(delay), MINUTE)
+      this.tick.unref()
+    }
+  }
   private schedule(delay = this.minutes * MINUTE): void {
     clearTimeout(this.tick)
     this.tick = undefined
     if (this.isClosed) return
+    this.plannedMinutes = this.minutes
     if (!this.minutes) {
       if (this.status.enabled) this.setStatus({ nextTickAtMs: null })
       return
     }
-    const until = Math.max(Date.now() + delay, this.status.pausedUntilMs ?? 0)
-    this.tick = setTimeout(() => void this.look(), until - Date.now())
+    // A forge that has had enough isn't asked until then; the others are.
+    const until = Date.now() + delay
+    this.tick = setTimeout(() => {
+      if (this.isLooking) return
+      this.isLooking = true
+      this.look()
+        .catch((error: Error) =>
+          console.error('[pull-requests] looking at the forges failed:', error.message),
+        )
+        .finally(() => {
+          this.isLooking = false
+          this.trySchedule()
+        })
+    }, delay)
     this.tick.unref()
     if (delay) this.setStatus({ nextTickAtMs: until })
   }
@@ -110,7 +152,14 @@ export class Poller {
       try {
         // One repository may be open as several projects.
         const names = [...new Set(own.map(({ place }) => place.repo.repoFullName))]
-        const wanted = names.map(repoFullName => ({ repoFullName, filters: WATCHED }))
+        const wanted = names.map(repoFullName => {
+          const isAwaited = own.some(
+            ({ place, projectId }) =>
+              place.repo.repoFullName === repoFullName && this.awaitsOpened(projectId),
+          )
+          const filters: PullRequestFilter[] = isAwaited ? [...WATCHED, 'allOpen'] : WATCHED
+          return { repoFullName, filters }
+        })
         const lists = await forge.readLists(wanted, MOST_SIGNALLED)
         for (const { place, projectId } of own)
           await this.takeSignals(place, projectId, lists[names.indexOf(place.repo.repoFullName)] ?? {})
@@ -130,17 +179,33 @@ export class Poller {
           projectId: fault.projectId,
         }
       : null
-    this.schedule()
+  }
+
+  /** Everybody's pull requests are only asked for where an automation waits for them. */
+  private awaitsOpened(projectId: string): boolean {
+    return readPart(this.backend.database.documents, 'automations').some(
+      ({ enabled, projectId: own, graph }) =>
+        enabled && own === projectId && graph.nodes.some(({ type }) => type === 'pullRequestOpenedTrigger'),
+    )
   }
 
   private async takeSignals(place: Place, projectId: string, lists: Lists): Promise<void> {
     const { documents } = this.backend.database
-    const { reviewRequested, yours } = lists
+    const { reviewRequested, yours, allOpen } = lists
     if (!reviewRequested && !yours) return
     const before = documents.get<Signals>(KIND, projectId)
     const own = yours ?? before?.own ?? []
-    const isSameRepo = before?.repoFullName === place.repo.repoFullName
-    const news = isSameRepo ? await this.findEvents(place, before.own, own) : []
+    const isSameRepo = before?.repoFullName === place.repo.repoFullName && before.viewer === place.login
+    const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) =>
+      this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest })
+    const news = isSameRepo ? await this.findEvents(place, before.own, own, tell) : []
+    const highest = Math.max(0, ...(allOpen ?? []).map(({ number }) => number))
+    if (isSameRepo) {
+      const wasAsked = (number: number) => before.reviewRequested.some(known => known.number === number)
+      for (const pull of reviewRequested ?? []) if (!wasAsked(pull.number)) tell('reviewRequested', pull)
+      for (const pull of allOpen ?? [])
+        if (before.lastNumber !== undefined && pull.number > before.lastNumber) tell('opened', pull)
+    }
     const known = isSameRepo ? before.recentReviewEvents : []
     const isRecent = ({ atMs }: { atMs: number }) => Date.now() - atMs < EVENT_AGE_MS
     const signals: Signals = {
@@ -151,16 +216,26 @@ export class Poller {
       recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
       fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),
       own,
+      viewer: place.login,
+      ...(allOpen && { lastNumber: Math.max(highest, (isSameRepo && before.lastNumber) || 0) }),
     }
     documents.put(KIND, projectId, signals)
     this.backend.emit('git:pull-request-signals', this.toSignals(place, signals))
   }
-  private toSignals({ repo }: Place, { own: _own, ...signals }: Signals): PullRequestSignals {
+  private toSignals(
+    { repo }: Place,
+    { own: _own, viewer: _viewer, lastNumber: _lastNumber, ...signals }: Signals,
+  ): PullRequestSignals {
     return { ...signals, forge: repo.forge, instance: repo.instance }
   }
 
   /** What happened to the person's own pull requests since the last look, told the same way for every forge. */
-  private async findEvents(place: Place, before: PullRequestSummary[], now: PullRequestSummary[]) {
+  private async findEvents(
+    place: Place,
+    before: PullRequestSummary[],
+    now: PullRequestSummary[],
+    tell: (kind: PullRequestHappening, pull: PullRequestSummary) => void,
+  ) {
     const events: PullRequestSignals['recentReviewEvents'] = []
     const note = (kind: 'approved' | 'changesRequested' | 'merged', pull: PullRequestSummary) =>
       events.push({
@@ -170,18 +245,25 @@ export class Poller {
         atMs: Date.parse(pull.updatedAt),
       })
     for (const pull of now) {
-      const { reviewDecision } = pull
+      const { reviewDecision, checks } = pull
       const was = before.find(({ number }) => number === pull.number)
       const isNew = was && was.reviewDecision !== reviewDecision
-      if (isNew && (reviewDecision === 'approved' || reviewDecision === 'changesRequested'))
+      if (isNew && (reviewDecision === 'approved' || reviewDecision === 'changesRequested')) {
         note(reviewDecision, pull)
+        tell('reviewSubmitted', pull)
+      }
+      if (was && checks === 'failing' && was.checks !== 'failing') tell('checksFailed', pull)
     }
     // The list is cut: what merely left it isn't closed.
     const gone =
       now.length < MOST_SIGNALLED ? before.filter(was => !now.some(pull => pull.number === was.number)) : []
     for (const { number } of gone) {
       const facts = await this.reader.factsAnew(place, number).catch(() => null)
-      if (facts?.value.detail.summary.merged) note('merged', facts.value.detail.summary)
+      const detail = facts?.value.detail
+      // Who merged it knows.
+      if (!detail?.summary.merged || detail.mergedBy === detail.summary.authorLogin) continue
+      note('merged', detail.summary)
+      tell('merged', detail.summary)
     }
     return events
   }
@@ -196,8 +278,11 @@ export class Poller {
 
   /** The page names all that it shows, and says so again from time to time. */
   setDemand(panes: readonly PullRequestPaneDemand[], assignedCwds: readonly string[]): void {
+    const isNew = Date.now() > this.demand.until || !this.demand.panes.length
+    if (isNew) this.lookedAt = Date.now()
     this.demand = { panes, assignedCwds, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS }
-    this.plan(this.paneDelay())
+    // Many changes at once must not put it off for ever.
+    this.plan(this.lookedAt + this.paneDelay() - Date.now())
   }
   private paneDelay(): number {
     return this.backend.focused ? PANE_MS : AWAY_MS
@@ -206,9 +291,13 @@ export class Poller {
     clearTimeout(this.paneTick)
     const { panes, assignedCwds, until } = this.demand
     if (this.isClosed || Date.now() > until || (!panes.length && !assignedCwds.length)) return
-    this.paneTick = setTimeout(() => {
-      void this.lookAtPanes().finally(() => this.plan(this.paneDelay()))
-    }, delay)
+    this.paneTick = setTimeout(
+      () => {
+        this.lookedAt = Date.now()
+        void this.lookAtPanes().finally(() => this.plan(this.paneDelay()))
+      },
+      Math.max(0, delay),
+    )
     this.paneTick.unref()
   }
   private async lookAtPanes(): Promise<void> {

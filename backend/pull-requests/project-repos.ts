@@ -40,6 +40,8 @@ function guessForge(host: string): ForgeKind | null {
   )
 }
 
+const isPublicHost = (host: string) => FORGE_KINDS.some(forge => forgeDefaultHost(forge) === host)
+
 export function findOrigin(host: string, known: readonly ForgeRef[]): ForgeRef | null {
   const stand = githubAddress()
   if (stand && new URL(stand).host === host) return { forge: 'github', instance: 'github.com' }
@@ -53,6 +55,8 @@ export function findOrigin(host: string, known: readonly ForgeRef[]): ForgeRef |
 
 function repoPath({ forge }: ForgeRef, path: string): string | null {
   const segments = path.split('/')
+  // It becomes part of the forge's own addresses.
+  if (!segments.every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))) return null
   if (forge === 'azure-devops') {
     // "org/project/_git/repo", or over SSH "v3/org/project/repo".
     const parts = segments[0] === 'v3' ? segments.slice(1) : segments.filter(part => part !== '_git')
@@ -95,8 +99,12 @@ export class ProjectRepos {
   }
 
   private async read(cwd: string): Promise<ProjectRepo | null> {
-    const [read, origins] = await Promise.all([gitClient.run('readForgeRemotes', { cwd }), this.origins()])
+    const read = await gitClient.run('readForgeRemotes', { cwd })
     if (!read) return null
+    // Who is at home where matters only for hosts that nobody knows by name.
+    const hosts = read.remotes.flatMap(({ url }) => parseRemoteUrl(url)?.host ?? [])
+    const isFamous = hosts.every(host => isPublicHost(host))
+    const origins = isFamous ? [] : await this.origins()
     const places = read.remotes.flatMap(({ name, url }) => {
       const address = parseRemoteUrl(url)
       const origin = address && findOrigin(address.host, origins)

@@ -56,6 +56,6 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
       cancelLabel: 'Cancel',
       confirmColor: 'error',
     },
-    canReopen: rights.update && !isOpen && !summary.merged,
+    canReopen: rights.update && rights.reopen !== false && !isOpen && !summary.merged,
   }
 }

@@ -1,9 +1,16 @@
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import type { ReviewLineComment, ReviewSubmission } from '@shared/pull-requests/reviews.ts'
 import type { ChangeResult, Difference, PullRequestChange, PullRequestFacts } from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
 import type { Kept } from './kept-answers.ts'
 import type { LocalPulls } from './local-pulls.ts'
 import type { Place, PullReader } from './pull-reader.ts'
+
+/** As the page sends them, before the diff says where comments stand. */
+export type ReviewChange =
+  | Extract<PullRequestChange, { kind: 'reply' | 'resolve' | 'viewed' }>
+  | { kind: 'review'; submission: ReviewSubmission }
+  | { kind: 'lineComment'; commitId: string; comment: ReviewLineComment }
 
 type Part = 'timeline' | 'threads' | 'checks'
 /** What is another beside the pull request itself. */
@@ -36,6 +43,19 @@ export function difference(known: readonly string[], wanted: readonly string[]):
     add: wanted.filter(name => !isIn(known, name)),
     remove: known.filter(name => !isIn(wanted, name)),
   }
+}
+
+/** They become part of an address at the forge. */
+function requirePlainIds(change: PullRequestChange | ReviewChange): void {
+  const target = 'target' in change ? change.target : undefined
+  const ids = [
+    target && 'id' in target ? target.id : undefined,
+    target && 'checkRunId' in target ? target.checkRunId : undefined,
+    target && 'runId' in target ? target.runId : undefined,
+    'inReplyTo' in change ? change.inReplyTo : undefined,
+  ]
+  if (ids.some(id => id !== undefined && !/^[\w=-]+$/.test(String(id))))
+    throw new Error('This has no valid id.')
 }
 
 /** Why a merge was refused, by how the pull request stands by now. */
@@ -85,6 +105,7 @@ export class PullChanges {
     return await this.inTurn(`${place.repo.repoFullName}#${number}`, async () => {
       const before = await this.reader.facts(place, number, false)
       const change = typeof wanted === 'function' ? wanted(before.value) : wanted
+      requirePlainIds(change)
       const isIdle = 'add' in change && !change.add.length && !change.remove.length
       let result: ChangeResult = {}
       try {
@@ -101,17 +122,25 @@ export class PullChanges {
     })
   }
 
-  /** For what the page shows only by the event: that comes before the answer. */
-  async review(cwd: string, number: number, change: PullRequestChange): Promise<null> {
-    const place = await this.reader.require(cwd)
-    if (change.kind === 'review') {
-      const { commitId, comments, event, body } = change.submission
-      if (event === 'comment' && !body && !comments.length)
-        throw new Error('Write a comment first, or choose another verdict.')
-      await this.local.requireShown(place, number, commitId, comments)
+  private async place(place: Place, number: number, change: ReviewChange): Promise<PullRequestChange> {
+    if (change.kind === 'lineComment') {
+      const [comment] = await this.local.place(place, number, change.commitId, [change.comment])
+      return { ...change, comment: comment! }
     }
-    if (change.kind === 'lineComment')
-      await this.local.requireShown(place, number, change.commitId, [change.comment])
+    if (change.kind !== 'review') return change
+    const { submission } = change
+    const { commitId, comments, event, body } = submission
+    if (event === 'comment' && !body && !comments.length)
+      throw new Error('Write a comment first, or choose another verdict.')
+    const placed = await this.local.place(place, number, commitId, comments)
+    return { kind: 'review', submission: { ...submission, comments: placed } }
+  }
+
+  /** For what the page shows only by the event: that comes before the answer. */
+  async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
+    requirePlainIds(wanted)
+    const place = await this.reader.require(cwd)
+    const change = await this.place(place, number, wanted)
     await place.forge.change(place.repo.repoFullName, number, change)
     if (change.kind === 'viewed') return null
     const refreshed = this.refresh(place, number, change)
@@ -121,6 +150,7 @@ export class PullChanges {
   }
 
   async react(cwd: string, number: number, change: PullRequestChange & { kind: 'react' }) {
+    requirePlainIds(change)
     const place = await this.reader.require(cwd)
     const { target } = change
     return await this.inTurn(`${place.repo.repoFullName}#${number} ${target.kind} ${target.id}`, async () => {
@@ -132,6 +162,7 @@ export class PullChanges {
   }
 
   async rerun(cwd: string, number: number, change: PullRequestChange & { kind: 'rerun' }) {
+    requirePlainIds(change)
     const place = await this.reader.require(cwd)
     await place.forge.change(place.repo.repoFullName, number, change)
     await this.refresh(place, number, change).catch(() => {})

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { type CheckRun, type PullRequestChecks, summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
 import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import type {
   BranchPrStatus,
   PullRequestDetail,
@@ -13,13 +14,11 @@ import type { PullRequestViewedFiles, ReviewThreadsResult } from '@shared/pull-r
 import type { Backend } from '../service.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { AvailabilityBook, Subject } from './availability.ts'
-import type { Forge, Lists, PullRequestFacts, ToldThreads, ToldTimeline } from './forges/forge.ts'
+import type { Forge, Lists, PullRequestFacts, ToldThread, ToldThreads, ToldTimeline } from './forges/forge.ts'
 import { ForgeError } from './forges/http.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
 import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
 
-/** What was read so recently is as good as read now: several places of the page ask at once. */
-const JUST_NOW_MS = 1000
 /** After this time what is kept is shown, and read anew behind it. */
 const FRESH_MS = 15_000
 /** One page: a list shows 25, and the rest follows. */
@@ -30,7 +29,11 @@ export interface Place {
   cwd: string
   repo: ProjectRepo
   forge: Forge
+  /** Who asks there. */
+  login: string
 }
+export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
+const MAX_COUNTS = 500
 interface Read<T> {
   subject: Subject
   family: string
@@ -40,7 +43,9 @@ interface Read<T> {
   tell?: (kept: Kept<T>) => void
 }
 
-const placeKey = ({ forge, instance, repoFullName }: ProjectRepo) => `${forge}:${instance}/${repoFullName}`
+const placeKey = ({ forge, instance, repoFullName }: ForgeRepo) => `${forge}:${instance}/${repoFullName}`
+/** What isn't set doesn't outlive being stored. */
+const isSameRecord = (a: unknown, b: unknown) => isDeepStrictEqual(a, JSON.parse(JSON.stringify(b)))
 /** A forge that doesn't answer takes nothing back; one that says "not found" does. */
 const keepsOld = (error: unknown) =>
   error instanceof ForgeError && /^(offline|failed|rateLimited|unauthorized)$/.test(error.kind)
@@ -48,6 +53,13 @@ const keepsOld = (error: unknown) =>
 /** Reads pull requests: from what was kept first, from the forge behind it, and tells the page what changed. */
 export class PullReader {
   private readonly running = new Map<string, Promise<Kept<unknown>>>()
+
+  /** Finds where the lines are now that a forge leaves where they were. */
+  followLines: (place: Place, number: number, threads: ToldThread[]) => Promise<ToldThread[]> = (
+    _place,
+    _number,
+    threads,
+  ) => Promise.resolve(threads)
 
   constructor(
     private readonly backend: Backend,
@@ -62,7 +74,8 @@ export class PullReader {
     const repo = await this.repos.find(cwd)
     if (!repo) return null
     try {
-      return { cwd, repo, forge: (await this.accounts.requireConnection(repo)).forge }
+      const { forge, account } = await this.accounts.requireConnection(repo)
+      return { cwd, repo, forge, login: account.login }
     } catch (error) {
       this.availability.note({ cwd, repo }, error)
       throw error
@@ -74,16 +87,31 @@ export class PullReader {
     return place
   }
 
+  private keyOf({ repo, number = 0 }: Subject, family: string): string {
+    return `${placeKey(repo)}#${number || ''}/${family}`
+  }
+
+  private lastQuestion = 0
+  /** By key, the latest question that was answered. */
+  private readonly answered = new Map<string, number>()
+  /** An answer that was overtaken by a later one would take back what the person has just done. */
+  private async ask<T>(key: string, ask: () => Promise<T>): Promise<Kept<T>> {
+    const question = ++this.lastQuestion
+    const value = await ask()
+    if ((this.answered.get(key) ?? 0) > question) return this.kept.get<T>(key)!
+    this.answered.set(key, question)
+    return this.kept.put(key, value)
+  }
+
   private async read<T>({ subject, family, ask, force, tell }: Read<T>): Promise<Kept<T>> {
-    const key = `${placeKey(subject.repo as ProjectRepo)}#${subject.number ?? ''}/${family}`
+    const key = this.keyOf(subject, family)
     const before = this.kept.get<T>(key)
     const age = Date.now() - (before?.fetchedAtMs ?? 0)
-    if (before && age < (force ? JUST_NOW_MS : FRESH_MS)) return before
+    if (before && !force && age < FRESH_MS) return before
     const now =
       (this.running.get(key) as Promise<Kept<T>> | undefined) ??
-      ask().then(value => {
-        const kept = this.kept.put(key, value)
-        if (before && !isDeepStrictEqual(before.value, JSON.parse(JSON.stringify(value)))) tell?.(kept)
+      this.ask(key, ask).then(kept => {
+        if (before && !isSameRecord(before.value, kept.value)) tell?.(kept)
         return kept
       })
     this.running.set(key, now)
@@ -105,17 +133,32 @@ export class PullReader {
     return before
   }
   /** Reads anew whatever was kept, and tells it even if it is the same: the page waits for it. */
-  private async readAnew<T>(wanted: Omit<Read<T>, 'force'>): Promise<Kept<T>> {
-    const key = `${placeKey(wanted.subject.repo as ProjectRepo)}#${wanted.subject.number ?? ''}/${wanted.family}`
-    const kept = this.kept.put(key, await wanted.ask())
-    this.availability.note(wanted.subject, null)
-    wanted.tell?.(kept)
+  private async readAnew<T>({ subject, family, ask, tell }: Omit<Read<T>, 'force'>): Promise<Kept<T>> {
+    const kept = await this.ask(this.keyOf(subject, family), ask)
+    this.availability.note(subject, null)
+    tell?.(kept)
     return kept
   }
 
+  /** What some forges don't count, and git does; by head. */
+  private readonly counts = new Map<string, PullCounts>()
+  noteCounts(place: Place, number: number, headSha: string, counts: PullCounts): void {
+    const kept = this.kept.get<PullRequestFacts>(this.keyOf({ ...place, number }, 'facts'))
+    const isMissing = kept && !kept.value.detail.commits && !this.counts.has(headSha)
+    this.counts.set(headSha, counts)
+    if (this.counts.size > MAX_COUNTS) this.counts.delete(this.counts.keys().next().value!)
+    if (isMissing) this.backend.emit('git:pull-request', this.toDetail(place, kept))
+  }
   toDetail({ repo }: Place, { value, fetchedAtMs }: Kept<PullRequestFacts>): PullRequestDetail {
     const { forge, instance } = repo
-    return { ...value.detail, forge, instance, fetchedAtMs }
+    const { detail } = value
+    const counts = detail.commits ? undefined : this.counts.get(detail.headSha)
+    const { commits: _commits, ...lines } = counts ?? {}
+    const summary = { ...detail.summary, ...lines }
+    return { ...detail, ...counts, summary, forge, instance, fetchedAtMs }
+  }
+  isKept(place: Place, number: number): boolean {
+    return this.kept.get(this.keyOf({ ...place, number }, 'facts')) !== undefined
   }
   private factsRead(place: Place, number: number): Omit<Read<PullRequestFacts>, 'force'> {
     return {
@@ -156,7 +199,10 @@ export class PullReader {
     return {
       subject: { ...place, number },
       family: 'threads',
-      ask: () => place.forge.readThreads(place.repo.repoFullName, number),
+      ask: async () => {
+        const told = await place.forge.readThreads(place.repo.repoFullName, number)
+        return { ...told, threads: await this.followLines(place, number, told.threads) }
+      },
       tell: kept => this.backend.emit('git:pull-request-review-threads', this.toThreads(place, number, kept)),
     }
   }
@@ -298,11 +344,8 @@ export class PullReader {
   }
   /** Lists that were read together with those of other projects. */
   takeLists(place: Place, lists: Lists): void {
-    const key = `${placeKey(place.repo)}#/lists`
+    const key = this.keyOf(place, 'lists')
     const before = this.kept.get<Lists>(key)?.value
     this.tellLists(place, this.kept.put(key, { ...before, ...lists }), before)
-  }
-  keptLists({ repo }: Place): Lists | undefined {
-    return this.kept.get<Lists>(`${placeKey(repo)}#/lists`)?.value
   }
 }

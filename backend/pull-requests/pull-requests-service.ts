@@ -1,29 +1,40 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import type { AgentWork } from '../ai/work-threads.ts'
+import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
+import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
-import { fetchAttachment } from './attachments.ts'
+import { fetchAttachment, fetchOwnerPicture } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
-import type { PullRequestChange } from './forges/forge.ts'
 import { KeptAnswers } from './kept-answers.ts'
 import { LocalPulls } from './local-pulls.ts'
-import { NewPulls, normalizeDescription } from './new-pulls.ts'
+import { createTaskForge, NewPulls, normalizeDescription } from './new-pulls.ts'
 import { Poller } from './poller.ts'
 import { ProjectRepos } from './project-repos.ts'
 import { listActions } from './pull-actions.ts'
-import { difference, PullChanges } from './pull-changes.ts'
+import { difference, PullChanges, type ReviewChange } from './pull-changes.ts'
 import { PullCheckouts } from './pull-checkouts.ts'
 import { type Place, PullReader } from './pull-reader.ts'
+import { createSemanticGrouping } from './semantic-grouping.ts'
+import { ViewedMarks } from './viewed-marks.ts'
 
 interface OfPull {
   cwd: string
   number: number
 }
 
+interface PullRequestsService extends Service {
+  taskForge: TaskForge
+  ownerPicture: (cwd: string) => Promise<Buffer | null>
+  /** Lets it ask what agents are at. */
+  followAgents: (invoke: Invoke) => void
+}
+
 /** Code forges: the person's accounts there, and the pull requests of their projects. */
-export function createPullRequestsService(backend: Backend): Service {
+export function createPullRequestsService(backend: Backend, work: AgentWork): PullRequestsService {
   const accounts = new ForgeAccounts(backend)
   const repos = new ProjectRepos(() => accounts.origins())
   const kept = new KeptAnswers(backend)
@@ -34,7 +45,13 @@ export function createPullRequestsService(backend: Backend): Service {
   const created = new NewPulls(backend, reader, accounts)
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
-  accounts.onChange = () => repos.forget()
+  const grouping = createSemanticGrouping(backend, work, reader, local)
+  reader.followLines = local.followLines
+  accounts.onChange = ({ forge, instance }) => {
+    repos.forget()
+    // It was told to somebody else.
+    kept.forget(`${forge}:${instance}/`)
+  }
 
   /** Null for a folder at no known forge. */
   async function read<T>(cwd: string, ask: (place: Place) => Promise<T>): Promise<T | null> {
@@ -43,7 +60,13 @@ export function createPullRequestsService(backend: Backend): Service {
   }
   const write = async ({ cwd, number }: OfPull, change: Parameters<PullChanges['apply']>[2]) =>
     (await changes.apply(cwd, number, change)).pullRequest
-  const review = ({ cwd, number }: OfPull, change: PullRequestChange) => changes.review(cwd, number, change)
+  const review = ({ cwd, number }: OfPull, change: ReviewChange) => changes.review(cwd, number, change)
+
+  /** What the forge doesn't keep is kept here. */
+  const marks = new ViewedMarks(backend)
+  const keepsMarks = ({ forge }: Place) => forge.capabilities.support['threads.viewedFiles'] === 'emulated'
+  const headOf = async (place: Place, number: number) =>
+    (await reader.facts(place, number, false)).value.detail.headSha
 
   /** What a forge can do is known without an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
@@ -60,21 +83,26 @@ export function createPullRequestsService(backend: Backend): Service {
     list_pull_requests: ({ cwd, filter, forceRefresh }) =>
       read(cwd, place => reader.list(place, filter, forceRefresh)),
     get_pull_request: ({ cwd, number, forceRefresh }) =>
-      read(cwd, async place => reader.toDetail(place, await reader.facts(place, number, forceRefresh))),
+      read(cwd, async place => {
+        // What was opened before has its commits here.
+        if (!reader.isKept(place, number)) local.prepare(place, number)
+        return reader.toDetail(place, await reader.facts(place, number, forceRefresh))
+      }),
     get_pull_request_timeline: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.timeline(place, number, forceRefresh)),
-    get_pull_request_commits: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => local.commits(place, number, forceRefresh)),
+    get_pull_request_commits: ({ cwd, number }) => read(cwd, place => local.commits(place, number)),
     get_pull_request_checks: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.checks(place, number, forceRefresh)),
     get_pull_request_review_threads: ({ cwd, number, forceRefresh }) =>
       read(cwd, place => reader.threads(place, number, forceRefresh)),
-    get_pull_request_diff: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => local.diff(place, number, forceRefresh)),
+    get_pull_request_diff: ({ cwd, number }) => read(cwd, place => local.diff(place, number)),
     get_pull_request_file_diff: async ({ cwd, number, path, previousPath }) =>
       await local.fileTexts(await reader.require(cwd), number, { path, previousPath }),
     get_pull_request_viewed_files: ({ cwd, number, forceRefresh }) =>
-      read(cwd, place => reader.viewedFiles(place, number, forceRefresh)),
+      read(cwd, async place => {
+        if (!keepsMarks(place)) return await reader.viewedFiles(place, number, forceRefresh)
+        return await marks.read(place, number, await headOf(place, number))
+      }),
     get_pull_request_actions: ({ cwd, number }) =>
       read(cwd, async place => {
         const { value } = await reader.facts(place, number, false)
@@ -151,7 +179,12 @@ export function createPullRequestsService(backend: Backend): Service {
       review(of, { kind: 'reply', inReplyTo, body }),
     set_pull_request_review_thread_resolved: ({ threadNodeId, resolved, ...of }) =>
       review(of, { kind: 'resolve', threadNodeId, resolved }),
-    set_pull_request_file_viewed: ({ path, viewed, ...of }) => review(of, { kind: 'viewed', path, viewed }),
+    async set_pull_request_file_viewed({ path, viewed, ...of }) {
+      const place = await reader.require(of.cwd)
+      if (!keepsMarks(place)) return await review(of, { kind: 'viewed', path, viewed })
+      marks.set(place, of.number, await headOf(place, of.number), path, viewed)
+      return null
+    },
   }
 
   const around: Handlers = {
@@ -186,7 +219,10 @@ export function createPullRequestsService(backend: Backend): Service {
     backend.database.documents.get<string>('pull-request-chat', chatKey(of)) ?? null
 
   return {
-    handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around },
+    handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around, ...grouping.handlers },
+    followAgents: grouping.follow,
+    taskForge: createTaskForge(reader, created),
+    ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     close: () => poller.close(),
   }
 }

@@ -1,7 +1,7 @@
 import { threadTables } from '../ai/thread-store.ts'
+import { forgeTables } from '../pull-requests/kept-answers.ts'
 import { taskTables } from '../tasks/task-store.ts'
 import { appDataTables } from '../workspace/app-data.ts'
-import { forgeTables } from '../pull-requests/kept-answers.ts'
 import type { Migration } from './migration.ts'
 import { documentTables } from './documents.ts'
 

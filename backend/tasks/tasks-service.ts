@@ -11,6 +11,7 @@ import { createTask, requireTitle } from './new-task.ts'
 import { moveTask, putInStatus } from './move-task.ts'
 import { TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
+import { taskPullHandlers } from './task-pulls.ts'
 import { TaskRecords } from './task-records.ts'
 import { setBlockers, setParent } from './task-relations.ts'
 import { createTaskSettings, resolveTaskSettings } from './task-settings.ts'
@@ -18,6 +19,7 @@ import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestio
 import { TASK_STATUSES } from './task-statuses.ts'
 import { replyToComment } from './workflow/comment-replies.ts'
 import { releaseSlice, SlicePlans } from './workflow/slice-plans.ts'
+import type { TaskForge } from './workflow/open-task-pull.ts'
 import { TaskCompletion } from './workflow/task-completion.ts'
 import { TaskPlaces, WORKTREE } from './workflow/task-places.ts'
 import { TaskWorkflows } from './workflow/task-workflows.ts'
@@ -37,6 +39,8 @@ function patchOverrides(overrides: TaskOverrides | undefined, patch: TaskOverrid
 }
 
 interface TasksService extends Service {
+  /** Lets tasks end with a pull request. */
+  useForge: (forge: TaskForge) => void
   /** Lets automations carry out steps of tasks. */
   useAutomations: (automations: WorkflowAutomations) => void
   /** How commits in a folder point back to the task that is worked on there. */
@@ -136,6 +140,7 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
         engine.look(projectId)
         return resolveTaskSettings(settings(), projectId)
       },
+      ...taskPullHandlers(records, projectId => places.rootOf(projectId)),
       find_task_for_worktree: ({ cwd }) => findTaskIn(cwd),
       resolve_task_env({ taskId }) {
         return { cwd: places.folderOf(records.get(taskId)) }
@@ -236,6 +241,9 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
       reset_task_workflow: ({ projectId, step, size }) => requireWorkflows().reset(projectId, step, size),
       get_task_workflow_automation: ({ automationId }) => requireWorkflows().builtin(automationId),
     }),
+    useForge(forge) {
+      completion.forge = forge
+    },
     useAutomations(automations) {
       workflows = new TaskWorkflows(automations, settings)
       engine.useAutomations(workflows, automations)

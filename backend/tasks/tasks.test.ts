@@ -35,6 +35,10 @@ function start(): void {
   service = createTasksService(backend, idleAgents)
   run('set_task_project_interest', { projectIds: [projectId] })
 }
+function stop(): void {
+  void service.close!()
+  backend.close()
+}
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
   return service.handlers[name]!(payload) as CommandResult<N>
 }
@@ -55,7 +59,7 @@ beforeEach(() => {
   start()
 })
 afterEach(() => {
-  backend.close()
+  stop()
   delete process.env.ORVO_DATA
   rmSync(folder, { recursive: true, force: true })
 })
@@ -71,7 +75,7 @@ it('keeps the order of a column when a task is put between two others again and 
         beforeTaskId: task === a ? bottom.id : a.id,
       })
   expect(titles()).toEqual(['top', 'b', 'a', 'bottom'])
-  backend.close()
+  stop()
   start()
   expect(titles()).toEqual(['top', 'b', 'a', 'bottom'])
 })

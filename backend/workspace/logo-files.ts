@@ -51,7 +51,10 @@ function imageTypeOf(bytes: Buffer): string | null {
 /** Null for what is no image, or one too large for a small mark. */
 export async function readLogoImage(path: string): Promise<LogoImage | null> {
   const bytes = await readPlainFile(path, MAX_BYTES)
-  const mimeType = bytes && imageTypeOf(bytes)
+  return bytes && toLogoImage(bytes)
+}
+export function toLogoImage(bytes: Buffer): LogoImage | null {
+  const mimeType = bytes.length <= MAX_BYTES ? imageTypeOf(bytes) : null
   if (!mimeType) return null
   const revision = createHash('sha256').update(bytes).digest('hex').slice(0, 16)
   return { revision, mimeType, dataBase64: bytes.toString('base64') }

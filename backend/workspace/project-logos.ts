@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ProjectLogoChoice, ProjectLogoView } from '@shared/contract/workspace.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { findProject, listProjects } from './app-data.ts'
-import { detectLogo, findLogoFiles, type LogoImage, readLogoImage } from './logo-files.ts'
+import { detectLogo, findLogoFiles, type LogoImage, readLogoImage, toLogoImage } from './logo-files.ts'
 
 const KIND = 'project-logo'
 
@@ -24,7 +24,10 @@ export interface ProjectLogos {
 }
 
 /** Finds how projects picture themselves, and keeps what the person chose in place of that. */
-export function createProjectLogos(backend: Backend): ProjectLogos {
+export function createProjectLogos(
+  backend: Backend,
+  ownerPicture: (cwd: string) => Promise<Buffer | null>,
+): ProjectLogos {
   const documents = () => backend.database.documents
   const read = (projectId: string) => documents().get<StoredLogo>(KIND, projectId) ?? chosenNothing(projectId)
   /** What was detected when this program started may have been drawn anew since. */
@@ -48,6 +51,10 @@ export function createProjectLogos(backend: Backend): ProjectLogos {
     const now = found ? ofProject(found.path, found) : { current: null, image: null }
     if (!isDeepStrictEqual(now.current, before.current)) change(projectId, now)
   }
+  async function readOwnerPicture(projectId: string): Promise<LogoImage | null> {
+    const bytes = await ownerPicture(findProject(documents(), projectId).path).catch(() => null)
+    return bytes && toLogoImage(bytes)
+  }
   async function findImage(projectId: string, choice: ProjectLogoChoice): Promise<Partial<StoredLogo>> {
     switch (choice.kind) {
       case 'monogram':
@@ -64,8 +71,11 @@ export function createProjectLogos(backend: Backend): ProjectLogos {
         const source = { kind: 'file' as const, name: basename(choice.path) }
         return { current: { revision: image.revision, source }, image }
       }
-      case 'forgeAvatar':
-        throw new Error("The picture of the repository's owner can't be read here.")
+      case 'forgeAvatar': {
+        const image = await readOwnerPicture(projectId)
+        if (!image) throw new Error("The picture of the repository's owner can't be read now.")
+        return { current: { revision: image.revision, source: { kind: 'forgeAvatar' } }, image }
+      }
       case 'auto':
         return {}
     }
@@ -84,10 +94,21 @@ export function createProjectLogos(backend: Backend): ProjectLogos {
         })
       },
       read_project_logo: ({ projectId }) => read(projectId).image,
-      list_project_logo_candidates: async ({ projectId }) =>
-        (await findLogoFiles(findProject(documents(), projectId).path)).map(
-          ({ path, mimeType, dataBase64 }) => ({ path, source: { kind: 'repo' }, mimeType, dataBase64 }),
-        ),
+      async list_project_logo_candidates({ projectId }) {
+        const [files, owner] = await Promise.all([
+          findLogoFiles(findProject(documents(), projectId).path),
+          readOwnerPicture(projectId),
+        ])
+        const own = files.map(({ path, mimeType, dataBase64 }) => ({
+          path,
+          source: { kind: 'repo' as const },
+          mimeType,
+          dataBase64,
+        }))
+        if (!owner) return own
+        const { mimeType, dataBase64 } = owner
+        return [...own, { path: '', source: { kind: 'forgeAvatar' }, mimeType, dataBase64 }]
+      },
       async set_project_logo_choice({ projectId, choice }) {
         change(projectId, { ...(await findImage(projectId, choice)), choice })
         if (choice.kind === 'auto') await detect(projectId)

@@ -8,8 +8,11 @@ import { createProjectService } from './projects.ts'
 import { createTemplateHandlers } from './templates/templates.ts'
 
 /** Projects, their scripts, dashboards, and what the page asks about its tabs. */
-export function createWorkspaceService(backend: Backend): Service {
-  const logos = createProjectLogos(backend)
+export function createWorkspaceService(
+  backend: Backend,
+  ownerPicture: (cwd: string) => Promise<Buffer | null>,
+): Service {
+  const logos = createProjectLogos(backend, ownerPicture)
   const projects = createProjectService(backend, {
     onFolderChosen: projectId => void logos.detect(projectId).catch(() => {}),
   })

@@ -80,6 +80,8 @@ export interface AppWindow {
   setZoom(factor: number): Promise<void>
   focus(): Promise<void>
   close(): Promise<void>
+  /** From now on only `close` closes it; whoever else wants to is told. */
+  hold(onWish: () => void): void
   reload(options?: { force?: boolean }): Promise<void>
   toggleDevTools(): Promise<void>
   emulate(options: { touch?: boolean; scheme?: 'light' | 'dark' | null }): Promise<boolean>

@@ -5,6 +5,7 @@ import { PageHealth } from './page-health.ts'
 import { PageLink } from './page-link.ts'
 import type { HostPost, PagePost } from './page-transport.ts'
 import type { PageZoom } from './page-zoom.ts'
+import { holdWindow } from './window-hold.ts'
 import type { AppWindow, Bounds, Off, WindowState } from './types.ts'
 
 export const BINDING = '__orvo'
@@ -27,6 +28,7 @@ export class BrowserWindow implements AppWindow {
   private markClosed!: () => void
   private readonly health: PageHealth
   private link: PageLink | null = null
+  private letGo = () => {}
   private pageContexts = new Set<number>()
   private devTools: string | null = null
   private readonly media = { scheme: [] as typeof TOUCH_MEDIA, touch: [] as typeof TOUCH_MEDIA }
@@ -199,7 +201,11 @@ export class BrowserWindow implements AppWindow {
     await this.pipe.root.send('Target.activateTarget', { targetId: this.targetId })
     await this.session.send('Page.bringToFront')
   }
+  hold(onWish: () => void): void {
+    this.letGo = holdWindow(this.session, this.targetId, onWish)
+  }
   async close(): Promise<void> {
+    this.letGo()
     await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
   }
   reload(options?: { force?: boolean }): Promise<void> {

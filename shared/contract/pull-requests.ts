@@ -26,7 +26,11 @@ import type {
   GitHubDeviceFlow,
 } from '../pull-requests/forge-accounts.ts'
 import type { PullRequestFilter } from '../pull-requests/filters.ts'
-import type { PullRequestPaneDemand, PullRequestPollStatus } from '../pull-requests/polling.ts'
+import type {
+  PullRequestNews,
+  PullRequestPaneDemand,
+  PullRequestPollStatus,
+} from '../pull-requests/polling.ts'
 import type {
   CommentTarget,
   ReactionContent,
@@ -256,4 +260,5 @@ export interface PullRequestsEvents {
   'git:pull-request-signals': PullRequestSignals
   'git:pull-request-availability': ForgeAvailability
   'git:pull-request-poll-status': PullRequestPollStatus
+  'git:pull-request-news': PullRequestNews
 }

@@ -1,4 +1,5 @@
 import type { ForgeAvailabilityKind } from './availability.ts'
+import type { PullRequestSummary } from './records.ts'
 
 /** What a pane can ask to be kept fresh. */
 export const PULL_REQUEST_DATA_FAMILIES = [
@@ -34,4 +35,17 @@ export interface PullRequestPollStatus {
   } | null
   lastTickAtMs: number | null
   nextTickAtMs: number | null
+}
+
+/** News of a project's pull requests, told once. All but the first concern the signed-in person. */
+export type PullRequestHappening =
+  | 'opened'
+  | 'reviewRequested'
+  | 'checksFailed'
+  | 'merged'
+  | 'reviewSubmitted'
+export interface PullRequestNews {
+  projectId: string
+  kind: PullRequestHappening
+  pullRequest: PullRequestSummary
 }

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
 import { BackendClient } from '../backend-client.ts'
 import type { Pull, Repository } from './github/records.ts'
@@ -54,6 +55,14 @@ describe('reading', () => {
     expect(lists.map(list => list!.pullRequests.map(({ number }) => number))).toEqual([[1], [2], [2, 1]])
     const questions = seeded.forge.log.slice(asked).filter(line => line.includes('/graphql'))
     expect(questions).toHaveLength(1)
+  })
+
+  test('a repository that the account may not see says so, in place of empty lists', async () => {
+    const known = seeded.forge.repositories.get('acme/busy')!
+    seeded.forge.repositories.delete('acme/busy')
+    const wanted = { cwd: seeded.busy, filter: 'allOpen' as const, forceRefresh: true }
+    await expect(backend.invoke('list_pull_requests', wanted)).rejects.toThrow("your account can't see it")
+    seeded.forge.repositories.set('acme/busy', known)
   })
 
   test('a pull request with all its parts', async () => {
@@ -110,6 +119,34 @@ describe('reading', () => {
     }
     await expect.poll(read).toEqual(['Say twenty in words', true])
     seeded.forge.interfere = undefined
+  })
+})
+
+describe('looking from time to time', () => {
+  test('what concerns the person is told once, by one question for all projects', async () => {
+    const { projects } = await backend.invoke('add_project', { path: seeded.busy })
+    const { settings } = await backend.invoke('get_app_state', null)
+    const often = { ...(settings as AppSettings), pullRequestPollIntervalMinutes: 0.02 }
+    await backend.invoke('get_pull_request_poll_status', null)
+    const told = await backend.event(
+      'git:pull-request-signals',
+      ({ repoFullName }) => repoFullName === 'acme/app',
+    )
+    expect(told).toMatchObject({ reviewRequested: [{ number: 1 }], recentReviewEvents: [] })
+    const own = repo.pulls.get(2)!
+    own.draft = false
+    await seeded.forge.submitReview(repo, own, 'carol', { event: 'APPROVE' })
+    seeded.forge.repositories.get('acme/busy')!.pulls.get(2)!.reviewers = ['bob']
+    await backend.invoke('save_settings', { settings: often })
+    expect(
+      await backend.event('git:pull-request-news', ({ kind }) => kind === 'reviewSubmitted'),
+    ).toMatchObject({ pullRequest: { number: 2, reviewDecision: 'approved' } })
+    const asked = await backend.event('git:pull-request-news', ({ kind }) => kind === 'reviewRequested')
+    expect(projects.find(({ id }) => id === asked.projectId)?.path).toBe(seeded.busy)
+    const [signals] = await backend.invoke('get_pull_request_signals', { cwd: seeded.app })
+    expect(signals!.recentReviewEvents).toMatchObject([{ kind: 'approved', entry: { number: 2 } }])
+    await backend.invoke('save_settings', { settings: { ...often, pullRequestPollIntervalMinutes: 0 } })
+    expect((await backend.invoke('get_pull_request_poll_status', null)).enabled).toBe(false)
   })
 })
 
@@ -244,6 +281,16 @@ describe('merging', () => {
       mergeBlockedReason: expect.stringContaining('conflicts with main'),
     })
   })
+})
+
+test("the picture of a repository's owner can be its project's logo", async () => {
+  const { data } = await backend.invoke('get_app_state', null)
+  const projectId = data.projects.find(({ path }) => path === seeded.app)!.id
+  const found = await backend.invoke('list_project_logo_candidates', { projectId })
+  expect(found.at(-1)).toMatchObject({ source: { kind: 'forgeAvatar' }, mimeType: 'image/svg+xml' })
+  await backend.invoke('set_project_logo_choice', { projectId, choice: { kind: 'forgeAvatar' } })
+  const logos = await backend.invoke('list_project_logos', null)
+  expect(logos.find(logo => logo.projectId === projectId)?.current?.source).toEqual({ kind: 'forgeAvatar' })
 })
 
 describe('accounts', () => {

@@ -71,6 +71,7 @@ export class SampleFolder {
     this.git(work, 'switch', '--quiet', '--create', 'small', 'main')
     this.write(work, 'app.txt', withLine(50, 'line fifty'))
     this.commit(work, 'Say fifty in words')
+    this.git(work, 'switch', '--quiet', 'main')
     execFileSync('git', ['clone', '--quiet', '--bare', join(this.root, work), bare], { stdio: 'ignore' })
     execFileSync('git', ['-C', bare, 'config', 'http.receivepack', 'true'])
   }

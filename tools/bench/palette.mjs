@@ -22,6 +22,7 @@ export async function measure() {
     await window.sidecar.invoke('scan_project', { projectId: projects[0].id })
   }, project)
   await page.reload()
+  await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('treeitem', { name: 'build:part-0', exact: true }).first().waitFor()
 
   /** From something done in the page until all that follows is laid out, which the next frame then shows. */

@@ -9,13 +9,16 @@ setCustomIconsLoader(async () => (await import('@iconify-json/catppuccin/icons.j
 _api.setFetch(() => Promise.reject(new Error('Icons are bundled.')))
 
 const packed = new Map<string, IconifyIcon>()
+/** What the build leaves out of most icons (vite.config.ts). */
+const USUAL =
+  'fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round" stroke-width="2"'
 const keyOf = (name: string) => name.replace(':', '-')
 
 /** The kit would check and store all the packed icons before the first frame, of which some twenty are in it. */
 export function findIcon(name: string): ReturnType<typeof getIcon> {
   if (!packed.size) init((packedName, icon) => packed.set(keyOf(packedName), icon))
   const icon = packed.get(keyOf(name))
-  if (icon) addIcon(name, icon)
+  if (icon) addIcon(name, { ...icon, body: icon.body.replaceAll('~', USUAL) })
   return getIcon(name)
 }
 

@@ -126,6 +126,8 @@ export interface WindowBridge {
   minimize: () => Promise<void>
   toggleMaximize: () => Promise<void>
   close: () => Promise<void>
+  answerClose: SidecarBridge['window']['answerClose']
+  onCloseRequested: (handler: () => void) => Unsubscribe
   quit: () => Promise<void>
   reload: () => Promise<void>
   toggleDevTools: () => Promise<void>

@@ -1,51 +1,11 @@
+import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { createCustomScriptBinding, createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { plainOutput } from '../../terminals/plain-output.ts'
-import {
-  describeExit,
-  keep,
-  type NodeContext,
-  type NodeResult,
-  numberField,
-  type RunNode,
-} from '../run-context.ts'
+import type { scriptNodes as known } from '@shared/automations/nodes/scripts.ts'
+import { describeExit, type NodeContext, type NodeResult, type StepsOf } from '../run-context.ts'
+import { readLog, scriptBinding, waitForSession } from './terminal-sessions.ts'
 
-const MAX_LOG = 100_000
-
-async function readLog({ invoke }: NodeContext, key: string): Promise<string> {
-  const { seedBase64 } = await invoke('read_terminal_log', { key })
-  return plainOutput(Buffer.from(seedBase64, 'base64').toString()).slice(-MAX_LOG)
-}
-
-/** Settles when a session has ended; it may have done so before anybody asks. */
-function listenForExits({ backend }: NodeContext) {
-  const exits = new Map<string, number | null>()
-  let tell = () => {}
-  const stop = backend.onEvent('session:exit', ({ sessionId, code }) => {
-    exits.set(sessionId, code)
-    tell()
-  })
-  return {
-    stop,
-    async exitOf(sessionId: string): Promise<number | null> {
-      while (!exits.has(sessionId)) await new Promise<void>(resolve => (tell = resolve))
-      return exits.get(sessionId)!
-    },
-  }
-}
-export async function waitForSession(context: NodeContext, key: string, start: () => Promise<string | null>) {
-  const exits = listenForExits(context)
-  try {
-    const sessionId = await start()
-    if (!sessionId) throw new Error('It could not be started.')
-    context.step.runtimeTarget ??= { kind: 'terminalSession', key }
-    context.onKill(() => void context.invoke('stop_session', { sessionId }))
-    return await exits.exitOf(sessionId)
-  } finally {
-    exits.stop()
-  }
-}
+type Steps = StepsOf<typeof known>
 
 async function runInTerminal(
   context: NodeContext,
@@ -71,16 +31,7 @@ async function runInTerminal(
   }
 }
 
-function scriptBinding(context: NodeContext): PaneBinding {
-  const { scriptId } = context.node.data
-  const isKnown = context
-    .projects()
-    .some(({ scriptGroups }) => scriptGroups.some(({ scripts }) => scripts.some(({ id }) => id === scriptId)))
-  if (!scriptId) throw new Error('No script is chosen for this step.')
-  if (typeof scriptId !== 'string' || !isKnown) throw new Error('The script of this step no longer exists.')
-  return createScriptBinding(scriptId)
-}
-const runScript: RunNode = context => {
+const runScript: Steps['runScriptAction'] = context => {
   const { customScript, targetKind } = context.node.data
   if (targetKind !== 'customScript')
     return runInTerminal(context, scriptBinding(context), 'start_terminal_panes')
@@ -91,7 +42,7 @@ const runScript: RunNode = context => {
   return runInTerminal(context, binding, 'start_terminal_panes')
 }
 
-const stopScript: RunNode = async context => {
+const stopScript: Steps['stopScriptAction'] = async context => {
   const key = getBindingRuntimeKey(scriptBinding(context), '')
   const paneId = `automation-step:${context.step.stepId}`
   await context.invoke('ensure_terminal_pane', { request: { paneId, binding: scriptBinding(context) } })
@@ -102,21 +53,8 @@ const stopScript: RunNode = async context => {
   }
   return { output: { terminalLog: await readLog(context, key) } }
 }
-const readScriptOutput: RunNode = async context => {
-  const log = await readLog(context, getBindingRuntimeKey(scriptBinding(context), ''))
-  return keep(
-    context,
-    log
-      .trimEnd()
-      .split('\n')
-      .slice(-(numberField(context, 'lineCount') ?? 200))
-      .join('\n'),
-  )
-}
-
-export const scriptNodes = {
+export const scriptNodes: Steps = {
   runScriptAction: runScript,
   restartScriptAction: context => runInTerminal(context, scriptBinding(context), 'restart_terminal_panes'),
   stopScriptAction: stopScript,
-  readScriptOutputAction: readScriptOutput,
-} satisfies Record<string, RunNode>
+}

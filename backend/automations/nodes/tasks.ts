@@ -1,4 +1,5 @@
-import { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
+import type { taskNodes as known } from '@shared/automations/nodes/tasks.ts'
+import { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import { findTaskStatus } from '../find-task-status.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
@@ -8,11 +9,13 @@ import {
   keep,
   type NodeContext,
   type NodeResult,
-  type RunNode,
+  type StepsOf,
 } from '../run-context.ts'
 
+type Steps = StepsOf<typeof known>
+
 /** The task that a field names, or the one that the run is about. */
-async function findTask(context: NodeContext): Promise<Task> {
+async function findTask(context: NodeContext<'taskId'>): Promise<Task> {
   const { task } = context.scope()
   const own = isPlainRecord(task) ? String(task.id) : ''
   const taskId = filledText(context, 'taskId').trim() || own
@@ -21,7 +24,7 @@ async function findTask(context: NodeContext): Promise<Task> {
   if (!found) throw new Error('This task no longer exists.')
   return found.task
 }
-function findStatus(context: NodeContext): string | null {
+function findStatus(context: NodeContext<'status'>): string | null {
   const wanted = filledText(context, 'status').trim()
   if (!wanted) return null
   const found = findTaskStatus(wanted)
@@ -29,7 +32,7 @@ function findStatus(context: NodeContext): string | null {
   return found.id
 }
 
-const updateTask: RunNode = async context => {
+const updateTask: Steps['updateTaskAction'] = async context => {
   const { id: taskId } = await findTask(context)
   const patch = {
     ...(fieldText(context, 'title') && { title: filledText(context, 'title') }),
@@ -43,11 +46,11 @@ const updateTask: RunNode = async context => {
   }
   return { output: await context.invoke('update_task', { taskId, patch }) }
 }
-const commentTask: RunNode = async context => {
+const commentTask: Steps['commentTaskAction'] = async context => {
   const { id } = await findTask(context)
   return { output: context.commentOnTask(id, filledText(context, 'body')) }
 }
-const createTask: RunNode = async context => {
+const createTask: Steps['createTaskAction'] = async context => {
   const projectId = filledText(context, 'projectId').trim() || context.automation.projectId
   if (!context.projects().some(({ id }) => id === projectId)) throw new Error('There is no such project.')
   const draft = {
@@ -60,7 +63,7 @@ const createTask: RunNode = async context => {
   }
   return keep(context, await context.invoke('create_task', { projectId, draft }))
 }
-const moveTask: RunNode = async (context): Promise<NodeResult> => {
+const moveTask: Steps['moveTaskAction'] = async (context): Promise<NodeResult> => {
   const { id: taskId } = await findTask(context)
   const status = findStatus(context)
   if (!status) throw new Error('No column is named.')
@@ -68,7 +71,7 @@ const moveTask: RunNode = async (context): Promise<NodeResult> => {
   return { output: await context.invoke('move_task', { taskId, status, ...place }) }
 }
 
-const completeStep: RunNode = context => {
+const completeStep: Steps['completeTaskStepAction'] = context => {
   if (!context.taskStep) throw new Error('This run is about no step of a task.')
   const outcome = filledText(context, 'outcome').trim()
   const known = TASK_STEP_OUTCOMES.find(name => name === outcome)
@@ -78,11 +81,11 @@ const completeStep: RunNode = context => {
   return { output: result }
 }
 
-export const taskNodes = {
+export const taskNodes: Steps = {
   readTaskAction: async context => keep(context, await findTask(context)),
   updateTaskAction: updateTask,
   commentTaskAction: commentTask,
   createTaskAction: createTask,
   moveTaskAction: moveTask,
   completeTaskStepAction: completeStep,
-} satisfies Record<string, RunNode>
+}

@@ -5,6 +5,7 @@ import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/cont
 import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
+import { RemovalNotes } from '../../disk-space/removal-notes.ts'
 import { requireSpace } from '../../disk-space/free-space.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
@@ -14,8 +15,6 @@ import { describeUnsavedWork } from './unsaved-work.ts'
 import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
-/** Worktrees that are being removed, by their paths. */
-const REMOVAL = 'worktree-removal'
 const MAX_NAME = 40
 
 /** What we know of a worktree beside git. */
@@ -51,7 +50,11 @@ export interface NewWorktree {
 
 /** The worktrees of projects, with the names and purposes that the person and we gave them. */
 export class LinkedWorktrees {
-  constructor(private readonly backend: Backend) {}
+  private readonly removals: RemovalNotes
+
+  constructor(private readonly backend: Backend) {
+    this.removals = new RemovalNotes(backend)
+  }
 
   private describe({ path, folder, branch, head, dirty, prunable }: Worktree): GitLinkedWorktree {
     const details = this.backend.database.documents.get<Details>(KIND, path) ?? NO_DETAILS
@@ -161,45 +164,24 @@ export class LinkedWorktrees {
     }
   }
 
-  /** Remembers what is being removed, for the next start. A disk that is full keeps us from it, but must be cleaned. */
-  private noteRemoval(path: string, isRunning: boolean): void {
-    const { documents } = this.backend.database
-    try {
-      if (isRunning) documents.put(REMOVAL, path, { path })
-      else documents.delete(REMOVAL, path)
-    } catch (error) {
-      console.error('[git] a removal could not be noted:', error)
-    }
-  }
   /** With `onlyIfSaved`, what would lose something stays, and `kept` says why. */
   async remove(
     projectCwd: string,
     worktreePath: string,
     onlyIfSaved = false,
   ): Promise<{ kept: string | null; worktrees: GitLinkedWorktree[] }> {
-    this.noteRemoval(worktreePath, true)
+    this.removals.begin({ path: worktreePath })
     const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved }
     const { kept, rest } = await diskClient.run('removeWorktree', request).catch(async (error: unknown) => {
-      await this.settleRemoval(worktreePath)
+      await this.removals.settle({ path: worktreePath })
       throw error
     })
     if (!kept) this.backend.database.documents.delete(KIND, worktreePath)
     // Many files take a while, for which nobody needs to wait.
     void (rest ? diskClient.run('deleteTree', { folder: rest }) : Promise.resolve()).then(
-      () => this.noteRemoval(worktreePath, false),
+      () => this.removals.end(worktreePath),
       error => console.error('[git] what a worktree held is still to be deleted:', error),
     )
     return { kept, worktrees: await this.list(projectCwd) }
-  }
-  private settleRemoval(path: string): Promise<void> {
-    return diskClient.run('settleRemoval', { path }).then(
-      () => this.noteRemoval(path, false),
-      error => console.error('[git] an interrupted removal could not be settled:', error),
-    )
-  }
-  /** Ends what an accident cut short. */
-  async settleRemovals(): Promise<void> {
-    const { documents } = this.backend.database
-    for (const { path } of documents.list<{ path: string }>(REMOVAL)) await this.settleRemoval(path)
   }
 }

@@ -33,8 +33,10 @@ interface StoredAccount extends ForgeAccount {
   username?: string
   scopes: string[] | null
 }
-interface CliAccount extends StoredAccount {
-  login: string
+interface CliAccount {
+  account: StoredAccount
+  /** Held for a minute at most, and never written down: it stays the client's. */
+  token: string
 }
 interface Connected {
   forge: Forge
@@ -60,7 +62,7 @@ export class ForgeAccounts {
   private readonly secrets: Secrets
   private readonly forges = new Map<string, { token: string; forge: Forge }>()
   private readonly checks = new Map<string, { origin: ForgeRef; login: Login; check: ForgeAccountCheck }>()
-  private cli: { readAt: number; accounts: Promise<CliAccount[]> } | undefined
+  private cli: { readAt: number; accounts: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
   /** Told when a forge can be asked with another account than before. */
   onChange: (origin: ForgeOrigin) => void = () => {}
 
@@ -75,31 +77,51 @@ export class ForgeAccounts {
     return this.documents.list<StoredAccount>(KIND)
   }
 
-  /** The logins of command-line clients. Who they are is asked once, with their own token. */
-  private findCli(): Promise<CliAccount[]> {
-    if (this.cli && Date.now() - this.cli.readAt < CLI_FRESH_MS) return this.cli.accounts
+  /**
+   * The logins of command-line clients. What was found last is answered at once and looked at again behind it: such a
+   * client may take its time, the more so without a network.
+   */
+  private async findCli(): Promise<CliAccount[]> {
+    const isFresh = this.cli && Date.now() - this.cli.readAt < CLI_FRESH_MS
+    if (!isFresh) {
+      const accounts = this.readCli()
+      const before = this.cli?.found
+      this.cli = { readAt: Date.now(), accounts, found: before }
+      void accounts.then(found => {
+        if (this.cli?.accounts === accounts) this.cli.found = found
+        const names = (list: CliAccount[]) => list.map(({ account }) => `${keyOf(account)} ${account.login}`)
+        if (before && names(before).join() !== names(found).join()) this.tellChange(DEFAULT_FORGE_REF)
+      })
+    }
+    return this.cli!.found ?? (await this.cli!.accounts)
+  }
+  private async readCli(): Promise<CliAccount[]> {
     const find = async (forge: 'github' | 'gitlab') => {
       const hosts = await gitClient.run('readCliHosts', { forge })
-      const found = hosts.map(async (instance): Promise<CliAccount | null> => {
-        const token = await gitClient.run('readCliLogin', { forge, host: instance })
-        const adapter = token && createForge({ forge, instance }, { token })
-        const viewer = adapter && (await adapter.whoAmI().catch(() => null))
-        if (!viewer) return null
-        const { login, avatarUrl, scopes } = viewer
-        return { forge, instance, login, source: 'cli', avatarUrl, scopes }
-      })
+      const found = hosts.map(instance => this.readCliAccount({ forge, instance }))
       return (await Promise.all(found)).filter(account => account !== null)
     }
-    const accounts = Promise.all([find('github'), find('gitlab')]).then(
-      lists => lists.flat(),
-      () => [],
-    )
-    this.cli = { readAt: Date.now(), accounts }
-    return accounts
+    const lists = await Promise.allSettled([find('github'), find('gitlab')])
+    return lists.flatMap(list => (list.status === 'fulfilled' ? list.value : []))
+  }
+  private async readCliAccount(origin: ForgeRef): Promise<CliAccount | null> {
+    const token = await gitClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
+    const forge = token && createForge(origin, { token })
+    if (!forge) return null
+    const nobody = { login: '', avatarUrl: null, scopes: null, error: null }
+    const viewer = await forge.whoAmI().catch((error: ForgeError) => ({
+      ...nobody,
+      // Nothing is known about a token while the forge can't be reached.
+      error: error.kind === 'unauthorized' ? error.message : null,
+    }))
+    const { login, avatarUrl, scopes } = viewer
+    const error = 'error' in viewer ? viewer.error : null
+    return { token, account: { ...origin, login, source: 'cli', avatarUrl, scopes, error } }
   }
 
   async list(): Promise<ForgeAccount[]> {
-    return [...this.stored(), ...(await this.findCli())].map(toRecord)
+    const cli = (await this.findCli()).map(({ account }) => account)
+    return [...this.stored(), ...cli].map(toRecord)
   }
   /** Every host at which the person has an account; those are known to be forges. */
   async origins(): Promise<ForgeRef[]> {
@@ -124,10 +146,9 @@ export class ForgeAccounts {
       const forge = this.adapter(origin, login)
       return forge && { forge, account, login }
     }
-    const cli = (await this.findCli()).find(known => isSameForge(known, origin))
-    const token = cli && (await gitClient.run('readCliLogin', { forge: cli.forge, host: cli.instance }))
-    const forge = token ? this.adapter(origin, { token }) : null
-    return cli && token && forge ? { forge, account: cli, login: { token } } : null
+    const cli = (await this.findCli()).find(known => isSameForge(known.account, origin))
+    const forge = cli && this.adapter(origin, { token: cli.token })
+    return forge ? { forge, account: cli.account, login: { token: cli.token } } : null
   }
   async requireConnection(origin: ForgeRef): Promise<Connected> {
     const connected = await this.connect(origin)
@@ -156,21 +177,25 @@ export class ForgeAccounts {
     this.tellChange(account)
   }
   private tellChange(origin: ForgeOrigin): void {
-    this.onChange(origin)
-    void this.list().then(accounts => this.backend.emit('forge-accounts:changed', accounts))
-    if (isDefaultForgeRef(origin))
-      void this.githubStatus().then(status => this.backend.emit('github-auth:changed', status))
+    const tell = async () => {
+      this.backend.emit('forge-accounts:changed', await this.list())
+      if (isDefaultForgeRef(origin)) this.backend.emit('github-auth:changed', await this.githubStatus())
+    }
+    // The program may be ending.
+    tell().catch(() => {})
   }
   add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): void {
     this.secrets.set(keyOf(origin), login.token)
     const { username } = login
     const { login: name, avatarUrl, scopes } = viewer
+    this.onChange(origin)
     this.put({ ...origin, login: name, source, avatarUrl, scopes, ...(username && { username }) })
   }
   remove(given: ForgeOrigin): void {
     this.secrets.set(keyOf(given), null)
     this.forges.delete(keyOf(given))
     this.documents.delete(KIND, keyOf(given))
+    this.onChange(given)
     this.tellChange(given)
   }
 
@@ -228,7 +253,7 @@ export class ForgeAccounts {
   async githubStatus(): Promise<GitHubAuthStatus> {
     const own = this.stored().find(isDefaultForgeRef)
     const hasToken = own && this.secrets.get(keyOf(DEFAULT_FORGE_REF)) !== null
-    const cli = (await this.findCli()).find(isDefaultForgeRef)
+    const cli = (await this.findCli()).find(known => isDefaultForgeRef(known.account))?.account
     const account = hasToken ? own : cli
     const scopes = account?.scopes ?? []
     const missing = account?.scopes ? GITHUB_SCOPES.filter(scope => lacks(scopes, scope)) : []

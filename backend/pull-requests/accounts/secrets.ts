@@ -1,5 +1,5 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 
 /**
  * The tokens of forge accounts, in a file of their own that only the person can read. They are in no other record, so no
@@ -29,6 +29,7 @@ export class Secrets {
     if (!Object.keys(all).length) rmSync(this.file, { force: true })
     else {
       const next = `${this.file}.new`
+      mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 })
       rmSync(next, { force: true })
       writeFileSync(next, JSON.stringify(all), { mode: 0o600 })
       renameSync(next, this.file)

@@ -1,4 +1,4 @@
-import { forgeDefaultHost, forgeKindName, isKnownForgeKind } from '@shared/forge-refs.ts'
+import { forgeDefaultHost, forgeKindName } from '@shared/forge-refs.ts'
 import type { ForgeOrigin, ForgeTokenHint } from '@shared/pull-requests/forge-accounts.ts'
 
 /** What we ask of GitHub: without "workflow" it refuses pushes that change how checks run. */
@@ -37,14 +37,6 @@ const HINTS: Record<string, (web: string) => Partial<ForgeTokenHint>> = {
     usernameLabel: 'Email of your Atlassian account',
     tokenLabel: 'API token',
   }),
-  gitee: web => ({
-    scopes: ['user_info', 'projects', 'pull_requests', 'notes'],
-    tokenPageUrl: `${web}/personal_access_tokens/new`,
-  }),
-  'azure-devops': web => ({
-    scopes: ['Code (read, write)'],
-    tokenPageUrl: `${web}/_usersSettings/tokens`,
-  }),
 }
 
 export const cannotConnect = (forge: string) => `${forgeKindName(forge)} can't be connected yet.`
@@ -52,6 +44,7 @@ export const cannotConnect = (forge: string) => `${forgeKindName(forge)} can't b
 export function tokenHint({ forge, instance }: ForgeOrigin): ForgeTokenHint {
   const host = instance || (forgeDefaultHost(forge) ?? '')
   const usual = { secretKind: 'token' as const, scopes: [], prefilled: false }
-  if (!isKnownForgeKind(forge)) return { ...usual, manualLocation: cannotConnect(forge) }
-  return { ...usual, tokenPageSite: host, ...HINTS[forge]!(`https://${host}`) }
+  const hint = HINTS[forge]
+  if (!hint) return { ...usual, manualLocation: cannotConnect(forge) }
+  return { ...usual, tokenPageSite: host, ...hint(`https://${host}`) }
 }

@@ -1,6 +1,9 @@
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { Forge } from './forge.ts'
+import { createBitbucket } from './bitbucket/bitbucket.ts'
+import { createGitea } from './gitea/gitea.ts'
 import { createGitHub } from './github/github.ts'
+import { createGitLab } from './gitlab/gitlab.ts'
 
 export interface Login {
   token: string
@@ -9,10 +12,17 @@ export interface Login {
 }
 
 /** The adapter of a forge; null for one that can't be connected. */
-export function createForge(origin: ForgeRef, { token }: Login): Forge | null {
+export function createForge(origin: ForgeRef, { token, username }: Login): Forge | null {
   switch (origin.forge) {
     case 'github':
       return createGitHub(origin, token)
+    case 'gitlab':
+      return createGitLab(origin, token)
+    case 'gitea':
+    case 'forgejo':
+      return createGitea(origin, token)
+    case 'bitbucket':
+      return createBitbucket(origin, token, username)
     default:
       return null
   }

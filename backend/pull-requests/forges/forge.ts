@@ -21,13 +21,18 @@ import type {
 import type {
   ReviewLineComment,
   ReviewSubmission,
+  ReviewThread,
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
 
 /** What an adapter knows of a record; where it is from and when it was read is added for all forges alike. */
 type Told<T> = Omit<T, keyof ForgeRef | 'repoFullName' | 'number' | 'fetchedAtMs'>
 export type ToldTimeline = Told<PullRequestTimelineData>
-export type ToldThreads = Told<ReviewThreadsResult>
+export interface ToldThread extends ReviewThread {
+  /** The commit whose lines it names, where the forge doesn't move comments along. */
+  writtenAt?: string
+}
+export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads: ToldThread[] }
 
 /** What the signed-in person may do, as far as the forge tells. */
 export interface PullRequestRights {
@@ -37,6 +42,8 @@ export interface PullRequestRights {
   pushHead: boolean
   /** May change title, description and state. */
   update: boolean
+  /** False where what was closed stays so. */
+  reopen?: boolean
   label: boolean
   mergeMethods: MergeMethod[]
   deleteBranchOnMerge: boolean
@@ -80,6 +87,19 @@ export interface Difference {
   add: string[]
   remove: string[]
 }
+/** A line of a diff, as both files count it: what only one of them has stands before the other's next line. */
+export interface PlacedLine {
+  mark: '+' | '-' | ' '
+  oldLine: number
+  newLine: number
+}
+/** A comment with its place in the diff, which some forges want to know exactly. */
+export interface PlacedComment extends ReviewLineComment {
+  previousPath: string | null
+  at: PlacedLine | null
+  startsAt: PlacedLine | null
+}
+export type PlacedReview = Omit<ReviewSubmission, 'comments'> & { comments: PlacedComment[] }
 export type PullRequestChange =
   | { kind: 'merge'; request: PullRequestMergeRequest }
   | { kind: 'enableAutoMerge'; request: PullRequestMergeRequest }
@@ -90,11 +110,12 @@ export type PullRequestChange =
   | { kind: 'comment'; body: string }
   | { kind: 'editComment'; target: CommentTarget; body: string }
   | { kind: 'deleteComment'; target: CommentTarget }
-  | ({ kind: 'labels' | 'assignees' | 'reviewers' } & Difference)
+  | ({ kind: 'labels' } & Difference)
+  | ({ kind: 'assignees' | 'reviewers' } & Difference)
   | { kind: 'react'; target: ReactionTarget; content: ReactionContent }
   | { kind: 'rerun'; target: CheckRerunTarget }
-  | { kind: 'review'; submission: ReviewSubmission }
-  | { kind: 'lineComment'; commitId: string; comment: ReviewLineComment }
+  | { kind: 'review'; submission: PlacedReview }
+  | { kind: 'lineComment'; commitId: string; comment: PlacedComment }
   | { kind: 'reply'; inReplyTo: ForgeItemId; body: string }
   | { kind: 'resolve'; threadNodeId: string; resolved: boolean }
   | { kind: 'viewed'; path: string; viewed: boolean }
@@ -135,6 +156,8 @@ export interface Forge {
     branch: string,
   ): Promise<PullRequestSummary | null>
   defaultBranch(repoFullName: string): Promise<string>
+  /** The address of the picture of who owns a repository. */
+  ownerPicture(repoFullName: string): Promise<string | null>
   /** Answers the number. */
   open(repoFullName: string, wanted: NewPullRequest): Promise<number>
   change(repoFullName: string, number: number, change: PullRequestChange): Promise<ChangeResult>

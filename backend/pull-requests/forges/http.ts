@@ -122,8 +122,9 @@ export class ForgeHttp {
   }
 
   /** A forge may name itself by another address than the one we know it by; another host gets no token. */
-  private ownPath(address: string): string | undefined {
+  ownPath(address: string): string | undefined {
     const base = new URL(this.options.base)
+    if (!address) return undefined
     const url = new URL(address, base)
     if (url.host !== base.host || url.protocol !== base.protocol) return undefined
     return url.href
@@ -250,7 +251,7 @@ export class ForgeHttp {
       )
     const sso = /required;\s*url=(\S+)/.exec(headers.get('x-github-sso') ?? '')?.[1]
     if (sso) return fault('ssoRequired', text, { actionUrl: webAddress(sso) ?? undefined })
-    const org = /the `([^`]+)` organization has enabled OAuth App access restrictions/.exec(text)?.[1]
+    const org = restrictingOrg(text)
     if (org) return fault('orgAccessRestricted', text, { org })
     if (status === 403) {
       const missing = missingScopes(headers)
@@ -268,6 +269,10 @@ export class ForgeHttp {
     return fault('failed', text || `${this.name} refused this (${status}).`)
   }
 }
+
+/** An organization may let in only the programs that it knows. */
+export const restrictingOrg = (text: string): string | undefined =>
+  /the `([^`]+)` organization has enabled OAuth App access restrictions/.exec(text)?.[1]
 
 function missingScopes(headers: Headers): string[] {
   const list = (name: string) =>

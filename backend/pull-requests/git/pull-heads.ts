@@ -1,11 +1,10 @@
 import type { GitRefDiff } from '@shared/contract/git.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
-import type { ReviewSide } from '@shared/pull-requests/reviews.ts'
 import { readLog } from '../../git/commits.ts'
 import { DIFF_OPTIONS } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
-import { runGit } from '../../git/run-git.ts'
+import { type GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from './network.ts'
 
@@ -47,10 +46,26 @@ export interface PullHead {
   pullRef: string | null
   headUrl: string | null
   headRef: string
+  /** The same repository by the address that the account's token opens. */
+  webUrl: string
   login: GitLogin | null
 }
 export const pullRefHere = (number: number) => `refs/orvo/pull/${number}`
 const baseRefHere = (number: number) => `refs/orvo/base/${number}`
+
+const FETCH = ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules', '--']
+
+/** Brings a head while the forge is still being asked about it. */
+export async function fetchPullRef({
+  cwd,
+  number,
+  remote,
+  pullRef,
+  login,
+}: Pick<PullHead, 'cwd' | 'number' | 'remote' | 'login'> & { pullRef: string }): Promise<null> {
+  await runAtForge(cwd, [...FETCH, remote, `+${pullRef}:${pullRefHere(number)}`], login)
+  return null
+}
 
 /** Fetches what isn't here yet, and tells the commits that were found. */
 export async function fetchPull(pull: PullHead): Promise<{ headSha: string; baseSha: string }> {
@@ -61,9 +76,15 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
     return known.every(Boolean)
   }
   if (!(await here())) {
-    const fetch = (from: string, refs: string[]) => {
-      const options = ['--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules']
-      return runAtForge(root, ['fetch', ...options, '--', from, ...refs], login)
+    const fetch = async (from: string, refs: string[]) => {
+      try {
+        await runAtForge(root, [...FETCH, from, ...refs], login)
+      } catch (error) {
+        // The person's key may be locked, or not be on this machine.
+        const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
+        if (!login || from !== remote || !isLocked) throw error
+        await runAtForge(root, [...FETCH, pull.webUrl, ...refs], login)
+      }
     }
     const base = `+refs/heads/${pull.baseRef}:${baseRefHere(number)}`
     const head = `:${pullRefHere(number)}`
@@ -75,7 +96,9 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
       })
     } else {
       await fetch(remote, [base])
-      await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
+      // After the merge its branch may be gone, and its commits are in the base.
+      if (!(await findCommit(root, pull.headSha)))
+        await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`])
     }
   }
   const headSha = (await findCommit(root, pull.headSha)) ?? (await findCommit(root, pullRefHere(number)))
@@ -110,23 +133,67 @@ export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise
   }))
 }
 
-export type ShownLines = Record<ReviewSide, [first: number, last: number]>[]
+/** What a forge's diff shows of a file. */
+export interface ShownFile {
+  previousPath: string | null
+  hunks: {
+    oldStart: number
+    newStart: number
+    /** One sign a line: "+", "-" or a blank. */
+    marks: string
+  }[]
+}
 
 /** The lines of each changed file that a forge's diff shows: comments stand on no others. */
-export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownLines>> {
+export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownFile>> {
   const { root } = await requireRepository(cwd)
   const common = (await runGit(root, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim() || baseSha
   const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U3']
   const diff = await runGit(root, ['-c', 'core.quotePath=false', 'diff', ...options, common, headSha, '--'])
-  const shown: Record<string, ShownLines> = {}
+  const shown: Record<string, ShownFile> = {}
   for (const part of diff.split(/^diff --git /m)) {
-    const path = /^\+\+\+ b\/(.+?)\t?$/m.exec(part)?.[1] ?? /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
+    const before = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
+    const path = /^\+\+\+ b\/(.+?)\t?$/m.exec(part)?.[1] ?? before
     if (!path) continue
-    const hunks = part.matchAll(/^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/gm)
-    shown[path] = [...hunks].map(([, oldStart, oldCount = 1, newStart, newCount = 1]) => ({
-      LEFT: [Number(oldStart), Number(oldStart) + Number(oldCount) - 1],
-      RIGHT: [Number(newStart), Number(newStart) + Number(newCount) - 1],
-    }))
+    const hunks = part.split(/^@@ /m).slice(1)
+    shown[path] = {
+      previousPath: before && before !== path ? before : null,
+      hunks: hunks.map(hunk => {
+        const [, oldStart, newStart] = /^-(\d+)(?:,\d+)? \+(\d+)/.exec(hunk)!
+        const lines = hunk.split('\n').slice(1)
+        const marks = lines.map(line => (/^[-+ ]/.test(line) ? line[0] : '')).join('')
+        return { oldStart: Number(oldStart), newStart: Number(newStart), marks }
+      }),
+    }
   }
   return shown
+}
+
+export type LineMoves = Record<string, { start: number; was: number; now: number }[]>
+/** What was changed in each file from one head to a later one; null when the earlier is gone. */
+export async function readLineMoves({
+  cwd,
+  from,
+  to,
+}: {
+  cwd: string
+  from: string
+  to: string
+}): Promise<LineMoves | null> {
+  const [before, after] = await Promise.all([findCommit(cwd, from), findCommit(cwd, to)])
+  if (!before || !after) return null
+  const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U0']
+  const diff = await runGit(cwd, ['-c', 'core.quotePath=false', 'diff', ...options, before, after, '--'])
+  const moves: LineMoves = {}
+  for (const part of diff.split(/^diff --git /m)) {
+    const path = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]
+    if (!path) continue
+    const hunks = part.matchAll(/^@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/gm)
+    moves[path] = [...hunks].map(([, start, was = 1, now = 1]) => ({
+      start: Number(start),
+      was: Number(was),
+      now: Number(now),
+    }))
+  }
+  return moves
 }

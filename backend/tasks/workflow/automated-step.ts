@@ -94,6 +94,7 @@ export async function runAutomatedStep(
           model: choice('model'),
           effort: choice('effort'),
           speed: choice('speed'),
+          extendedContext: agent.extendedContext,
         },
       }
       return attend(given.threadId, () => work.run(details, prompt))

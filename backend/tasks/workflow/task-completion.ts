@@ -18,17 +18,24 @@ import type { AgentWork } from '../../ai/work-threads.ts'
 import { commitMessagePrompt, normalizeCommitMessage } from '../../git/commit-messages.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { putInStatus } from '../move-task.ts'
+import { linkPull } from '../task-pulls.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
+import { openTaskPull, type TaskForge } from './open-task-pull.ts'
 import type { TaskPlaces } from './task-places.ts'
 import { isAtWork } from './task-workflow.ts'
 
 const MAX_BRANCH_NAME = 40
 const FOLDER_CHANGED = 'The project folder has other uncommitted changes. Commit or stash them first.'
-const NO_FORGE = "Pull requests can't be opened here yet. Choose another action after completion."
+const changedAlready = (path: string) =>
+  `The project folder has uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`
+const NO_FORGE =
+  'This project has no repository at a code forge, so no pull request can be opened. Add a remote, or choose another action after completion.'
 
 /** Approving and completing, with the work in git that follows. */
 export class TaskCompletion {
+  forge: TaskForge | undefined
+
   constructor(
     private readonly records: TaskRecords,
     private readonly places: TaskPlaces,
@@ -86,7 +93,10 @@ export class TaskCompletion {
       paths: this.changedFiles(task),
     })
     const { files, commits } = found
-    const { othersChanged, ...rest } = found
+    const { blockedBy, ...rest } = found
+    const projectCwd = this.places.rootOf(task.projectId)
+    const hasForge =
+      action !== 'openPullRequest' || (await this.forge?.findRepo(projectCwd).catch(() => null))
     const merges = action === 'migrateToProject' && preview.migrateMode === 'merge'
     return {
       ...preview,
@@ -94,9 +104,10 @@ export class TaskCompletion {
       skipped: files === 0 && commits === 0,
       branch: this.branchOf(task),
       refusal:
-        (action === 'openPullRequest' && NO_FORGE) ||
+        (!hasForge && NO_FORGE) ||
         (merges && !found.targetBranch && 'No branch is checked out in the project folder.') ||
-        ((merges || action === 'commitToBranch') && othersChanged && FOLDER_CHANGED) ||
+        (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
+        (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
         null,
     }
   }
@@ -137,6 +148,7 @@ export class TaskCompletion {
     if (!now) return task
     const tell = (edit: TaskEdit) => {
       edit.event(taskId, 'system', { kind: 'postCompletionFinished', ...result })
+      if (result.pullRequest) linkPull(edit, taskId, result.pullRequest, 'system')
       edit.update(taskId, { workflow: { ...edit.get(taskId).workflow, postCompletion: result } })
     }
     if (result.outcome !== 'failed') return this.close(taskId, tell)
@@ -169,7 +181,20 @@ export class TaskCompletion {
     const worktreePath = this.places.worktreeOf(task)
     const message = this.messageOf(task)
     const branch = this.branchOf(task)
-    const { push, targetBranch } = preview
+    const { targetBranch } = preview
+    const opens = action === 'openPullRequest'
+    // The forge pushes it, with the account if need be.
+    const push = preview.push && !opens
+    const open = async (cwd: string, made: PostCompletionResult): Promise<PostCompletionResult> => {
+      if (!opens || made.outcome !== 'succeeded') return made
+      const wanted = { task, cwd, projectCwd, branch: made.branch!, base: targetBranch, settings: effective }
+      try {
+        const opened = await openTaskPull(this.forge!, this.work, wanted)
+        return { ...made, pushed: true, ...opened }
+      } catch (error) {
+        return { ...made, outcome: 'failed', message: toErrorMessage(error) }
+      }
+    }
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
       await gitClient.run('migrateWorktree', { projectCwd, worktreePath: worktreePath!, mode, message })
@@ -184,7 +209,7 @@ export class TaskCompletion {
         ...stays,
       }
     }
-    if (action === 'createBranch') {
+    if (action === 'createBranch' || (opens && worktreePath)) {
       const made = await gitClient.run('branchFromWorktree', {
         projectCwd,
         worktreePath: worktreePath!,
@@ -192,7 +217,7 @@ export class TaskCompletion {
         message,
         push,
       })
-      return this.describeBranch(action, made)
+      return await open(worktreePath!, this.describeBranch(action, made))
     }
     const made = await gitClient.run('branchFromFolder', {
       projectCwd,
@@ -202,12 +227,12 @@ export class TaskCompletion {
       message,
       push,
     })
-    return {
+    return await open(projectCwd, {
       ...this.describeBranch(action, made),
       committedFiles: made.files,
       branchCheckout: effective.noEnvBranchCheckout.value,
       ...(made.targetBranch && { targetBranch: made.targetBranch }),
-    }
+    })
   }
   private describeBranch(
     action: PostCompletionAction,

@@ -74,6 +74,10 @@ function start(): void {
   })
   service.useAutomations(automations.workflows)
 }
+function stop(): void {
+  void service.close!()
+  backend.close()
+}
 function run<N extends CommandName>(name: N, payload: CommandPayload<N>): CommandResult<N> {
   return (service.handlers[name] ?? automations.handlers[name])!(payload) as CommandResult<N>
 }
@@ -114,7 +118,7 @@ beforeEach(() => {
   set({})
 })
 afterEach(() => {
-  backend.close()
+  stop()
   delete process.env.ORVO_DATA
   rmSync(folder, { recursive: true, force: true })
 })
@@ -169,7 +173,7 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
 
   await move(task, 'todo')
   await next(2)
-  backend.close()
+  stop()
   start()
   await expect.poll(() => stands(task)).toBe('todo stopped planning')
   run('retry_task_step', { taskId: task.id })

@@ -1,16 +1,7 @@
 import { accessSync, constants, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import browserCommands from './browser-commands.json' with { type: 'json' }
 
-const COMMANDS = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome-stable',
-  'google-chrome',
-  'microsoft-edge-stable',
-  'microsoft-edge',
-  'brave-browser',
-  'vivaldi-stable',
-]
 const MAC = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Vivaldi'].map(
   name => `/Applications/${name}.app/Contents/MacOS/${name}`,
 )
@@ -62,9 +53,9 @@ export function findBrowser(named = process.env.ORVO_BROWSER): string {
         root ? WINDOWS.map(path => join(root, path)) : [],
       ),
   }[process.platform as 'darwin' | 'win32']
-  const found = (places?.() ?? COMMANDS.flatMap(name => folders.map(folder => join(folder, name)))).find(
-    isExecutable,
-  )
+  const found = (
+    places?.() ?? browserCommands.flatMap(name => folders.map(folder => join(folder, name)))
+  ).find(isExecutable)
   if (found) return process.platform === 'linux' ? unwrap(found) : found
   throw new BrowserMissingError(
     "Orvo shows its window with an installed Chromium-family browser, and none was found: install Chromium from your system's packages, or name a browser in the variable ORVO_BROWSER.",

@@ -49,7 +49,7 @@ export function describeTypes(text, operations) {
     const parameter = (...names) =>
       node.type.parameters.find(({ name }) => names.includes(name.getText()))?.type
     const query = parameter('query')
-    const body = parameter('body', 'data')
+    const body = parameter('body', 'data', 'content')
     const answer = node.type.type.typeArguments?.[0]?.typeArguments?.[0]
     const isMade = method === 'POST' && !path.endsWith('merge')
     const content = schema => ({ content: { 'application/json': { schema } } })

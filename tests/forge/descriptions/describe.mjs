@@ -47,3 +47,4 @@ if (existsSync(join(here, 'gitea-operations.txt')))
   withPackage('gitea-js@1.23.0', ['dist/index.d.ts'], text =>
     write('gitea-api.json', JSON.stringify(describeTypes(text, operationsOf('gitea')))),
   )
+execFileSync(process.execPath, [join(root, 'node_modules', '.bin', 'oxfmt'), here], { stdio: 'inherit' })

@@ -120,7 +120,8 @@ export function useAutomationGraphEditor({
   function insertNode(
     node: AutomationNode,
     from: Pick<ConnectionDrop, 'source' | 'sourceHandle'> | null = null,
-  ) {
+  ): void {
+    if (readOnly()) return
     const { edges, nodes } = draftGraph.value
     const edge = from &&
       findNode(from.source) && {
@@ -138,6 +139,7 @@ export function useAutomationGraphEditor({
     position,
   })
   function deleteNode(id: string): void {
+    if (readOnly()) return
     selectedNodeId.value = null
     const { edges, nodes } = draftGraph.value
     updateGraph({
@@ -147,11 +149,13 @@ export function useAutomationGraphEditor({
     })
   }
   function deleteEdge(id: string): void {
+    if (readOnly()) return
     selectedEdgeId.value = null
     updateGraph({ ...draftGraph.value, edges: draftGraph.value.edges.filter(edge => edge.id !== id) })
   }
 
   return {
+    readOnly,
     draftGraph,
     selectedNodeId,
     selectedEdgeId,
@@ -203,6 +207,7 @@ export function useAutomationGraphEditor({
     deleteEdge,
     /** Whether there was anything to delete. */
     deleteSelected: (): boolean => {
+      if (readOnly()) return false
       if (selectedNodeId.value) deleteNode(selectedNodeId.value)
       else if (selectedEdgeId.value) deleteEdge(selectedEdgeId.value)
       else return false

@@ -43,6 +43,7 @@ export function useAutomationPaneShortcuts(options: {
     const id = editor.selectedNode.value?.id
     return id !== undefined && act(id) !== false
   }
+  const onEditable = (act: () => boolean) => () => !editor.readOnly() && act()
   const verbs: AutomationPaneHandle = {
     fireTrigger() {
       const id = selectedOrSoleManualTrigger(editor.draftGraph.value, editor.selectedNodeId.value)
@@ -50,13 +51,13 @@ export function useAutomationPaneShortcuts(options: {
       options.fireTrigger(id)
       return true
     },
-    duplicateNode: onSelected(editor.duplicateNode),
+    duplicateNode: onEditable(onSelected(editor.duplicateNode)),
     copyNode: onSelected(() => {
       // Text that is marked is what the person wants to copy.
       if (getSelection()?.toString()) return false
       return copyNode(editor.selectedNode.value!)
     }),
-    pasteNode() {
+    pasteNode: onEditable(() => {
       const { value: node } = copied
       if (!node) return false
       const original = editor.draftGraph.value.nodes.find(({ id }) => id === node.id)
@@ -64,13 +65,13 @@ export function useAutomationPaneShortcuts(options: {
       const place = original ? beside(original.position) : canvas()?.viewportCenter()
       editor.pasteNode(node, place ?? beside(node.position))
       return true
-    },
-    disconnectNode: onSelected(id => editor.isConnected(id) && editor.disconnectNode(id)),
-    tidyGraph() {
+    }),
+    disconnectNode: onEditable(onSelected(id => editor.isConnected(id) && editor.disconnectNode(id))),
+    tidyGraph: onEditable(() => {
       if (!editor.draftGraph.value.nodes.length) return false
       editor.tidyGraph()
       return true
-    },
+    }),
     fitView: () => canvas()?.fitView() ?? false,
     zoomIn: () => canvas()?.zoomIn() ?? false,
     zoomOut: () => canvas()?.zoomOut() ?? false,

@@ -1,7 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, onTestFinished, test } from 'vitest'
 import { nextTick } from 'vue'
-import { createMemoryHistory, createRouter } from 'vue-router'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 test('a suggested command runs when the person says so, not by a key still held since the request', async () => {
@@ -20,9 +19,6 @@ test('a suggested command runs when the person says so, not by a key still held 
   const menu = mount(TerminalCommandSuggestionMenu, {
     props: { suggestion, anchor: null },
     attachTo: document.body,
-    global: {
-      plugins: [createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })],
-    },
   })
   onTestFinished(() => menu.unmount())
   const press = (options: KeyboardEventInit) => {

@@ -4,7 +4,6 @@ export const agentIcons: readonly string[] =
     ' ',
   )
 export const agentColors = ['blue', 'green', 'teal', 'purple', 'amber', 'pink', 'orange', 'gray'] as const
-export type AgentColor = (typeof agentColors)[number]
 
 /** Names may come with the icon set's. */
 export function agentIconName(icon: string | undefined): string {

@@ -97,7 +97,6 @@ export interface CommitSplitSection {
   chunkCount: number
   color: string
 }
-export type CommitSplitGroups = ChunkGroups
 export const groupCommits = (
   { commits }: Pick<GitCommitSplitPlan, 'commits'>,
   { chunks, files }: GitCommitSplitSnapshot,

@@ -96,6 +96,8 @@ export interface GitAreaState {
     mutatingTagProjectIds: Set<string>
     mutatingOperationProjectIds: Set<string>
     mutatingBranchProjectIds: Set<string>
+    /** A commit is being made or rewritten, for which hooks may take minutes. */
+    committingProjectIds: Set<string>
     loadingCommitDiffKeys: Set<string>
     loadingCommitStatKeys: Set<string>
     loadingRefDiffKeys: Set<string>
@@ -160,6 +162,7 @@ export function defaultGitAreaState(): GitAreaState {
       mutatingTagProjectIds: new Set(),
       mutatingOperationProjectIds: new Set(),
       mutatingBranchProjectIds: new Set(),
+      committingProjectIds: new Set(),
       loadingCommitDiffKeys: new Set(),
       loadingCommitStatKeys: new Set(),
       loadingRefDiffKeys: new Set(),
@@ -188,3 +191,12 @@ export const gitFileHistoryKey = (projectId: string, cwd: string, path: string):
   `${projectId}:${cwd}:${path}`
 export const gitBlameKey = (projectId: string, cwd: string, path: string, rev?: string | null): string =>
   `${projectId}:${cwd}:${path}:${rev ?? 'worktree'}`
+
+/** What the commit pane of a project stands for is at work, also while it can't be seen. */
+export function isGitPaneBusy({ git }: Pick<GitAreaState, 'git'>, runtimeKey: string): boolean {
+  const [kind, projectId = ''] = runtimeKey.split(':')
+  return (
+    kind === 'gitCommit' &&
+    [git.committingProjectIds, git.loadingRemoteProjectIds].some(busy => busy.has(projectId))
+  )
+}

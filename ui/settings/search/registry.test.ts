@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { normalizeSettings } from '../schema-engine.ts'
 import { settingsSchema } from '../settings-schema.ts'
@@ -31,6 +33,27 @@ describe('the entries of the settings', () => {
       'inbox.usage',
     ])
     expect(findSettingsEntriesForKey('aiUsageRailButton', entries)[0]!.id).toBe('ai-usage.rail-button')
+  })
+
+  it('find every row of the pages', () => {
+    const pages = join(import.meta.dirname, '../../components/Settings')
+    const rows = readdirSync(pages, { recursive: true, encoding: 'utf8' })
+      .filter(name => name.endsWith('.vue'))
+      .flatMap(name => [...readFileSync(join(pages, name), 'utf8').matchAll(/\sfield="([^"]+)"/g)])
+      .map(([, field]) => field!)
+    const feeds = (['github', 'generic'] as const).map(provider => ({
+      ...everything,
+      updates: { ...defaults.updates, provider },
+    }))
+    const known = new Set(
+      feeds.flatMap(settings => {
+        const context = createSettingsSearchContext(settings)
+        const desktop = { ...context, interfaceZoomSupported: true, desktopWindowSupported: true }
+        return collectSettingsSearchEntries(desktop).map(({ id }) => id)
+      }),
+    )
+    expect(rows.length).toBeGreaterThan(50)
+    expect(rows.filter(field => !known.has(field))).toEqual([])
   })
 
   it('put back exactly what is theirs', () => {

@@ -65,7 +65,7 @@ it('lets no answer take back a change that waits behind it', async () => {
   expect(shown()).toEqual([['Nightly', true]])
 })
 
-it('opens no pane for an automation that couldn’t be kept', async () => {
+it('leaves no pane behind for an automation that couldn’t be kept', async () => {
   const before = store.state.tabs.length
   backend.answers.add_automation = () => {
     throw new Error('The disk is full.')

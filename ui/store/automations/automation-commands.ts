@@ -15,6 +15,7 @@ import type { PaneOperations } from '../workspace/panes/pane-operations.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { NewPaneCommands } from '../workspace/panes/new-pane-commands.ts'
 import type { PaneTarget } from '../workspace/panes/open-pane-request.ts'
+import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { AutomationChanges } from './automation-changes.ts'
 
 export interface AutomationCommands {
@@ -38,6 +39,7 @@ export interface AutomationCommands {
 type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<PaneOpeners, 'addBindingToPaneTarget' | 'openAutomationPaneInDedicatedTab' | 'openPane'> &
   Pick<PaneOperations, 'closeTabPane'> &
+  Pick<TabOperations, 'closeTab'> &
   Pick<ProjectResolvers, 'getProjectById' | 'getProjectForCwd'> &
   Pick<NewPaneCommands, 'resolveWorkspaceOpenContext'>
 type Open = (automation: Automation) => unknown
@@ -69,11 +71,15 @@ export function createAutomationCommands(
       command: () => invokeBackend('add_automation', { automation }),
     })
   const openInOwnTab: Open = ({ id }) => store.openAutomationPaneInDedicatedTab(id)
-  /** A pane of one that couldn't be kept would stay empty. */
   async function add(automation: Automation, open = openInOwnTab): Promise<Automation | null> {
-    if (!(await attempt(() => keep(automation)))) return null
+    const tabs = new Set(state.tabs.map(({ id }) => id))
+    const kept = attempt(() => keep(automation))
     await open(automation)
-    return find(automation.id) ?? automation
+    if (await kept) return find(automation.id) ?? automation
+    const own = panesOf(automation.id).find(({ tabId }) => !tabs.has(tabId))
+    closePanes(automation.id)
+    if (own) await store.closeTab(own.tabId)
+    return null
   }
   function panesOf(automationId: string): { tabId: string; paneId: string }[] {
     return state.tabs.flatMap(({ id: tabId, root }) =>
@@ -81,6 +87,10 @@ export function createAutomationCommands(
         .filter(({ binding }) => binding?.kind === 'automation' && binding.automationId === automationId)
         .map(({ id: paneId }) => ({ tabId, paneId })),
     )
+  }
+  function closePanes(automationId: string): void {
+    for (const { paneId, tabId } of panesOf(automationId))
+      store.closeTabPane(tabId, paneId, { undoToast: false })
   }
   /** Tabs show what the bindings say. */
   function relabelPanes(automationId: string, label: string): void {
@@ -157,10 +167,7 @@ export function createAutomationCommands(
         description: `"${automation.name}" was deleted.`,
         icon: 'lucide:trash-2',
         undo: () => keep(automation),
-        finalize() {
-          for (const { tabId, paneId } of panesOf(automationId))
-            store.closeTabPane(tabId, paneId, { undoToast: false })
-        },
+        finalize: () => closePanes(automationId),
       })
     },
     fireAutomationTrigger(automationId, triggerNodeId) {

@@ -44,6 +44,8 @@ export function createGitCommits(
   { mutateProject }: GitMutations,
 ): GitCommits {
   const { fail } = context
+  const { committingProjectIds } = context.state.git
+  const progress = { progress: committingProjectIds }
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
     if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
     return isDone(outcome)
@@ -77,7 +79,7 @@ export function createGitCommits(
       const { noVerify = false, autoStageAll = false, rethrow } = options
       const request = { message, noVerify, autoStageAll }
       const send = (cwd: string) => invokeBackend('commit_git_changes', { cwd, ...request })
-      return succeeds(await mutateProject(projectId, send, { silent: rethrow }), rethrow)
+      return succeeds(await mutateProject(projectId, send, { ...progress, silent: rethrow }), rethrow)
     },
     commitGitChangesByCwd(projectId, cwd, message, options = {}) {
       const { noVerify = false, autoStageAll = false, rethrow } = options
@@ -96,11 +98,11 @@ export function createGitCommits(
     },
     async amendLastGitCommit(projectId, { noVerify = false, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify })
-      return isDone(await mutateProject(projectId, send, { onFailure }))
+      return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
     async amendLastGitCommitMessage(projectId, message, { noVerify = false, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, message, noVerify })
-      return isDone(await mutateProject(projectId, send, { onFailure }))
+      return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
     },
     pushGitWorktree: (projectId, cwd, { rethrow } = {}) =>
       inWorktree(projectId, cwd, () => invokeBackend('push_git_worktree', { cwd }), rethrow),

@@ -161,4 +161,5 @@ export interface RepositoryRecord {
   private?: boolean
   updated_at?: string | null
   default_branch?: string
+  owner?: { avatar_url?: string }
 }

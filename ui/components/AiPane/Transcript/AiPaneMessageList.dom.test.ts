@@ -1,7 +1,6 @@
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createMemoryHistory, createRouter } from 'vue-router'
 import { threadToChatMessages } from '@/model/ai/transcript/chat-messages.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 // What the scripted agent made of "run", "edit notes.md hello there" and "say <b>bold</b> **words** in `notes.md`".
@@ -31,10 +30,9 @@ beforeEach(async () => {
   await store.init()
   const { installToastQueue } = await import('@/platform/toast-queue.ts')
   const { default: AiPaneMessageList } = await import('./AiPaneMessageList.vue')
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
   list = mount(AiPaneMessageList, {
     props: { messages: messagesOf(turns), status: 'ready', cwd: '/code/shop' },
-    global: { plugins: [router, { install: installToastQueue }] },
+    global: { plugins: [{ install: installToastQueue }] },
     attachTo: document.body,
   })
   await flushPromises()

@@ -1,14 +1,12 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { installToastQueue, useToastQueue } from '@/platform/toast-queue.ts'
-import { createMemoryHistory, createRouter } from 'vue-router'
 import AsyncButton from './AsyncButton.vue'
 
-const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
 const mountButton = (action: () => unknown) =>
   mount(AsyncButton, {
     props: { action, label: 'Push' },
-    global: { plugins: [router, { install: installToastQueue }] },
+    global: { plugins: [{ install: installToastQueue }] },
   })
 const shows = (wrapper: ReturnType<typeof mountButton>) =>
   wrapper.get('button').attributes('data-sign') === ''

@@ -1,5 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { GitLogCommit } from '@shared/contract/git.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -14,44 +15,41 @@ export function useTagMenu(): {
 } {
   const { git } = useVelmora().state
   const { checkoutCommit, pushTag, deleteTag, deleteRemoteTag } = useGitCommitActions()
+  const toItems = useMenuItems()
   return {
     itemsOf(projectId, name, commit) {
       const disabled = git.mutatingTagProjectIds.has(projectId)
-      const copy = () => copyText(name)
-      return [
+      const deleting = { color: 'error', disabled } as const
+      return toItems<() => unknown>(
         [
-          {
-            label: 'Checkout (detached)',
-            icon: 'i-lucide-git-commit-vertical',
-            onSelect: () => void checkoutCommit(projectId, commit, { label: name }),
-          },
+          [
+            {
+              label: 'Checkout (detached)',
+              icon: 'i-lucide-git-commit-vertical',
+              action: () => checkoutCommit(projectId, commit, { label: name }),
+            },
+          ],
+          [
+            { label: 'Push tag', icon: 'i-lucide-upload', disabled, action: () => pushTag(projectId, name) },
+            { label: 'Copy name', icon: 'i-lucide-copy', action: () => copyText(name) },
+          ],
+          [
+            {
+              ...deleting,
+              label: 'Delete tag…',
+              icon: 'i-lucide-trash-2',
+              action: () => deleteTag(projectId, name),
+            },
+            {
+              ...deleting,
+              label: 'Delete on remote…',
+              icon: 'i-lucide-cloud-off',
+              action: () => deleteRemoteTag(projectId, name),
+            },
+          ],
         ],
-        [
-          {
-            label: 'Push tag',
-            icon: 'i-lucide-upload',
-            disabled,
-            onSelect: () => void pushTag(projectId, name),
-          },
-          { label: 'Copy name', icon: 'i-lucide-copy', onSelect: () => void copy() },
-        ],
-        [
-          {
-            label: 'Delete tag…',
-            icon: 'i-lucide-trash-2',
-            color: 'error',
-            disabled,
-            onSelect: () => void deleteTag(projectId, name),
-          },
-          {
-            label: 'Delete on remote…',
-            icon: 'i-lucide-cloud-off',
-            color: 'error',
-            disabled,
-            onSelect: () => void deleteRemoteTag(projectId, name),
-          },
-        ],
-      ]
+        act => act(),
+      )
     },
   }
 }

@@ -1,6 +1,5 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { createMemoryHistory, createRouter } from 'vue-router'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 test('a new worktree is for the tab for which it was named, and a form that was left closes no other', async () => {
@@ -13,11 +12,10 @@ test('a new worktree is for the tab for which it was named, and a form that was 
   let finish = (_: string) => {}
   const made = new Promise<string>(resolve => (finish = resolve))
   Object.assign(store, { createEnvWorktree: () => made, setActiveEnv: vi.fn<() => void>() })
-  const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/', component: {} }] })
   const onClose = vi.fn<() => void>()
   const form = mount(EnvNameForm, {
     props: { tabId: 'first', naming: { projectId: 'id:/shop', worktree: null }, onClose },
-    global: { plugins: [router, { install: installToastQueue }] },
+    global: { plugins: [{ install: installToastQueue }] },
   })
   await form.get('button[aria-label="Create worktree"]').trigger('click')
   await form.setProps({ tabId: 'second' })

@@ -1,12 +1,13 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { toErrorMessage } from '@shared/errors.ts'
 import {
   createProjectShellBinding,
   createShellBindingInstance,
 } from '@shared/workspace/pane-binding-factories.ts'
-import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
@@ -29,11 +30,13 @@ export interface EnvRowActions {
   menuOf: (project: Project, env: WorktreeEnv, task?: Task | null) => DropdownMenuItem[][]
 }
 
+type Entry = MenuEntry<() => unknown>
+
 /** What can be done with an environment, wherever it is shown. */
 export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvRowActions {
   const store = useVelmora()
   const toasts = useToastQueue()
-  const kbds = useShortcutKbds()
+  const toItems = useMenuItems()
   const tell = (title: string) => (error: unknown) =>
     void toasts.add({
       title,
@@ -90,65 +93,59 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     },
     menuOf(project, env, task) {
       const { rootPath: path, worktree } = env
-      const open: DropdownMenuItem[] = [
+      const open: Entry[] = [
         {
           label: 'Open terminal',
           icon: 'i-lucide-square-terminal',
-          kbds: kbds('openExplorerRowTerminal'),
-          onSelect: () => openTerminal(project, env),
+          command: 'openExplorerRowTerminal',
+          action: () => openTerminal(project, env),
         },
-        ...(isLocalDesktopHost()
-          ? [
-              {
-                label: 'Open in editor',
-                icon: 'i-lucide-code',
-                onSelect: () => void openFileInEditor({ path }).catch(tell('Could not open in editor')),
-              },
-              {
-                label: 'Open folder',
-                icon: 'i-lucide-folder-open',
-                onSelect: () => void openPathInFileManager(path).catch(tell('Could not open folder')),
-              },
-            ]
-          : []),
       ]
-      if (!worktree) return [open]
-      return [
-        worktree.prunable ? [] : open,
-        [
+      if (isLocalDesktopHost())
+        open.push(
           {
-            label: 'Review & merge',
-            icon: 'i-lucide-git-merge',
-            class: 'pane-open-target',
-            onSelect: () => openWorktree(project, env),
-          },
-          ...(task
-            ? [
-                {
-                  label: 'Open task',
-                  icon: 'i-lucide-square-kanban',
-                  class: 'pane-open-target',
-                  onSelect: () => attempt(store.state, store.openTaskPane(project.id, task.id)),
-                },
-              ]
-            : []),
-        ],
-        [
-          {
-            label: 'Rename…',
-            icon: 'i-lucide-pencil',
-            kbds: kbds('renameExplorerRow'),
-            onSelect: () => rename(env),
+            label: 'Open in editor',
+            icon: 'i-lucide-code',
+            action: () => openFileInEditor({ path }).catch(tell('Could not open in editor')),
           },
           {
-            label: 'Delete environment…',
-            icon: 'i-lucide-trash-2',
-            color: 'error' as const,
-            kbds: kbds('deleteExplorerRow'),
-            onSelect: () => remove(env),
+            label: 'Open folder',
+            icon: 'i-lucide-folder-open',
+            action: () => openPathInFileManager(path).catch(tell('Could not open folder')),
           },
-        ],
-      ].filter(group => group.length)
+        )
+      if (!worktree) return toItems([open], act => act())
+      const work: Entry[] = [
+        {
+          label: 'Review & merge',
+          icon: 'i-lucide-git-merge',
+          opensPane: true,
+          action: () => openWorktree(project, env),
+        },
+      ]
+      if (task)
+        work.push({
+          label: 'Open task',
+          icon: 'i-lucide-square-kanban',
+          opensPane: true,
+          action: () => store.openTaskPane(project.id, task.id),
+        })
+      const change: Entry[] = [
+        {
+          label: 'Rename…',
+          icon: 'i-lucide-pencil',
+          command: 'renameExplorerRow',
+          action: () => rename(env),
+        },
+        {
+          label: 'Delete environment…',
+          icon: 'i-lucide-trash-2',
+          color: 'error',
+          command: 'deleteExplorerRow',
+          action: () => remove(env),
+        },
+      ]
+      return toItems([worktree.prunable ? [] : open, work, change], act => act())
     },
   }
 }

@@ -20,8 +20,6 @@ function isTextOf(text: string | undefined, value: unknown): boolean {
   }
 }
 
-export type GlobalVariablesEditor = ReturnType<typeof useGlobalVariablesEditor>
-
 /** The variables of the settings as they are edited in their table. */
 export function useGlobalVariablesEditor() {
   const showUndoToast = createUndoToastManager(state, useToastQueue)

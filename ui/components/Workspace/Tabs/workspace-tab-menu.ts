@@ -3,41 +3,31 @@ import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { computed, type ComputedRef } from 'vue'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
+import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 import { canCloseTab } from '@/model/workspace/tabs/tabs.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useWorkspaceListItems } from '../workspace-lists.ts'
-import { attempt } from '@/store/app/attempt.ts'
 
 type Kbds = (commandId: string) => string[]
 
-function runItems(store: Velmora, kbds: Kbds, tab: WorkspaceTab | null): DropdownMenuItem[] {
-  const act = (work: () => Promise<void>) => () => {
-    if (tab) store.activateTab(tab.id)
-    void attempt(store.state, work)
-  }
-  const disabled = !tab?.root
+type Entry = MenuEntry<() => unknown>
+
+function runEntries(store: Velmora, tab: WorkspaceTab | null): Entry[] {
+  const entry = (label: string, icon: string, command: string, run: () => unknown): Entry => ({
+    label,
+    icon: `i-lucide-${icon}`,
+    command,
+    disabled: !tab?.root,
+    action() {
+      if (tab) store.activateTab(tab.id)
+      return run()
+    },
+  })
   return [
-    {
-      label: 'Run all panes',
-      icon: 'i-lucide-play',
-      kbds: kbds('runAllInActiveTab'),
-      disabled,
-      onSelect: act(store.runAllInActiveTab),
-    },
-    {
-      label: 'Restart all panes',
-      icon: 'i-lucide-rotate-cw',
-      kbds: kbds('restartAllInActiveTab'),
-      disabled,
-      onSelect: act(store.restartAllInActiveTab),
-    },
-    {
-      label: 'Stop all panes',
-      icon: 'i-lucide-square',
-      kbds: kbds('stopAllInActiveTab'),
-      disabled,
-      onSelect: act(store.stopAllInActiveTab),
-    },
+    entry('Run all panes', 'play', 'runAllInActiveTab', store.runAllInActiveTab),
+    entry('Restart all panes', 'rotate-cw', 'restartAllInActiveTab', store.restartAllInActiveTab),
+    entry('Stop all panes', 'square', 'stopAllInActiveTab', store.stopAllInActiveTab),
   ]
 }
 
@@ -65,6 +55,7 @@ export function useWorkspaceTabMenu(
 ): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
   const allKbds = useShortcutKbds()
+  const toItems = useMenuItems()
   const lists = useWorkspaceListItems()
   return computed(() => {
     const tab = target()
@@ -155,95 +146,90 @@ export function useWorkspaceTabMenu(
       },
       ...lists.submenus.value,
     ]
-    return [naming, runItems(store, allKbds, tab), opening, closing, end]
+    return [naming, ...toItems([runEntries(store, tab)], act => act()), opening, closing, end]
   })
 }
 
 /** What can be done with the shown tab, and what can be opened in it. */
 export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
-  const kbds = useShortcutKbds()
+  const toItems = useMenuItems()
   return computed(() => {
     const tab = store.activeTab.value
     const isDashboard = tab?.kind === 'dashboard'
-    return [
+    const newPane = { opensPane: true, disabled: !store.state.data.projects.length }
+    const saving: Entry = isDashboard
+      ? {
+          label: 'Edit dashboard',
+          icon: 'i-lucide-square-pen',
+          action: () => store.promptRenameDashboard(tab.id),
+        }
+      : {
+          label: 'Save as dashboard',
+          icon: 'i-lucide-save',
+          disabled: !tab?.root,
+          action: () => store.promptSaveDashboard(),
+        }
+    const groups: MenuGroups<() => unknown> = [
       [
         {
+          ...newPane,
           label: 'New terminal',
           icon: 'i-lucide-terminal',
-          kbds: kbds('newTerminalInActiveTab'),
-          class: 'pane-open-target',
-          disabled: !store.state.data.projects.length,
-          onSelect: () => void store.newTerminalInActiveTab(),
+          command: 'newTerminalInActiveTab',
+          action: () => store.newTerminalInActiveTab(),
         },
         {
           label: 'New custom script',
           icon: 'i-lucide-square-terminal',
-          onSelect: () => store.createCustomScriptInActiveTab(),
+          action: () => store.createCustomScriptInActiveTab(),
         },
         {
+          ...newPane,
           label: 'New AI agent',
           icon: 'i-lucide-bot',
-          kbds: kbds('newAiPaneInActiveTab'),
-          class: 'pane-open-target',
-          disabled: !store.state.data.projects.length,
-          onSelect: () => void store.newAiPaneInActiveTab(),
+          command: 'newAiPaneInActiveTab',
+          action: () => store.newAiPaneInActiveTab(),
         },
         {
+          ...newPane,
           label: 'New Git commit pane',
           icon: 'i-lucide-git-commit-vertical',
-          class: 'pane-open-target',
-          disabled: !store.state.data.projects.length,
-          onSelect: () => void store.newGitCommitPaneInActiveTab(),
+          action: () => store.newGitCommitPaneInActiveTab(),
         },
         {
+          ...newPane,
           label: 'New Git tree pane',
           icon: 'i-lucide-git-graph',
-          class: 'pane-open-target',
-          disabled: !store.state.data.projects.length,
-          onSelect: () => void store.newGitCommitGraphPaneInActiveTab(),
+          action: () => store.newGitCommitGraphPaneInActiveTab(),
         },
         {
+          ...newPane,
           label: 'New automation',
           icon: 'i-lucide-workflow',
-          class: 'pane-open-target',
-          disabled: !store.state.data.projects.length,
-          onSelect: () => void store.createAutomationForActiveProject('activeTab'),
+          action: () => store.createAutomationForActiveProject('activeTab'),
         },
       ],
-      runItems(store, kbds, tab),
-      [
-        isDashboard
-          ? {
-              label: 'Edit dashboard',
-              icon: 'i-lucide-square-pen',
-              onSelect: () => store.promptRenameDashboard(tab.id),
-            }
-          : {
-              label: 'Save as dashboard',
-              icon: 'i-lucide-save',
-              disabled: !tab?.root,
-              onSelect: () => store.promptSaveDashboard(),
-            },
-      ],
+      runEntries(store, tab),
+      [saving],
       [
         {
           label: 'Save as template…',
           icon: 'i-lucide-bookmark-plus',
-          kbds: kbds('saveWorkspaceAsTemplate'),
+          command: 'saveWorkspaceAsTemplate',
           disabled: !tab?.root,
-          onSelect: () => store.promptSaveTemplate(),
+          action: () => store.promptSaveTemplate(),
         },
         {
           label: 'Apply template…',
           icon: 'i-lucide-bookmark-check',
-          kbds: kbds('applyWorkspaceTemplate'),
-          onSelect: () => store.promptApplyTemplate(),
+          command: 'applyWorkspaceTemplate',
+          action: () => store.promptApplyTemplate(),
         },
         {
           label: 'Manage templates…',
           icon: 'i-lucide-bookmark',
-          onSelect: () => store.openManageTemplates(),
+          action: () => store.openManageTemplates(),
         },
       ],
       [
@@ -252,9 +238,10 @@ export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
           icon: 'i-lucide-trash-2',
           color: 'error',
           disabled: !isDashboard && store.state.tabs.length < 2,
-          onSelect: () => void store.promptDeleteActiveTab(),
+          action: () => store.promptDeleteActiveTab(),
         },
       ],
     ]
+    return toItems(groups, act => act())
   })
 }

@@ -1,6 +1,5 @@
 const THREAD = 'ai:'
 
-export const APP_AI_PROMPT_KEY = 'app-ai-prompt'
 export const aiThreadSessionKey = (threadId: string): string => THREAD + threadId
 export const threadIdOfSessionKey = (key: string): string | null =>
   key.startsWith(THREAD) ? key.slice(THREAD.length) : null

@@ -27,3 +27,15 @@ test('links lead outside, and lists of tasks can only be read', () => {
   expect(root.querySelector('input')!.disabled).toBe(true)
   expect(root.querySelector('li')!.textContent).toContain('done 🎉')
 })
+
+test.each([
+  ['lists', Array.from({ length: 400 }, (_, level) => `${'  '.repeat(level)}- x`).join('\n')],
+  ['dashes', '- '.repeat(3000)],
+  ['quotes', '> '.repeat(3000)],
+  ['stars', `${'*a '.repeat(1500)}${' a*'.repeat(1500)}`],
+])('what follows %s within each other is shown, and soon', (_, text) => {
+  const startedAt = performance.now()
+  expect(render(`${text}\n\nThe answer.`).textContent).toContain('The answer.')
+  // Without a limit these take from many seconds to forever, or fail.
+  expect(performance.now() - startedAt).toBeLessThan(5000)
+})

@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { Marked, type MarkedExtension, type TokenizerAndRendererExtension } from 'marked'
+import { Marked, type MarkedExtension, type TokenizerAndRendererExtension, Tokenizer } from 'marked'
 import { parseAppLink } from '@shared/app-links.ts'
 import { emojiForShortCode, SHORT_CODE } from '../emoji/emoji-short-codes.ts'
 
@@ -18,7 +18,38 @@ const emojiExtension: TokenizerAndRendererExtension = {
   },
   renderer: token => token.emoji as string,
 }
-const options: MarkedExtension = { gfm: true, breaks: true, async: false }
+/** Of lists, quotes and marked words within each other. What lies deeper is text: each further level takes ever longer. */
+const DEEPEST = 30
+let depth = 0
+function readWithin<T>(read: () => T): T | undefined {
+  if (depth >= DEEPEST) return undefined
+  depth++
+  try {
+    return read()
+  } finally {
+    depth--
+  }
+}
+const usual = Tokenizer.prototype
+const options: MarkedExtension = {
+  gfm: true,
+  breaks: true,
+  async: false,
+  tokenizer: {
+    list(source) {
+      return readWithin(() => usual.list.call(this, source))
+    },
+    blockquote(source) {
+      return readWithin(() => usual.blockquote.call(this, source))
+    },
+    emStrong(...source) {
+      return readWithin(() => usual.emStrong.apply(this, source))
+    },
+    del(...source) {
+      return readWithin(() => usual.del.apply(this, source))
+    },
+  },
+}
 
 /** Two ways to take HTML in a text: for what it means, or for characters like any other. */
 export type MarkdownMode = 'allow' | 'escape'

@@ -7,6 +7,7 @@ import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { aiSessionDisplayStatus } from '@/model/ai/threads/session-display-status.ts'
+import { isGitPaneBusy } from '@/model/git/state.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { aggregateScriptStatus, paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import { distinctNames } from '@/model/workspace/distinct-names.ts'
@@ -103,6 +104,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
   /** Of what a pane runs, be it a thread; one that was put away says nothing any more. */
   function openStatus(key: string): string | null {
+    if (isGitPaneBusy(state, key)) return 'running'
     if (!key.startsWith('ai:')) return getScriptDisplayStatus(key)
     const thread = state.aiThreadSummaries[key.slice('ai:'.length)]
     if (thread?.archived) return null
@@ -163,6 +165,10 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       const ids = leafStatuses.value.flatMap(([id, status]) => (status === wanted ? id! : []))
       return keepEqual(before, ids, list => list)
     })
+  const tabLabels = computed(
+    () =>
+      new Map(state.tabs.map(tab => [tab.id, workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id))])),
+  )
   const getPaneBinding = (paneId: string) => panes.value.get(paneId)?.binding ?? null
   const getPaneScriptId = (paneId: string) => getBindingScriptId(getPaneBinding(paneId))
 
@@ -185,10 +191,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
     getShellStatus,
     getDashboardStatus,
-    getTabLabel(tabId) {
-      const tab = findWorkspaceTab(state, tabId)
-      return tab ? workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id)) : null
-    },
+    getTabLabel: tabId => tabLabels.value.get(tabId) ?? null,
     getTabDisplayStatus: tabId => tabStatuses.value.get(tabId) ?? null,
   }
 }

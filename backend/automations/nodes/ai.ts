@@ -1,0 +1,181 @@
+import type { aiNodes as known } from '@shared/automations/nodes/ai.ts'
+import { randomUUID } from 'node:crypto'
+import { findJson } from '../find-json.ts'
+import { fromJSONSchema, prettifyError } from 'zod'
+import { parseSessionRef } from '@shared/automation-templates.ts'
+import { formatValue } from '../expressions.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import { TASK_THREAD, type WorkEnd } from '../../ai/work-threads.ts'
+import {
+  fieldText,
+  filledText,
+  filledValue,
+  keep,
+  type NodeContext,
+  type NodeResult,
+  numberField,
+  projectOf,
+  type StepsOf,
+} from '../run-context.ts'
+
+type Steps = StepsOf<typeof known>
+
+/** Waits for the agent as long as the node says, and ends it with the run. */
+async function waitFor(
+  context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
+  threadId: string,
+  done: Promise<WorkEnd>,
+): Promise<NodeResult> {
+  const { node, signal, work } = context
+  const timeoutMs = numberField(context, 'timeoutMs')
+  const stop = () => work.stop(threadId)
+  context.onKill(stop)
+  let timer: NodeJS.Timeout | undefined
+  let stopListening = () => {}
+  const late = new Promise<never>((_, reject) => {
+    if (timeoutMs)
+      timer = setTimeout(() => reject(new Error(`The agent took longer than ${timeoutMs} ms.`)), timeoutMs)
+  })
+  const asks = new Promise<null>(resolve => {
+    if (node.data.waitThroughInput !== true)
+      stopListening = work.onWaiting((id, isWaiting) => id === threadId && isWaiting && resolve(null))
+  })
+  try {
+    const end = await Promise.race([done, late, asks])
+    signal.throwIfAborted()
+    const session = { threadId }
+    if (!end) return { output: { session, status: 'needsInput', response: '' } }
+    if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
+    if (end.outcome === 'stopped') throw new Error('The agent was stopped.')
+    const response = end.plan ?? end.answer
+    context.set(node.data.responseVariable, response)
+    return { output: { session, status: 'done', response } }
+  } finally {
+    clearTimeout(timer)
+    stopListening()
+  }
+}
+/** The thread that a variable leads to: an earlier step's, or one named by its id. */
+function findThread(context: NodeContext<'sessionVariable'>): string {
+  const text = fieldText(context, 'sessionVariable')
+  const name = parseSessionRef(text)?.variableName ?? ''
+  const value = context.scope()[name]
+  const threadId = isPlainRecord(value) ? value.threadId : value
+  if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)
+  return threadId
+}
+
+/** Pictures of the library: a list of their ids, such as a task has, or the ids one after the other. */
+function findPictureIds(context: NodeContext<'attachments'>): string[] {
+  const value = fieldText(context, 'attachments') ? filledValue(context, 'attachments') : []
+  const ids = Array.isArray(value) ? value.map(String) : formatValue(value).split(/[\s,"[\]]+/)
+  return ids.filter(Boolean)
+}
+
+const sourceOf = ({ automation: { id, name } }: NodeContext) =>
+  ({ kind: 'automation', name, automationId: id }) as const
+
+/** Reads fields of which an empty one counts as none. */
+const textsOf =
+  <F extends string>(context: NodeContext<F>) =>
+  (field: F) =>
+    filledText<F>(context, field).trim() || null
+
+const runPrompt: Steps['runAiPromptAction'] = async context => {
+  const { automation, executionId, invoke, node, work } = context
+  const project = projectOf(context)
+  // Agents of tasks have tools of their own.
+  const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
+  const text = textsOf(context)
+  let cwd = node.data.target === 'path' ? text('cwd') : project.path
+  if (!cwd) throw new Error('There is no directory for the agent.')
+  if (node.data.target === 'newWorktree') {
+    const request = { cwd, threadId, nameHint: node.data.label, parentDir: null }
+    cwd = (await invoke('create_git_worktree', request)).path
+  }
+  const workstream = text('workstream')
+  const done = work.run(
+    {
+      threadId,
+      title: node.data.label,
+      ...(workstream && /^\d+$/.test(workstream) && { workstream: Number(workstream) }),
+      cwd,
+      projectRootPath: project.path,
+      agent: {
+        agentId: text('agentId'),
+        model: text('model'),
+        effort: text('effort'),
+        speed: text('speed'),
+        extendedContext: node.data.extendedContext === true,
+      },
+      readOnly: text('mode') === 'plan',
+      permissionMode: text('permissionMode'),
+      link: { kind: 'automation', automationId: automation.id, executionId },
+      source: sourceOf(context),
+      pictureIds: findPictureIds(context),
+    },
+    filledText(context, 'prompt'),
+  )
+  const session = { threadId }
+  context.step.output = { value: { session }, truncated: false }
+  context.set(node.data.sessionVariable, session)
+  if (node.data.waitForCompletion === true) return await waitFor(context, threadId, done)
+  // Its thread tells when it fails.
+  done.catch(() => {})
+  return { output: { session } }
+}
+const continueThread: Steps['continueAiThreadAction'] = async context => {
+  const { node, work } = context
+  const threadId = findThread(context)
+  const done = work.say(threadId, filledText(context, 'prompt'), sourceOf(context), findPictureIds(context))
+  context.step.output = { value: { session: { threadId } }, truncated: false }
+  if (node.data.waitForCompletion !== false) return await waitFor(context, threadId, done)
+  done.catch(() => {})
+  return { output: { session: { threadId } } }
+}
+
+/** What an answer must be like; null where that can't be checked here. */
+function readSchema(text: string) {
+  let schema: unknown
+  try {
+    schema = JSON.parse(text)
+  } catch (error) {
+    throw new Error(`The schema is no valid JSON: ${(error as Error).message}`, { cause: error })
+  }
+  try {
+    return { schema, rule: fromJSONSchema(schema as Parameters<typeof fromJSONSchema>[0]) }
+  } catch {
+    return { schema, rule: null }
+  }
+}
+const structuredOutput: Steps['runAiStructuredOutputAction'] = async context => {
+  const text = textsOf(context)
+  const source = fieldText(context, 'schema').trim()
+  const { rule, schema } = source ? readSchema(source) : { schema: { type: 'object' }, rule: null }
+  const agentId = text('agentId')
+  if (!agentId) throw new Error('No agent is chosen.')
+  const answer = await context.work.ask({
+    agentId,
+    model: text('model'),
+    effort: text('effort'),
+    cwd: projectOf(context).path,
+    prompt: filledText(context, 'prompt'),
+    schema,
+  })
+  const value = findJson(answer)
+  if (value === undefined) throw new Error(`The agent gave no JSON: ${answer.slice(0, 200)}`)
+  const problem = rule?.safeParse(value).error
+  if (problem) throw new Error(`The agent’s answer doesn’t match the schema:\n${prettifyError(problem)}`)
+  return keep(context, value)
+}
+
+export const aiNodes: Steps = {
+  runAiPromptAction: runPrompt,
+  continueAiThreadAction: continueThread,
+  waitForAiSessionAction(context) {
+    const threadId = findThread(context)
+    return waitFor(context, threadId, context.work.end(threadId))
+  },
+  stopAiSessionAction: context => context.work.stop(findThread(context)),
+  runAiStructuredOutputAction: structuredOutput,
+}

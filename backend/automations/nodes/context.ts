@@ -1,0 +1,90 @@
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { contextNodes as known } from '@shared/automations/nodes/context.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { resolveInside } from '../../agents/resolve-inside.ts'
+import { openPlainFile } from '../../read-plain-file.ts'
+import {
+  fieldText,
+  filledCommand,
+  filledText,
+  keep,
+  type NodeContext,
+  numberField,
+  projectOf,
+  type StepsOf,
+} from '../run-context.ts'
+import { fixed, requireSuccess, runCommand } from './run-command.ts'
+import { readLog, scriptBinding } from './terminal-sessions.ts'
+
+type Steps = StepsOf<typeof known>
+
+const DIFFS: Readonly<Record<string, string>> = {
+  all: 'git diff --no-ext-diff HEAD',
+  staged: 'git diff --no-ext-diff --cached',
+  unstaged: 'git diff --no-ext-diff',
+}
+
+const readShellOutput: Steps['readShellOutputAction'] = async context =>
+  keep(context, await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs')))
+const readGitDiff: Steps['readGitDiffAction'] = async context => {
+  const result = await runCommand(context, fixed(DIFFS[fieldText(context, 'mode')] ?? DIFFS.all!))
+  requireSuccess(result)
+  return keep(context, result.stdout)
+}
+
+const readScriptOutput: Steps['readScriptOutputAction'] = async context => {
+  const log = await readLog(context, getBindingRuntimeKey(scriptBinding(context), ''))
+  return keep(
+    context,
+    log
+      .trimEnd()
+      .split('\n')
+      .slice(-(numberField(context, 'lineCount') ?? 200))
+      .join('\n'),
+  )
+}
+
+const MAX_READ = 50 * 1024 * 1024
+
+/** Files of a project are named from its folder, and nothing outside can be named. */
+function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
+  const name = filledText(context, 'path').trim()
+  if (!name) throw new Error('There is no path.')
+  const path = resolveInside(projectOf(context).path, name)
+  if (path === null) throw new Error(`${name} lies outside the project.`)
+  return path
+}
+
+const readFile: Steps['readFileAction'] = async context => {
+  const { file, size } = await openPlainFile(fileOfProject(context))
+  try {
+    const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
+    if (length > MAX_READ) throw new Error('The file is longer than 50 MB. “Max bytes” reads its beginning.')
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
+    return keep(context, buffer.toString('utf8', 0, bytesRead))
+  } finally {
+    await file.close()
+  }
+}
+const writeNode: Steps['writeFileAction'] = async context => {
+  const path = fileOfProject(context)
+  const content = filledText(context, 'content')
+  const { createParentDirs, mode } = context.node.data
+  if (createParentDirs !== false) await mkdir(dirname(path), { recursive: true })
+  if (mode === 'append') await appendFile(path, content)
+  else
+    await writeFile(path, content, { flag: mode === 'overwrite' ? 'w' : 'wx' }).catch((error: unknown) => {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      throw new Error('This file exists already. Choose “Overwrite” or “Append” to change it.')
+    })
+  return keep(context, { path, bytes: Buffer.byteLength(content), mode })
+}
+
+export const contextNodes: Steps = {
+  readGitDiffAction: readGitDiff,
+  readShellOutputAction: readShellOutput,
+  readScriptOutputAction: readScriptOutput,
+  readFileAction: readFile,
+  writeFileAction: writeNode,
+}

@@ -1,0 +1,107 @@
+import type { networkNodes as known } from '@shared/automations/nodes/network.ts'
+import { isPlainRecord } from '@shared/value-coercers.ts'
+import {
+  fieldText,
+  filledJson,
+  filledText,
+  jsonText,
+  keep,
+  type NodeContext,
+  type NodeResult,
+  numberField,
+  type StepsOf,
+} from '../run-context.ts'
+
+type Steps = StepsOf<typeof known>
+
+interface Answer {
+  ok: boolean
+  status: number
+  headers: Record<string, string>
+  body: string
+  json: unknown
+  error: string | null
+}
+const MAX_BODY = 20 * 1024 * 1024
+/** A server may answer without end. */
+async function readBody(response: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  const reader = response.body?.getReader()
+  let text = ''
+  for (let part = await reader?.read(); part && !part.done; part = await reader!.read()) {
+    text += decoder.decode(part.value, { stream: true })
+    if (text.length <= MAX_BODY) continue
+    await reader!.cancel()
+    throw new Error('The answer is longer than 20 MB.')
+  }
+  return text + decoder.decode()
+}
+const readJson = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+async function ask(
+  context: NodeContext<'failOnError' | 'headers' | 'outputVariable' | 'timeoutMs' | 'url'>,
+  init: RequestInit,
+): Promise<NodeResult> {
+  const url = filledText(context, 'url').trim()
+  if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with http:// or https://.')
+  const headers = filledJson(context, 'headers') ?? {}
+  if (!isPlainRecord(headers)) throw new Error('The headers must be a JSON object.')
+  const own = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, String(value)]))
+  const timeoutMs = numberField(context, 'timeoutMs')
+  const signals = [context.signal, ...(timeoutMs ? [AbortSignal.timeout(timeoutMs)] : [])]
+  let answer: Answer
+  try {
+    const response = await fetch(url, {
+      ...init,
+      headers: { ...(init.headers as Record<string, string>), ...own },
+      signal: AbortSignal.any(signals),
+    })
+    const body = await readBody(response)
+    const { ok, status } = response
+    answer = {
+      ok,
+      status,
+      headers: Object.fromEntries(response.headers),
+      body,
+      json: readJson(body),
+      error: null,
+    }
+  } catch (error) {
+    context.signal.throwIfAborted()
+    const { cause, message } = error as Error
+    const reason = (cause as Error | undefined)?.message ?? message
+    answer = { ok: false, status: 0, headers: {}, body: '', json: null, error: reason }
+  }
+  context.step.output = { value: answer, truncated: false }
+  if (!answer.ok && context.node.data.failOnError === true)
+    throw new Error(answer.error ?? `The server answered ${answer.status}.`)
+  return keep(context, answer)
+}
+
+const httpRequest: Steps['httpRequestAction'] = context => {
+  const { method } = context.node.data
+  const text = fieldText(context, 'body')
+  const isJson = /^\s*(?:\{(?!\{)|\[)/.test(text)
+  const body = isJson ? jsonText(context, 'body') : filledText(context, 'body')
+  const headers = isJson ? { 'content-type': 'application/json' } : undefined
+  return ask(context, { method: String(method), ...(method !== 'GET' && body && { body, headers }) })
+}
+const graphqlRequest: Steps['graphqlRequestAction'] = context => {
+  const request = {
+    query: filledText(context, 'query'),
+    variables: filledJson(context, 'variables') ?? {},
+    ...(fieldText(context, 'operationName') && { operationName: filledText(context, 'operationName') }),
+  }
+  const headers = { 'content-type': 'application/json' }
+  return ask(context, { method: 'POST', body: JSON.stringify(request), headers })
+}
+
+export const networkNodes: Steps = {
+  httpRequestAction: httpRequest,
+  graphqlRequestAction: graphqlRequest,
+}

@@ -1,0 +1,157 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import {
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { TestRepository } from '../git/test-repository.ts'
+import { cleanOutput } from './clean-output.ts'
+import { measureFolder } from './measure-folder.ts'
+import { takeAway } from './take-away.ts'
+
+let repo: TestRepository
+let outside: string
+const started: ChildProcess[] = []
+const put = (path: string, text = 'x') => {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+}
+const at = (path: string) => join(repo.cwd, path)
+const shell = (command: string) =>
+  execFileSync('bash', ['-c', command], { cwd: repo.cwd, stdio: ['ignore', 'pipe', 'ignore'] }).toString()
+/** As if nobody had touched anything for a day. */
+const age = () => shell(`find . -depth -exec touch -h -d '1 day ago' {} + || true`)
+async function start(program: string, args: string[], cwd = '/'): Promise<void> {
+  const child = spawn(program, args, { cwd, stdio: 'ignore' })
+  started.push(child)
+  await new Promise(done => setTimeout(done, 300))
+}
+const clean = (relativePath: string) => cleanOutput({ root: repo.cwd, relativePath })
+const besides = () => readdirSync(repo.folder).toSorted()
+
+beforeEach(() => {
+  repo = new TestRepository()
+  outside = join(repo.folder, 'outside')
+  put(join(outside, 'treasure'), 'gold')
+  repo.write('.gitignore', 'node_modules\ndist/\npackages\n')
+  repo.write('package.json', '{}')
+  repo.commit('first')
+  for (const name of ['a', 'b']) repo.write(`node_modules/${name}/index.js`, 'x')
+})
+afterEach(async () => {
+  for (const child of started.splice(0)) child.kill('SIGKILL')
+  expect(readFileSync(join(outside, 'treasure'), 'utf8')).toBe('gold')
+  await repo.remove()
+})
+
+describe('removes', () => {
+  test.each<[string, () => unknown, string?]>([
+    ['a plain folder', () => {}],
+    [
+      'one with odd names',
+      () => [' a', "it's", 'li\nne', '[id]', '-rf', '*'].forEach(name => put(at(`node_modules/${name}/x`))),
+    ],
+    ['one with names that are no text', () => shell(`touch "$(printf 'node_modules/\\xff\\xfe')"`)],
+    [
+      'one below a folder with signs of a pattern',
+      () => ['package.json', 'node_modules/x'].forEach(name => put(at(`app/[id]/${name}`))),
+      'app/[id]/node_modules',
+    ],
+    ['one with pipes', () => shell('mkfifo node_modules/pipe')],
+    [
+      'links that lead out, not what they lead to',
+      () => {
+        symlinkSync(outside, at('node_modules/out'))
+        symlinkSync('.', at('node_modules/loop'))
+        linkSync(join(outside, 'treasure'), at('node_modules/same'))
+      },
+    ],
+  ])('%s', async (_, prepare, path = 'node_modules') => {
+    prepare()
+    age()
+    expect(await clean(path)).toBeNull()
+    expect([existsSync(at(path)), besides()]).toEqual([false, ['outside', 'repo']])
+  })
+})
+
+describe('leaves', () => {
+  test.each<[string, string, () => unknown, string?]>([
+    ['what lies outside', 'guard', () => {}, '../outside'],
+    [
+      'a link',
+      'guard',
+      () => {
+        rmSync(at('node_modules'), { recursive: true })
+        symlinkSync(outside, at('node_modules'))
+      },
+    ],
+    [
+      'what lies behind a link',
+      'guard',
+      () => {
+        put(join(outside, 'package.json'))
+        put(join(outside, 'node_modules/x'))
+        symlinkSync(outside, at('packages'))
+      },
+      'packages/node_modules',
+    ],
+    ['a committed file', 'dirty', () => repo.git('add', '-f', 'node_modules/a/index.js')],
+    ['what git does not ignore', 'dirty', () => put(at('.next/x')), '.next'],
+    [
+      'data of a person in an ignored folder',
+      'guard',
+      () => {
+        put(at('dist/data.db'))
+        rmSync(at('package.json'))
+      },
+      'dist',
+    ],
+    ['a repository', 'dirty', () => shell('git init -q node_modules/fork')],
+    ['what a program uses', 'process', () => start('sleep', ['60'], at('node_modules/a'))],
+    ['what a server of the checkout may read', 'process', () => start('sleep', ['60'], repo.cwd)],
+    ['an open file', 'openFile', () => start('tail', ['-f', at('node_modules/a/index.js')])],
+  ])('%s', async (_, kind, prepare, path = 'node_modules') => {
+    await prepare()
+    age()
+    expect(await clean(path)).toMatchObject({ kind })
+    expect([!!lstatSync(at(path), { throwIfNoEntry: false }), besides()]).toEqual([true, ['outside', 'repo']])
+  })
+
+  test('what was changed a minute ago', async () => {
+    expect(await clean('node_modules')).toEqual({ kind: 'recentlyModified', minutesAgo: 0 })
+  })
+  test('what became a link, and what was built anew meanwhile', async () => {
+    const path = at('node_modules')
+    await expect(
+      takeAway(path, async moved => {
+        put(join(path, 'fresh'))
+        return `${moved} is used`
+      }),
+    ).rejects.toThrow('made anew')
+    expect(readdirSync(path)).toEqual(['fresh'])
+    renameSync(path, `${path}.old`)
+    symlinkSync(outside, path)
+    await expect(takeAway(path, () => Promise.resolve(null))).rejects.toThrow('no folder')
+  })
+})
+
+test('measures what deleting frees: files with a name elsewhere stay', async () => {
+  repo.write('node_modules/big', 'x'.repeat(100_000))
+  linkSync(at('node_modules/big'), join(outside, 'store'))
+  repo.write('node_modules/own', 'x'.repeat(50_000))
+  linkSync(at('node_modules/own'), at('node_modules/twice'))
+  const { outputs, uniqueBytes } = (await measureFolder(repo.cwd, () => false))!
+  expect(outputs).toMatchObject([{ relativePath: 'node_modules', ecosystem: 'node' }])
+  expect(outputs[0]!.uniqueBytes).toBeGreaterThan(50_000)
+  expect(outputs[0]!.uniqueBytes).toBeLessThan(90_000)
+  expect(uniqueBytes).toBeGreaterThan(outputs[0]!.uniqueBytes)
+})

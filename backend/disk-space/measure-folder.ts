@@ -1,0 +1,93 @@
+import { lstatSync, type Stats } from 'node:fs'
+import { setImmediate as breathe } from 'node:timers/promises'
+import type { DiskEcosystem } from '@shared/contract/disk-space.ts'
+import { ecosystemOf } from './build-outputs.ts'
+import { joinPlace, listEntries, type Place } from './survey-folder.ts'
+
+/** Others get their turn after so many files. */
+const AT_ONCE = 4000
+const BLOCK = 512
+
+export interface Measure {
+  /** What deleting it frees: a file with other names elsewhere stays. */
+  uniqueBytes: number
+  apparentBytes: number
+  newestMtimeMs: number
+}
+export interface MeasuredOutput extends Measure {
+  /** From the folder that was measured. */
+  relativePath: string
+  ecosystem: DiskEcosystem
+}
+export interface MeasuredFolder extends Measure {
+  outputs: MeasuredOutput[]
+}
+
+/** Adds up files; those with several names count once all of these were seen. */
+class Sum implements Measure {
+  uniqueBytes = 0
+  apparentBytes = 0
+  newestMtimeMs = 0
+  private readonly shared = new Map<string, number>()
+
+  add({ blocks, dev, ino, mtimeMs, nlink, size }: Stats, isFolder: boolean): void {
+    this.apparentBytes += size
+    this.newestMtimeMs = Math.max(this.newestMtimeMs, mtimeMs)
+    if (!isFolder && nlink > 1) {
+      const key = `${dev}:${ino}`
+      const seen = (this.shared.get(key) ?? 0) + 1
+      this.shared.set(key, seen)
+      if (seen !== nlink) return
+    }
+    this.uniqueBytes += blocks * BLOCK
+  }
+  get measure(): Measure {
+    const { uniqueBytes, apparentBytes, newestMtimeMs } = this
+    return { uniqueBytes, apparentBytes, newestMtimeMs }
+  }
+}
+
+/** The size of a folder and of what builds have made in it. Follows no link; what can't be read counts nothing. */
+export async function measureFolder(
+  path: string,
+  isCancelled: () => boolean,
+): Promise<MeasuredFolder | null> {
+  const whole = new Sum()
+  const outputs: { relativePath: string; ecosystem: DiskEcosystem; sum: Sum }[] = []
+  const waiting: { place: Place; output: Sum | null }[] = [{ place: path, output: null }]
+  let left = AT_ONCE
+  while (waiting.length) {
+    const { place, output } = waiting.pop()!
+    if (left <= 0) {
+      await breathe()
+      if (isCancelled()) return null
+      left = AT_ONCE
+    }
+    let entries: ReturnType<typeof listEntries>
+    try {
+      entries = listEntries(place)
+    } catch {
+      continue
+    }
+    left -= entries.length + 1
+    const beside = output ? null : new Set(entries.map(({ name }) => name.toString()))
+    for (const { name, isFolder } of entries) {
+      const inner = joinPlace(place, name)
+      const found = lstatSync(inner, { throwIfNoEntry: false })
+      if (!found) continue
+      let sum = output
+      const ecosystem = beside && isFolder ? ecosystemOf(name.toString(), beside) : null
+      if (ecosystem) {
+        sum = new Sum()
+        outputs.push({ relativePath: inner.toString().slice(path.length + 1), ecosystem, sum })
+      }
+      whole.add(found, isFolder)
+      sum?.add(found, isFolder)
+      if (isFolder) waiting.push({ place: inner, output: sum })
+    }
+  }
+  return {
+    ...whole.measure,
+    outputs: outputs.map(({ sum, ...output }) => ({ ...output, ...sum.measure })),
+  }
+}

@@ -1,0 +1,424 @@
+import type { ForgeRef } from '@shared/forge-refs.ts'
+import { summarizeChecksStatus } from '@shared/pull-requests/checks.ts'
+import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { MergeMethod, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
+import type {
+  ChangeResult,
+  Forge,
+  Lists,
+  PlacedComment,
+  PullRequestChange,
+  PullRequestFacts,
+  WantedLists,
+} from '../forge.ts'
+import { toTime, toTimeOrNull } from '../forge.ts'
+import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
+import {
+  readChecks,
+  readCommit,
+  readDecision,
+  readSummary,
+  readThreads,
+  readTimelineItem,
+  withoutDraft,
+} from './read-records.ts'
+import type {
+  CommitRecord,
+  LabelRecord,
+  PullRecord,
+  RepositoryRecord,
+  ReviewCommentRecord,
+  ReviewRecord,
+  StatusRecord,
+  TimelineRecord,
+  UserRecord,
+} from './records.ts'
+
+/** More than this no server gives at once, unless it is set up so. */
+const PAGE = 50
+const VERDICTS: Record<ReviewVerdict, string> = {
+  comment: 'COMMENT',
+  approve: 'APPROVED',
+  requestChanges: 'REQUEST_CHANGES',
+}
+
+const toReviewComment = ({ path, side, line, body }: PlacedComment) => ({
+  path,
+  body,
+  ...(side === 'LEFT' ? { old_position: line } : { new_position: line }),
+})
+
+/** Gitea and Forgejo, which speak alike. */
+export function createGitea(origin: ForgeRef, token: string): Forge {
+  const web = webBase(origin)
+  const http = new ForgeHttp({ origin, base: `${web}/api/v1`, headers: { Authorization: `token ${token}` } })
+  const readRepo = (repo: string) => http.ask<RepositoryRecord>(`/repos/${repo}`)
+  const readPull = (repo: string, number: number) => http.ask<PullRecord>(`/repos/${repo}/pulls/${number}`)
+  const readReviews = (repo: string, number: number) =>
+    http.askPages<ReviewRecord>(`/repos/${repo}/pulls/${number}/reviews?limit=${PAGE}`, 500)
+  const readStatuses = async (repo: string, sha: string) =>
+    readChecks(await http.askPages<StatusRecord>(`/repos/${repo}/commits/${sha}/statuses?limit=${PAGE}`, 300))
+
+  let me: Promise<UserRecord> | undefined
+  function viewer(): Promise<UserRecord> {
+    me ??= http.ask<UserRecord>('/user')
+    me.catch(() => (me = undefined))
+    return me
+  }
+
+  async function readLists(wanted: readonly WantedLists[], most: number): Promise<Lists[]> {
+    const { login } = await viewer()
+    const isMe = (people: readonly UserRecord[] | null | undefined) =>
+      (people ?? []).some(person => person.login === login)
+    const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
+      reviewRequested: pull => isMe(pull.requested_reviewers),
+      assigned: pull => isMe(pull.assignees),
+      yours: pull => pull.user?.login === login,
+      allOpen: () => true,
+    }
+    // What concerns the person is one question for all projects.
+    const searches: Record<Exclude<PullRequestFilter, 'allOpen'>, string> = {
+      reviewRequested: 'review_requested',
+      assigned: 'assigned',
+      yours: 'created',
+    }
+    const shared = new Map<string, Promise<PullRecord[]>>()
+    const search = (filter: keyof typeof searches) => {
+      const path = `/repos/issues/search?type=pulls&state=open&${searches[filter]}=true&limit=${PAGE}`
+      const found = shared.get(filter) ?? http.askPages<PullRecord>(path, most)
+      shared.set(filter, found)
+      return found
+    }
+    const readOne = async ({ repoFullName, filters }: WantedLists): Promise<Lists> => {
+      const lists: Lists = {}
+      const toList = (pulls: PullRecord[]): PullRequestSummary[] =>
+        pulls.map(pull => readSummary(pull, repoFullName))
+      const path = `/repos/${repoFullName}/pulls?state=open&sort=recentupdate&limit=${PAGE}`
+      const all = filters.includes('allOpen') ? await http.askPages<PullRecord>(path, most) : null
+      for (const filter of filters) {
+        if (all && (filter === 'allOpen' || all.length < most))
+          lists[filter] = toList(all.filter(fits[filter]))
+        else if (filter !== 'allOpen') {
+          const isHere = ({ repository }: PullRecord) =>
+            repository?.full_name?.toLowerCase() === repoFullName.toLowerCase()
+          lists[filter] = toList((await search(filter)).filter(isHere))
+        }
+      }
+      return lists
+    }
+    return await Promise.all(wanted.map(readOne))
+  }
+
+  function readMethods(repo: RepositoryRecord): MergeMethod[] {
+    const allowed = (
+      [
+        ['merge', repo.allow_merge_commits],
+        ['squash', repo.allow_squash_merge],
+        ['rebase', repo.allow_rebase],
+      ] as const
+    ).flatMap(([method, isAllowed]) => (isAllowed === false ? [] : method))
+    const usual = repo.default_merge_style
+    return allowed.toSorted((a, b) => Number(b === usual) - Number(a === usual))
+  }
+
+  async function readFacts(repoName: string, number: number): Promise<PullRequestFacts> {
+    const [record, repo, reviews] = await Promise.all([
+      readPull(repoName, number),
+      readRepo(repoName),
+      readReviews(repoName, number),
+    ])
+    const { head, base } = record
+    const headSha = head?.sha ?? ''
+    // Without a status the rest still tells enough.
+    const checks = await readStatuses(repoName, headSha).catch(() => [])
+    const requested = (record.requested_reviewers ?? []).map(({ login }) => login)
+    const summary = readSummary(record, repoName)
+    const isOpen = summary.state === 'open'
+    const headRepo = head?.repo
+    const isMine = record.user?.login === (await viewer()).login
+    const mayPush = repo.permissions?.push ?? false
+    const mayPushHead = headRepo?.permissions?.push ?? (headRepo?.full_name === repo.full_name && mayPush)
+    return {
+      detail: {
+        summary: {
+          ...summary,
+          checks: summarizeChecksStatus(checks),
+          reviewDecision: readDecision(reviews, requested.length > 0),
+        },
+        headSha,
+        headRef: head?.ref ?? '',
+        baseRef: base?.ref ?? '',
+        isCrossRepository: headRepo?.full_name !== repo.full_name,
+        headRepoFullName: headRepo?.full_name ?? null,
+        body: record.body ?? '',
+        commits: 0,
+        additions: record.additions ?? 0,
+        deletions: record.deletions ?? 0,
+        changedFiles: record.changed_files ?? 0,
+        mergeable: isOpen && !summary.draft ? (record.mergeable ?? null) : null,
+        mergeableState: summary.draft ? 'draft' : !isOpen ? 'unknown' : record.mergeable ? 'clean' : 'dirty',
+        requestedReviewers: requested,
+        assignees: (record.assignees ?? []).map(({ login }) => login),
+        milestone: record.milestone ? { title: record.milestone.title, htmlUrl: null } : null,
+        linkedIssues: [],
+        autoMerge: null,
+        createdAt: toTime(record.created_at ?? 0),
+        closedAt: toTimeOrNull(record.closed_at),
+        mergedAt: toTimeOrNull(record.merged_at),
+        mergedBy: record.merged_by?.login ?? null,
+      },
+      rights: {
+        push: mayPush,
+        pushHead: mayPushHead,
+        update: mayPush || isMine,
+        label: mayPush,
+        mergeMethods: readMethods(repo),
+        deleteBranchOnMerge: repo.default_delete_branch_after_merge ?? false,
+        deleteHeadBranch: mayPushHead && head?.ref !== headRepo?.default_branch,
+        enableAutoMerge: false,
+        disableAutoMerge: false,
+        mergeQueue: false,
+        queued: false,
+        draft: true,
+      },
+      baseSha: record.merge_base ?? base?.sha ?? null,
+      headCloneUrl: headRepo?.clone_url ?? null,
+    }
+  }
+
+  async function readTimeline(repo: string, number: number) {
+    const [records, reviews, commits, { login }] = await Promise.all([
+      http.askPages<TimelineRecord>(`/repos/${repo}/issues/${number}/timeline?limit=${PAGE}`, 1000),
+      readReviews(repo, number),
+      http.askPages<CommitRecord>(`/repos/${repo}/pulls/${number}/commits?limit=${PAGE}`, 250),
+      viewer(),
+    ])
+    const entries = [
+      ...commits.map(readCommit),
+      ...records.flatMap(record => readTimelineItem(record, reviews) ?? []),
+    ].toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''))
+    return { entries, truncated: false, viewerLogin: login, bodyReactions: null }
+  }
+
+  const readComments = async (repo: string, number: number) => {
+    const reviews = (await readReviews(repo, number)).filter(({ comments_count: count }) => count !== 0)
+    const path = `/repos/${repo}/pulls/${number}/reviews`
+    const lists = reviews.map(({ id }) => http.ask<ReviewCommentRecord[]>(`${path}/${id}/comments`))
+    return (await Promise.all(lists)).flat()
+  }
+
+  async function submitReview(
+    repo: string,
+    number: number,
+    event: ReviewVerdict,
+    body: string | null,
+    comments: readonly PlacedComment[],
+    commitId: string,
+  ): Promise<void> {
+    if (event === 'requestChanges' && !body && !comments.length)
+      throw new Error('This forge wants to know what to change. Write a summary or a comment first.')
+    await http.ask(`/repos/${repo}/pulls/${number}/reviews`, {
+      method: 'POST',
+      body: {
+        event: VERDICTS[event],
+        body: body ?? '',
+        commit_id: commitId,
+        comments: comments.map(toReviewComment),
+      },
+    })
+  }
+
+  async function change(repo: string, number: number, wanted: PullRequestChange): Promise<ChangeResult> {
+    const pull = `/repos/${repo}/pulls/${number}`
+    const issue = `/repos/${repo}/issues/${number}`
+    const update = (body: object) => http.ask(pull, { method: 'PATCH', body })
+    switch (wanted.kind) {
+      case 'merge': {
+        const { method, commitTitle, commitMessage, headSha, deleteBranch } = wanted.request
+        await http.ask(`${pull}/merge`, {
+          method: 'POST',
+          body: {
+            Do: method,
+            head_commit_id: headSha,
+            delete_branch_after_merge: deleteBranch,
+            ...(method !== 'rebase' && { MergeTitleField: commitTitle, MergeMessageField: commitMessage }),
+          },
+        })
+        break
+      }
+      case 'setDraft': {
+        const title = withoutDraft((await readPull(repo, number)).title)
+        await update({ title: wanted.draft ? `WIP: ${title}` : title })
+        break
+      }
+      case 'setOpen':
+        await update({ state: wanted.open ? 'open' : 'closed' })
+        break
+      case 'edit':
+        await update(wanted.edit)
+        break
+      case 'comment':
+        await http.ask(`${issue}/comments`, { method: 'POST', body: { body: wanted.body } })
+        break
+      case 'editComment': {
+        const path = `/repos/${repo}/issues/comments/${wanted.target.id}`
+        await http.ask(path, { method: 'PATCH', body: { body: wanted.body } })
+        break
+      }
+      case 'deleteComment':
+        await http.ask(`/repos/${repo}/issues/comments/${wanted.target.id}`, { method: 'DELETE' })
+        break
+      case 'labels': {
+        const labels = await http.askPages<LabelRecord>(`/repos/${repo}/labels?limit=${PAGE}`, 500)
+        const idOf = (name: string) => labels.find(label => label.name === name)?.id
+        const added = wanted.add.flatMap(name => idOf(name) ?? [])
+        if (added.length) await http.ask(`${issue}/labels`, { method: 'POST', body: { labels: added } })
+        for (const id of wanted.remove.flatMap(name => idOf(name) ?? []))
+          await http.ask(`${issue}/labels/${id}`, { method: 'DELETE' })
+        break
+      }
+      case 'assignees': {
+        // They are only set all at once.
+        const known = ((await readPull(repo, number)).assignees ?? []).map(({ login }) => login)
+        const assignees = [...known.filter(login => !wanted.remove.includes(login)), ...wanted.add]
+        await update({ assignees: [...new Set(assignees)] })
+        break
+      }
+      case 'reviewers': {
+        const path = `${pull}/requested_reviewers`
+        if (wanted.add.length) await http.ask(path, { method: 'POST', body: { reviewers: wanted.add } })
+        if (wanted.remove.length)
+          await http.ask(path, { method: 'DELETE', body: { reviewers: wanted.remove } })
+        break
+      }
+      case 'review': {
+        const { event, body, comments, commitId } = wanted.submission
+        await submitReview(repo, number, event, body, comments, commitId)
+        break
+      }
+      case 'lineComment':
+        await submitReview(repo, number, 'comment', null, [wanted.comment], wanted.commitId)
+        break
+      case 'reply': {
+        // An answer is another comment at the same line.
+        const comments = await readComments(repo, number)
+        const first = comments.find(({ id }) => String(id) === String(wanted.inReplyTo))
+        if (!first) throw new ForgeError('notFound', 'This thread is gone. Refresh to see what is left.')
+        const place = first.position
+          ? { new_position: first.position }
+          : { old_position: first.original_position }
+        const comment = { path: first.path, body: wanted.body, ...place }
+        const body = { event: 'COMMENT', body: '', commit_id: first.commit_id, comments: [comment] }
+        await http.ask(`${pull}/reviews`, { method: 'POST', body })
+        break
+      }
+      case 'enableAutoMerge':
+      case 'disableAutoMerge':
+      case 'react':
+      case 'rerun':
+      case 'resolve':
+      case 'viewed':
+        throw new Error('This forge offers that only on its web page.')
+    }
+    return {}
+  }
+
+  return {
+    capabilities: {
+      support: {
+        'threads.viewedFiles': 'emulated',
+        'threads.closingIssues': 'emulated',
+        'threads.updateComment': true,
+        'threads.deleteComment': true,
+        'threads.setLabels': true,
+        'threads.setAssignees': true,
+        'threads.requestReview': true,
+        'threads.removeReviewRequest': true,
+        'attachments.fetch': true,
+        'repos.labels': true,
+        'repos.assignableUsers': true,
+      },
+      links: {
+        repo: `${web}/{owner}/{name}`,
+        issue: `${web}/{owner}/{name}/issues/{number}`,
+        pullRequest: `${web}/{owner}/{name}/pulls/{number}`,
+        commit: `${web}/{owner}/{name}/commit/{sha}`,
+      },
+    },
+    pullRef: number => `refs/pull/${number}/head`,
+    async whoAmI() {
+      const user = await http.ask<UserRecord>('/user')
+      const name = user.full_name || null
+      return { login: user.login, name, avatarUrl: webAddress(user.avatar_url), scopes: null }
+    },
+    async findRepositories(text, limit) {
+      const { id } = await viewer()
+      const own: Record<string, string> = text ? { q: text } : { uid: String(id ?? 0) }
+      const order = { sort: 'updated', order: 'desc', limit: String(Math.min(limit, PAGE)) }
+      const path = `/repos/search?${new URLSearchParams({ ...own, ...order }).toString()}`
+      const { data = [] } = await http.ask<{ data?: RepositoryRecord[] }>(path)
+      return data.map(repo => ({
+        ...origin,
+        id: String(repo.id),
+        fullName: repo.full_name,
+        description: repo.description || null,
+        cloneUrl: repo.clone_url ?? `${web}/${repo.full_name}.git`,
+        private: repo.private ?? false,
+        updatedAt: toTimeOrNull(repo.updated_at),
+      }))
+    },
+    readLists,
+    readFacts,
+    readTimeline,
+    async readChecks(repo, sha) {
+      try {
+        return await readStatuses(repo, sha)
+      } catch (error) {
+        if ((error as ForgeError).kind === 'notFound') return null
+        throw error
+      }
+    },
+    async readThreads(repo, number) {
+      const [comments, { login }] = await Promise.all([readComments(repo, number), viewer()])
+      return { threads: readThreads(comments), truncated: false, viewerLogin: login }
+    },
+    readViewedFiles: () => Promise.resolve([]),
+    async readOptions(repo) {
+      const toPeople = (people: UserRecord[]) =>
+        people.map(({ login, avatar_url: avatar }) => ({ login, avatarUrl: webAddress(avatar) }))
+      const [labels, assignees, reviewers] = await Promise.all([
+        http.askPages<LabelRecord>(`/repos/${repo}/labels?limit=${PAGE}`, 500),
+        http.ask<UserRecord[]>(`/repos/${repo}/assignees`),
+        http.ask<UserRecord[]>(`/repos/${repo}/reviewers`),
+      ])
+      return {
+        labels: labels.map(({ name, color = '' }) => ({ name, color: color.replace('#', '') })),
+        assignees: toPeople(assignees),
+        reviewers: toPeople(reviewers),
+      }
+    },
+    async findForBranch(repo, headRepo, branch) {
+      // There is no question for one branch; the latest hundred hold it in all likelihood.
+      const path = `/repos/${repo}/pulls?state=all&sort=recentupdate&limit=${PAGE}`
+      const pulls = (await http.askPages<PullRecord>(path, 2 * PAGE)).filter(
+        ({ head }) =>
+          head?.ref === branch &&
+          (!head.repo || head.repo.full_name.toLowerCase() === headRepo.toLowerCase()),
+      )
+      const found = pulls.find(({ state }) => state === 'open') ?? pulls[0]
+      return found ? readSummary(found, repo) : null
+    },
+    defaultBranch: async repo => (await readRepo(repo)).default_branch ?? 'main',
+    ownerPicture: async repo => webAddress((await readRepo(repo)).owner?.avatar_url),
+    async open(repo, { title, body, base, head, headRepoFullName, draft }) {
+      const owner = headRepoFullName && headRepoFullName !== repo ? `${headRepoFullName.split('/')[0]}:` : ''
+      const answer = await http.ask<{ number: number }>(`/repos/${repo}/pulls`, {
+        method: 'POST',
+        body: { title: draft ? `WIP: ${title}` : title, body, base, head: owner + head },
+      })
+      return answer.number
+    },
+    change,
+  }
+}

@@ -1,0 +1,507 @@
+import { createHash } from 'node:crypto'
+import type { ForgeRef } from '@shared/forge-refs.ts'
+import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { ForgeRepository } from '@shared/pull-requests/forge-accounts.ts'
+import type { ForgeItemId } from '@shared/pull-requests/records.ts'
+import type {
+  ChangeResult,
+  Difference,
+  Forge,
+  Lists,
+  PlacedComment,
+  PlacedLine,
+  PlacedReview,
+  PullRequestChange,
+  PullRequestFacts,
+  WantedLists,
+} from '../forge.ts'
+import { toTime, toTimeOrNull } from '../forge.ts'
+import { ForgeError, ForgeHttp, webAddress, webBase } from '../http.ts'
+import {
+  canPush,
+  mergeState,
+  readCheck,
+  readCommit,
+  readLabelEvent,
+  readMergeMethods,
+  readNote,
+  readSummary,
+  readThread,
+} from './read-records.ts'
+import type {
+  CommitRecord,
+  DiscussionRecord,
+  LabelEventRecord,
+  NoteRecord,
+  ProjectRecord,
+  RequestRecord,
+  StatusRecord,
+  UserRecord,
+} from './records.ts'
+
+const PAGE = 100
+const PROJECT_FRESH_MS = 5 * 60_000
+const MOST_NOTES = 500
+
+const query = (values: Record<string, string | number | boolean | null | undefined>) => {
+  const given = Object.entries(values).filter(([, value]) => value !== null && value !== undefined)
+  return new URLSearchParams(given.map(([key, value]) => [key, String(value)])).toString()
+}
+const lineCode = (path: string, { oldLine, newLine }: PlacedLine) =>
+  `${createHash('sha1').update(path).digest('hex')}_${oldLine}_${newLine}`
+const endOfRange = (path: string, line: PlacedLine) => ({
+  line_code: lineCode(path, line),
+  type: line.mark === '-' ? 'old' : line.mark === '+' ? 'new' : null,
+  ...(line.mark !== '+' && { old_line: line.oldLine }),
+  ...(line.mark !== '-' && { new_line: line.newLine }),
+})
+
+/** GitLab, on its public host or one's own. */
+export function createGitLab(origin: ForgeRef, token: string): Forge {
+  const web = webBase(origin)
+  const headers = { Authorization: `Bearer ${token}` }
+  const http = new ForgeHttp({ origin, base: `${web}/api/v4`, headers })
+  const projectPath = (repo: string | number) => `/projects/${encodeURIComponent(repo)}`
+  const requestPath = (repo: string, number: number) => `${projectPath(repo)}/merge_requests/${number}`
+
+  let me: Promise<UserRecord> | undefined
+  const viewer = () => {
+    me ??= http.ask<UserRecord>('/user')
+    me.catch(() => (me = undefined))
+    return me
+  }
+  const projects = new Map<string, { readAt: number; project: Promise<ProjectRecord> }>()
+  function readProject(repo: string | number): Promise<ProjectRecord> {
+    const known = projects.get(String(repo))
+    if (known && Date.now() - known.readAt < PROJECT_FRESH_MS) return known.project
+    const project = http.ask<ProjectRecord>(projectPath(repo))
+    projects.set(String(repo), { readAt: Date.now(), project })
+    project.catch(() => projects.delete(String(repo)))
+    return project
+  }
+  const readRequest = (repo: string, number: number) => http.ask<RequestRecord>(requestPath(repo, number))
+
+  async function readLists(wanted: readonly WantedLists[], most: number): Promise<Lists[]> {
+    const { username } = await viewer()
+    const usual = { state: 'opened', order_by: 'updated_at', per_page: Math.min(most, PAGE) }
+    const who: Record<Exclude<PullRequestFilter, 'allOpen'>, object> = {
+      reviewRequested: { scope: 'all', reviewer_username: username },
+      assigned: { scope: 'assigned_to_me' },
+      yours: { scope: 'created_by_me' },
+    }
+    const read = async (path: string, more: object) =>
+      (
+        await http.askPages<RequestRecord>(
+          `${path}/merge_requests?${query({ ...usual, ...more, with_labels_details: true })}`,
+          most,
+        )
+      ).map(readSummary)
+    // What concerns the person is one question for all projects.
+    const shared = new Map<string, ReturnType<typeof read>>()
+    const readOwn = (filter: keyof typeof who) => {
+      const found = shared.get(filter) ?? read('', who[filter])
+      shared.set(filter, found)
+      return found
+    }
+    const readOne = async ({ repoFullName, filters }: WantedLists): Promise<Lists> => {
+      const lists: Lists = {}
+      const isHere = ({ repoFullName: name }: { repoFullName: string }) =>
+        name.toLowerCase() === repoFullName.toLowerCase()
+      for (const filter of filters)
+        lists[filter] =
+          filter === 'allOpen'
+            ? await read(projectPath(repoFullName), { scope: 'all' })
+            : (await readOwn(filter)).filter(isHere)
+      return lists
+    }
+    return await Promise.all(wanted.map(readOne))
+  }
+
+  async function readFacts(repo: string, number: number): Promise<PullRequestFacts> {
+    type Approvals = { approved?: boolean; approved_by?: { user: UserRecord }[] }
+    const [record, project, approvals] = await Promise.all([
+      readRequest(repo, number),
+      readProject(repo),
+      // Only the paid editions may need some; all tell who approved.
+      http.ask<Approvals>(`${requestPath(repo, number)}/approvals`).catch((): Approvals => ({})),
+    ])
+    const summary = { ...readSummary(record), repoFullName: project.path_with_namespace }
+    if (approvals.approved_by?.length && approvals.approved !== false && !summary.reviewDecision)
+      summary.reviewDecision = 'approved'
+    const isFork = !!record.source_project_id && record.source_project_id !== record.target_project_id
+    const source = isFork ? await readProject(record.source_project_id!).catch(() => null) : project
+    const isOpen = summary.state === 'open'
+    const mayMerge = record.user?.can_merge ?? canPush(project)
+    const mayUpdate = canPush(project) || (await viewer()).username === record.author?.username
+    const changedFiles = parseInt(record.changes_count ?? '0', 10) || 0
+    return {
+      detail: {
+        summary: { ...summary, changedFiles },
+        headSha: record.sha ?? record.diff_refs?.head_sha ?? '',
+        headRef: record.source_branch,
+        baseRef: record.target_branch,
+        isCrossRepository: isFork,
+        headRepoFullName: source?.path_with_namespace ?? null,
+        body: record.description ?? '',
+        commits: 0,
+        additions: 0,
+        deletions: 0,
+        changedFiles,
+        mergeable: summary.mergeable ?? null,
+        mergeableState: mergeState(record),
+        requestedReviewers: (record.reviewers ?? []).map(({ username }) => username),
+        assignees: (record.assignees ?? []).map(({ username }) => username),
+        milestone: record.milestone
+          ? { title: record.milestone.title, htmlUrl: webAddress(record.milestone.web_url) }
+          : null,
+        linkedIssues: [],
+        autoMerge: record.merge_when_pipeline_succeeds ? { mergeMethod: null, enabledBy: null } : null,
+        createdAt: toTime(record.created_at),
+        closedAt: toTimeOrNull(record.closed_at),
+        mergedAt: toTimeOrNull(record.merged_at),
+        mergedBy: (record.merge_user ?? record.merged_by)?.username ?? null,
+      },
+      rights: {
+        push: mayMerge,
+        pushHead: source ? canPush(source) : false,
+        update: mayUpdate,
+        label: mayUpdate,
+        mergeMethods: readMergeMethods(project),
+        deleteBranchOnMerge: project.remove_source_branch_after_merge ?? false,
+        deleteHeadBranch:
+          source !== null && canPush(source) && record.source_branch !== source.default_branch,
+        enableAutoMerge: isOpen && mayMerge && record.detailed_merge_status === 'ci_still_running',
+        disableAutoMerge: isOpen && (record.merge_when_pipeline_succeeds ?? false),
+        mergeQueue: false,
+        queued: false,
+        draft: true,
+      },
+      baseSha: record.diff_refs?.start_sha ?? null,
+      headCloneUrl: source?.http_url_to_repo ?? null,
+    }
+  }
+
+  const readDiscussions = (repo: string, number: number) =>
+    http.askPages<DiscussionRecord>(`${requestPath(repo, number)}/discussions?per_page=${PAGE}`, 2000)
+
+  async function readTimeline(repo: string, number: number) {
+    const path = requestPath(repo, number)
+    const [record, notes, commits, labels, { username }] = await Promise.all([
+      readRequest(repo, number),
+      // The newest first, so that a very long talk is cut at its beginning.
+      http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, MOST_NOTES),
+      http.askPages<CommitRecord>(`${path}/commits?per_page=${PAGE}`, 250),
+      http.askPages<LabelEventRecord>(`${path}/resource_label_events?per_page=${PAGE}`, PAGE).catch(() => []),
+      viewer(),
+    ])
+    const talk = notes.filter(({ position }) => !position).map(note => readNote(note, record.web_url))
+    const entries = [
+      ...commits.map(readCommit),
+      ...talk.toReversed().filter(entry => entry !== null),
+      ...labels.map(readLabelEvent),
+    ].toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''))
+    return { entries, truncated: notes.length >= MOST_NOTES, viewerLogin: username, bodyReactions: null }
+  }
+
+  async function readThreads(repo: string, number: number) {
+    const [record, discussions, { username }] = await Promise.all([
+      readRequest(repo, number),
+      readDiscussions(repo, number),
+      viewer(),
+    ])
+    const threads = discussions.flatMap(discussion => readThread(discussion, record, username) ?? [])
+    return { threads, truncated: false, viewerLogin: username }
+  }
+
+  async function findDiscussion(repo: string, number: number, noteId: ForgeItemId): Promise<string> {
+    const discussions = await readDiscussions(repo, number)
+    const found = discussions.find(({ notes }) => notes.some(({ id }) => String(id) === String(noteId)))
+    if (!found) throw new ForgeError('notFound', 'This thread is gone. Refresh to see what is left.')
+    return found.id
+  }
+
+  /** Both files count a line that neither changed; GitLab wants to know both numbers. */
+  function toPosition(record: RequestRecord, comment: PlacedComment) {
+    const { path, previousPath, side, line, at, startsAt } = comment
+    const place = at ?? { mark: side === 'LEFT' ? '-' : '+', oldLine: line, newLine: line }
+    return {
+      position_type: 'text',
+      ...record.diff_refs,
+      old_path: previousPath ?? path,
+      new_path: path,
+      ...(place.mark !== '+' && { old_line: place.oldLine }),
+      ...(place.mark !== '-' && { new_line: place.newLine }),
+      ...(at && startsAt && { line_range: { start: endOfRange(path, startsAt), end: endOfRange(path, at) } }),
+    }
+  }
+
+  /** Everything is written as drafts and published together: a review is there whole or not at all. */
+  async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
+    const path = requestPath(repo, number)
+    const { event, body, comments, commitId } = review
+    const record = await readRequest(repo, number)
+    if (record.diff_refs?.head_sha !== commitId)
+      throw new Error('It has new commits that you may not have seen. Refresh, then send your review again.')
+    const drafts: number[] = []
+    try {
+      for (const comment of comments) {
+        const draft = { note: comment.body, position: toPosition(record, comment) }
+        const answer = await http.ask<{ id: number }>(`${path}/draft_notes`, { method: 'POST', body: draft })
+        drafts.push(answer.id)
+      }
+    } catch (error) {
+      for (const id of drafts)
+        await http.ask(`${path}/draft_notes/${id}`, { method: 'DELETE' }).catch(() => {})
+      throw error
+    }
+    if (drafts.length) await http.ask(`${path}/draft_notes/bulk_publish`, { method: 'POST' })
+    const text = [body, event === 'requestChanges' ? '/request_changes' : ''].filter(Boolean).join('\n\n')
+    if (text) await http.ask(`${path}/notes`, { method: 'POST', body: { body: text } })
+    if (event === 'approve') await http.ask(`${path}/approve`, { method: 'POST', body: { sha: commitId } })
+  }
+
+  async function userIds(logins: readonly string[]): Promise<number[]> {
+    const found = logins.map(async login => {
+      const [user] = await http.ask<UserRecord[]>(`/users?${query({ username: login })}`)
+      if (!user) throw new ForgeError('notFound', `GitLab knows nobody named ${login}.`)
+      return user.id
+    })
+    return await Promise.all(found)
+  }
+  async function setPeople(
+    repo: string,
+    number: number,
+    kind: 'assignees' | 'reviewers',
+    { add, remove }: Difference,
+  ): Promise<void> {
+    const record = await readRequest(repo, number)
+    const kept = (record[kind] ?? []).filter(({ username }) => !remove.includes(username))
+    const ids = [...new Set([...kept.map(({ id }) => id), ...(await userIds(add))])]
+    const field = kind === 'assignees' ? 'assignee_ids' : 'reviewer_ids'
+    // An empty list is read as none given; a nought clears it.
+    const body = { [field]: ids.length ? ids : [0] }
+    await http.ask(requestPath(repo, number), { method: 'PUT', body })
+  }
+
+  async function change(repo: string, number: number, wanted: PullRequestChange): Promise<ChangeResult> {
+    const path = requestPath(repo, number)
+    const update = (body: object) => http.ask(path, { method: 'PUT', body })
+    switch (wanted.kind) {
+      case 'merge':
+      case 'enableAutoMerge': {
+        const { method, commitTitle, commitMessage, headSha, deleteBranch } = wanted.request
+        const message = [commitTitle, commitMessage].filter(Boolean).join('\n\n')
+        const field = method === 'squash' ? 'squash_commit_message' : 'merge_commit_message'
+        await http.ask(`${path}/merge`, {
+          method: 'PUT',
+          body: {
+            sha: headSha,
+            squash: method === 'squash',
+            should_remove_source_branch: deleteBranch,
+            ...(message && method !== 'rebase' && { [field]: message }),
+            ...(wanted.kind === 'enableAutoMerge' && { merge_when_pipeline_succeeds: true }),
+          },
+        })
+        break
+      }
+      case 'disableAutoMerge':
+        await http.ask(`${path}/cancel_merge_when_pipeline_succeeds`, { method: 'POST' })
+        break
+      case 'setDraft': {
+        // The title says whether it is one.
+        const title = (await readRequest(repo, number)).title.replace(/^(\[?(draft|wip)\]?:?\s*)+/i, '')
+        await update({ title: wanted.draft ? `Draft: ${title}` : title })
+        break
+      }
+      case 'setOpen':
+        await update({ state_event: wanted.open ? 'reopen' : 'close' })
+        break
+      case 'edit': {
+        const { title, body, base } = wanted.edit
+        await update({
+          ...(title !== undefined && { title }),
+          ...(body !== undefined && { description: body }),
+          ...(base !== undefined && { target_branch: base }),
+        })
+        break
+      }
+      case 'comment':
+        await http.ask(`${path}/notes`, { method: 'POST', body: { body: wanted.body } })
+        break
+      case 'editComment':
+        await http.ask(`${path}/notes/${wanted.target.id}`, { method: 'PUT', body: { body: wanted.body } })
+        break
+      case 'deleteComment':
+        await http.ask(`${path}/notes/${wanted.target.id}`, { method: 'DELETE' })
+        break
+      case 'labels':
+        await update({
+          ...(wanted.add.length && { add_labels: wanted.add.join(',') }),
+          ...(wanted.remove.length && { remove_labels: wanted.remove.join(',') }),
+        })
+        break
+      case 'assignees':
+      case 'reviewers':
+        await setPeople(repo, number, wanted.kind, wanted)
+        break
+      case 'rerun':
+        if (wanted.target.kind === 'actionsRun') throw new Error('GitLab runs single jobs again.')
+        await http.ask(`${projectPath(repo)}/jobs/${wanted.target.checkRunId}/retry`, { method: 'POST' })
+        break
+      case 'review':
+        await submitReview(repo, number, wanted.submission)
+        break
+      case 'lineComment': {
+        const position = toPosition(await readRequest(repo, number), wanted.comment)
+        const body = { body: wanted.comment.body, position }
+        await http.ask(`${path}/discussions`, { method: 'POST', body })
+        break
+      }
+      case 'reply': {
+        const discussion = await findDiscussion(repo, number, wanted.inReplyTo)
+        const body = { body: wanted.body }
+        await http.ask(`${path}/discussions/${discussion}/notes`, { method: 'POST', body })
+        break
+      }
+      case 'resolve': {
+        const discussion = encodeURIComponent(wanted.threadNodeId)
+        const body = { resolved: wanted.resolved }
+        await http.ask(`${path}/discussions/${discussion}`, { method: 'PUT', body })
+        break
+      }
+      case 'react':
+      case 'viewed':
+        throw new Error('This isn’t possible at GitLab from here.')
+    }
+    return {}
+  }
+
+  const toRepository = (project: ProjectRecord): ForgeRepository => ({
+    ...origin,
+    id: String(project.id),
+    fullName: project.path_with_namespace,
+    description: project.description ?? null,
+    cloneUrl: project.http_url_to_repo ?? `${web}/${project.path_with_namespace}.git`,
+    private: project.visibility !== 'public',
+    updatedAt: toTimeOrNull(project.last_activity_at),
+  })
+  return {
+    capabilities: {
+      support: {
+        'threads.viewedFiles': 'emulated',
+        'threads.resolveReviewThread': true,
+        'threads.updateComment': true,
+        'threads.deleteComment': true,
+        'threads.setLabels': true,
+        'threads.setAssignees': true,
+        'threads.requestReview': true,
+        'threads.removeReviewRequest': true,
+        'threads.closingIssues': 'emulated',
+        'attachments.upload': true,
+        'attachments.fetch': true,
+        'repos.labels': true,
+        'repos.assignableUsers': true,
+        'checks.rerun': true,
+        'checks.required': true,
+      },
+      terminology: { pullRequestNoun: 'merge request', pullRequestPrefix: '!', issuePrefix: '#' },
+      links: {
+        repo: `${web}/{owner}/{name}`,
+        issue: `${web}/{owner}/{name}/-/issues/{number}`,
+        pullRequest: `${web}/{owner}/{name}/-/merge_requests/{number}`,
+        commit: `${web}/{owner}/{name}/-/commit/{sha}`,
+      },
+    },
+    pullRef: number => `refs/merge-requests/${number}/head`,
+    async whoAmI() {
+      type Token = { scopes?: string[] }
+      const [user, own] = await Promise.all([
+        http.ask<UserRecord>('/user'),
+        // Only personal tokens can be asked about themselves.
+        http.ask<Token>('/personal_access_tokens/self').catch((): Token => ({})),
+      ])
+      return {
+        login: user.username,
+        name: user.name ?? null,
+        avatarUrl: webAddress(user.avatar_url),
+        scopes: own.scopes ?? null,
+      }
+    },
+    async findRepositories(text, limit) {
+      const order = { order_by: 'last_activity_at', per_page: Math.min(limit, PAGE) }
+      const search = text ? { search: text, search_namespaces: true } : {}
+      const path = `/projects?${query({ membership: true, ...order, ...search })}`
+      return (await http.ask<ProjectRecord[]>(path)).map(toRepository)
+    },
+    readLists,
+    readFacts,
+    readTimeline,
+    async readChecks(repo, sha) {
+      const path = `${projectPath(repo)}/repository/commits/${sha}/statuses?per_page=${PAGE}`
+      try {
+        return (await http.askPages<StatusRecord>(path, 300)).map(readCheck)
+      } catch (error) {
+        if ((error as ForgeError).kind === 'notFound') return null
+        throw error
+      }
+    },
+    readThreads,
+    readViewedFiles: () => Promise.resolve([]),
+    async readOptions(repo) {
+      type Label = { name: string; color?: string }
+      const [labels, members] = await Promise.all([
+        http.askPages<Label>(`${projectPath(repo)}/labels?per_page=${PAGE}`, 500),
+        http.askPages<UserRecord>(`${projectPath(repo)}/members/all?per_page=${PAGE}`, 500),
+      ])
+      const people = members.map(({ username, avatar_url: avatar }) => ({
+        login: username,
+        avatarUrl: webAddress(avatar),
+      }))
+      return {
+        labels: labels.map(({ name, color }) => ({ name, color: color?.replace('#', '') ?? '' })),
+        assignees: people,
+        reviewers: people,
+      }
+    },
+    async findForBranch(repo, headRepo, branch) {
+      const wanted = { source_branch: branch, scope: 'all', order_by: 'updated_at', per_page: 20 }
+      const path = `${projectPath(repo)}/merge_requests?${query(wanted)}`
+      const [records, source] = await Promise.all([
+        http.ask<RequestRecord[]>(path),
+        readProject(headRepo).catch(() => null),
+      ])
+      const own = records.filter(record => !source || record.source_project_id === source.id)
+      const found = own.find(({ state }) => state === 'opened') ?? own[0]
+      return found ? readSummary(found) : null
+    },
+    defaultBranch: async repo => (await readProject(repo)).default_branch ?? 'main',
+    async ownerPicture(repo) {
+      const { avatar_url: own, namespace } = await readProject(repo)
+      const address = own ?? namespace?.avatar_url
+      // Groups are told without the host.
+      return address ? webAddress(new URL(address, web).href) : null
+    },
+    async open(repo, { title, body, base, head, headRepoFullName, draft }) {
+      const source = headRepoFullName ?? repo
+      const isFork = source !== repo
+      const answer = await http.ask<{ iid: number }>(`${projectPath(source)}/merge_requests`, {
+        method: 'POST',
+        body: {
+          title: draft ? `Draft: ${title}` : title,
+          description: body,
+          source_branch: head,
+          target_branch: base,
+          ...(isFork && { target_project_id: (await readProject(repo)).id }),
+        },
+      })
+      return answer.iid
+    },
+    change,
+    async upload(repo, { name, contentType, data }) {
+      const form = new FormData()
+      form.append('file', new Blob([new Uint8Array(data)], { type: contentType }), name)
+      const path = `${projectPath(repo)}/uploads`
+      return (await http.ask<{ markdown: string }>(path, { method: 'POST', form })).markdown
+    },
+  }
+}

@@ -1,0 +1,94 @@
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test } from 'vitest'
+import { ForgeHttp } from './http.ts'
+
+const servers: ReturnType<typeof createServer>[] = []
+async function listen(answer: RequestListener): Promise<string> {
+  const server = createServer(answer)
+  servers.push(server)
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+afterEach(() => {
+  for (const server of servers.splice(0)) {
+    server.closeAllConnections()
+    server.close()
+  }
+})
+const speakTo = (base: string) =>
+  new ForgeHttp({
+    origin: { forge: 'gitlab', instance: 'gitlab.com' },
+    base,
+    headers: { Authorization: 'Bearer secret' },
+  })
+
+test.each<[what: string, answer: RequestListener, kind: string, words: RegExp]>([
+  ['an expired token', (_, r) => r.writeHead(401).end('{}'), 'unauthorized', /Connect it again in Settings/],
+  [
+    'a token without a right',
+    (_, r) => r.writeHead(403).end('{"error":"insufficient_scope"}'),
+    'insufficientScopes',
+    /lacks a right/,
+  ],
+  ['a refusal', (_, r) => r.writeHead(403).end('{"message":"No."}'), 'forbidden', /^No\.$/],
+  [
+    'too many requests',
+    (_, r) => r.writeHead(429, { 'Retry-After': '60' }).end(),
+    'rateLimited',
+    /enough requests/,
+  ],
+  ['a page of a proxy', (_, r) => r.end('<html>Sign in to the network</html>'), 'failed', /can't be read/],
+  [
+    'half an answer',
+    (_, r) => {
+      r.writeHead(200, { 'Content-Length': 100 }).write('{"a":')
+      setTimeout(() => r.destroy(), 20)
+    },
+    'offline',
+    /broke off/,
+  ],
+  ['a forge that is down', (_, r) => r.writeHead(502).end('<html>'), 'failed', /trouble of its own/],
+  ['no forge at all', (_, r) => void r.destroy(), 'offline', /can't be reached/],
+  [
+    'several reasons',
+    (_, r) => r.writeHead(422).end('{"message":"Invalid","errors":[{"message":"Too long."},"Too odd."]}'),
+    'failed',
+    /^Too long\. Too odd\.$/,
+  ],
+])('%s is told in plain words', async (_what, answer, kind, words) => {
+  const fault = speakTo(await listen(answer)).ask('/x')
+  await expect(fault).rejects.toMatchObject({ kind, message: expect.stringMatching(words) })
+})
+
+test('a forge that has had enough is left alone until it said', async () => {
+  let asked = 0
+  const http = speakTo(
+    await listen((_, response) => {
+      asked++
+      response.writeHead(429, { 'Retry-After': '60' }).end()
+    }),
+  )
+  const isLimited = { kind: 'rateLimited', retryAtMs: expect.any(Number) }
+  await expect(http.ask('/x')).rejects.toMatchObject(isLimited)
+  await expect(http.ask('/x')).rejects.toMatchObject(isLimited)
+  expect(asked).toBe(1)
+})
+
+test('the token goes along within the forge and to nobody else', async () => {
+  const told: (string | undefined)[] = []
+  const stranger = await listen((request, response) => {
+    told.push(request.headers.authorization)
+    response.end('{}')
+  })
+  const http = speakTo(
+    await listen(({ url }, response) => {
+      if (url === '/moved') response.writeHead(302, { Location: '/here' }).end()
+      else if (url === '/away') response.writeHead(302, { Location: `${stranger}/x` }).end()
+      else response.end('{"here":true}')
+    }),
+  )
+  expect(await http.ask('/moved')).toEqual({ here: true })
+  await expect(http.ask('/away')).rejects.toThrow(/doesn't get your token/)
+  expect(told).toEqual([])
+})

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { moveLine, placeComment } from './place-comment.ts'
+
+// Line 2 was replaced, and two lines came after line 4.
+const shown = {
+  'a.txt': { previousPath: 'old.txt', hunks: [{ oldStart: 1, newStart: 1, marks: ' -+  ++ ' }] },
+}
+const comment = { path: 'a.txt', body: 'x' }
+
+test.each([
+  ['RIGHT', 2, { mark: '+', oldLine: 3, newLine: 2 }],
+  ['LEFT', 2, { mark: '-', oldLine: 2, newLine: 2 }],
+  ['RIGHT', 7, { mark: ' ', oldLine: 5, newLine: 7 }],
+] as const)('a comment at %s %i knows both numbers', (side, line, at) => {
+  expect(placeComment(shown, { ...comment, side, line })).toMatchObject({ at, previousPath: 'old.txt' })
+})
+test('a line that the diff does not show is named', () => {
+  const place = () => placeComment(shown, { ...comment, side: 'RIGHT', line: 30 })
+  expect(place).toThrow('Line 30 of a.txt is no longer part of the changes')
+})
+
+test.each([
+  [1, 1],
+  [2, null],
+  [3, 3],
+  [4, 4],
+  [5, 7],
+])('line %i is line %s now', (before, now) => {
+  const moves = [
+    { start: 2, was: 1, now: 1 },
+    { start: 4, was: 0, now: 2 },
+  ]
+  expect(moveLine(moves, before)).toBe(now)
+})

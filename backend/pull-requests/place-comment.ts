@@ -1,0 +1,41 @@
+import type { ReviewLineComment, ReviewSide } from '@shared/pull-requests/reviews.ts'
+import type { PlacedComment, PlacedLine } from './forges/forge.ts'
+import type { LineMoves, ShownFile } from './git/pull-heads.ts'
+
+function findLine({ hunks }: ShownFile, line: number, side: ReviewSide): PlacedLine | null {
+  for (const { oldStart, newStart, marks } of hunks) {
+    let [oldLine, newLine] = [oldStart, newStart]
+    for (const mark of marks as Iterable<PlacedLine['mark']>) {
+      const isHere = side === 'LEFT' ? mark !== '+' && oldLine === line : mark !== '-' && newLine === line
+      if (isHere) return { mark, oldLine, newLine }
+      if (mark !== '+') oldLine++
+      if (mark !== '-') newLine++
+    }
+  }
+  return null
+}
+
+/** Names the comment that the forge would refuse, before any of them is sent. */
+export function placeComment(shown: Record<string, ShownFile>, comment: ReviewLineComment): PlacedComment {
+  const { path, line, side, startLine, startSide = side } = comment
+  const file = shown[path]
+  const at = file ? findLine(file, line, side) : null
+  const isRange = startLine !== undefined && startLine < line
+  const startsAt = file && isRange ? findLine(file, startLine, startSide) : null
+  if (!at || (isRange && !startsAt))
+    throw new Error(
+      `Line ${at ? startLine : line} of ${path} is no longer part of the changes. Nothing was sent: move this comment to another line or discard it.`,
+    )
+  return { ...comment, previousPath: file!.previousPath, at, startsAt }
+}
+
+/** Where a line of an earlier text stands now; null when it was changed since. */
+export function moveLine(moves: LineMoves[string] | undefined, line: number): number | null {
+  let shift = 0
+  for (const { start, was, now } of moves ?? []) {
+    if (line >= start && line < start + was) return null
+    // Without an old line, what is new stands after the one that is named.
+    if (line > start + Math.max(was, 1) - 1) shift += now - was
+  }
+  return line + shift
+}

@@ -1,0 +1,82 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { PostCompletionResult, Task } from '@shared/contract/task-records.ts'
+import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
+import type { AgentWork } from '../../ai/work-threads.ts'
+
+/** What tasks want of code forges. */
+export interface TaskForge {
+  /** Null when the folder has no repository at a forge, else its name there. */
+  findRepo(cwd: string): Promise<string | null>
+  /** Pushes the branch first, and answers the one that there is already. */
+  open(wanted: {
+    cwd: string
+    head: string
+    base: string | null
+    title: string
+    /** Given the repository's own template. */
+    body: (template: string) => Promise<string>
+    draft: boolean
+  }): Promise<{ repoFullName: string; number: number; alreadyExisted: boolean }>
+  /** Writes what a branch changes. */
+  describe(
+    wanted: { projectId: string; cwd: string; head: string; base: string | null; about: string },
+    ask: AgentWork['ask'],
+  ): Promise<string | null>
+}
+
+/** In code, so that a reference closes no issue and a mention calls nobody. */
+export const neutralize = (text: string): string =>
+  text
+    .split(/(```[\s\S]*?```|`[^`\n]*`)/)
+    .map((part, i) =>
+      i % 2
+        ? part
+        : part.replaceAll(
+            /(?:\b(?:close[sd]?|fix(?:e[sd])?|resolve[sd]?)\s+)?(?:[\w.-]+\/[\w.-]+)?#\d+\b|(?<![\w@])@[\w-]+(?:\/[\w-]+)?/gi,
+            '`$&`',
+          ),
+    )
+    .join('')
+
+interface TaskWork {
+  task: Task
+  /** Where the branch is checked out, or at least known. */
+  cwd: string
+  projectCwd: string
+  branch: string
+  base: string | null
+  settings: EffectiveTaskSettings['effective']
+}
+
+/** Opens the pull request with which a task ends. */
+export async function openTaskPull(
+  forge: TaskForge,
+  work: AgentWork,
+  { task, cwd, projectCwd, branch, base, settings }: TaskWork,
+): Promise<Pick<PostCompletionResult, 'pullRequest' | 'pullRequestOutcome'>> {
+  const isDraft = settings.pullRequestState.value === 'draft'
+  const ownTemplate = settings.pullRequestTemplate.value
+  const body = async (usual: string) => {
+    const chosen = ownTemplate
+      ? await readFile(join(projectCwd, ownTemplate), 'utf8').catch(() => usual)
+      : usual
+    const template = settings.pullRequestBodyTemplate.value ? chosen : ''
+    const about = [task.title, task.body, template && `Follow the headings of this template:\n${template}`]
+      .filter(Boolean)
+      .join('\n\n')
+    const wanted = { projectId: task.projectId, cwd, head: branch, base, about }
+    // A pull request without a summary is better than none.
+    const summary = settings.pullRequestBodyAiSummary.value
+      ? await forge.describe(wanted, request => work.ask(request)).catch(() => null)
+      : null
+    const description = settings.pullRequestBodyTask.value ? neutralize(task.body) : ''
+    return [summary ? neutralize(summary) : template, description].filter(Boolean).join('\n\n')
+  }
+  const wanted = { cwd, head: branch, base, title: task.title, body, draft: isDraft }
+  const { repoFullName, number, alreadyExisted } = await forge.open(wanted)
+  return {
+    pullRequest: { repoFullName, number },
+    pullRequestOutcome: alreadyExisted ? 'alreadyOpen' : isDraft ? 'openedDraft' : 'openedReady',
+  }
+}

@@ -1,0 +1,73 @@
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { BackendClient } from '../backend-client.ts'
+import { BitbucketForge, type BitbucketPull } from './bitbucket-forge.ts'
+import { SampleFolder } from './sample-repository.ts'
+
+const sample = new SampleFolder()
+let forge: BitbucketForge
+let backend: BackendClient
+let pull: BitbucketPull
+let of: { cwd: string; number: number }
+const fresh = () => ({ ...of, forceRefresh: true })
+
+beforeAll(async () => {
+  sample.makeRepository('acme/app')
+  forge = new BitbucketForge(sample.root, 'acme/app', ['ann', 'bob'])
+  await forge.listen()
+  pull = await forge.openPull({ title: 'Twenty', head: 'feature', author: 'ann', reviewers: ['bob'] })
+  backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
+  of = { cwd: await sample.clone(forge.base, 'acme/app', 'app'), number: 1 }
+  const input = {
+    forge: 'bitbucket',
+    instance: forge.host,
+    token: 'token-of-bob',
+    username: 'bob@example.test',
+  }
+  const { checkId } = await backend.invoke('check_forge_account', { input })
+  await backend.invoke('add_checked_forge_account', { checkId })
+})
+afterAll(async () => {
+  await backend.end()
+  forge.close()
+  sample.remove()
+})
+afterEach(() => expect(forge.faults).toEqual([]))
+
+test('a pull request without a ref of its own, whose counts git adds', async () => {
+  const filter = 'reviewRequested'
+  const list = await backend.invoke('list_pull_requests', { ...of, filter, forceRefresh: false })
+  expect(list!.pullRequests).toMatchObject([{ number: 1, reviewDecision: 'reviewRequired' }])
+  await backend.invoke('get_pull_request', fresh())
+  expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
+  const counted = await backend.event('git:pull-request', ({ additions }) => additions === 1)
+  expect(counted).toMatchObject({ commits: 1, summary: { changedFiles: 1, checks: 'passing' } })
+})
+
+test('a review, an answer, its resolution, and a merge by git', async () => {
+  const { headSha } = (await backend.invoke('get_pull_request_diff', fresh()))!
+  const comments = [{ path: 'app.txt', side: 'RIGHT' as const, line: 21, startLine: 20, body: 'Why?' }]
+  const submission = { event: 'approve' as const, body: 'Fine', comments, commitId: headSha }
+  await backend.invoke('submit_pull_request_review', { ...of, submission })
+  expect(pull.states.get('bob')).toBe('approved')
+  const read = async () => (await backend.invoke('get_pull_request_review_threads', fresh()))!.threads
+  const [thread] = await read()
+  await backend.invoke('reply_to_pull_request_review_thread', { ...of, inReplyTo: thread!.id, body: 'So.' })
+  const resolution = { ...of, threadNodeId: thread!.nodeId!, resolved: true }
+  await backend.invoke('set_pull_request_review_thread_resolved', resolution)
+  expect(await read()).toMatchObject([
+    { line: 21, startLine: 20, isResolved: true, comments: [{}, { body: 'So.' }] },
+  ])
+  await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann'] })
+  expect(pull.reviewers).toEqual(['ann'])
+
+  const detail = (await backend.invoke('get_pull_request', fresh()))!
+  const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }
+  const merged = await backend.invoke('merge_pull_request', {
+    ...of,
+    request: { ...request, headSha: detail.headSha },
+  })
+  expect(merged.pullRequest.summary).toMatchObject({ merged: true, reviewDecision: 'approved' })
+  expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
+  expect((await backend.invoke('get_pull_request_actions', of))!.canReopen).toBe(false)
+})

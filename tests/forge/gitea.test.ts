@@ -1,0 +1,84 @@
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { BackendClient } from '../backend-client.ts'
+import { GiteaForge, type GiteaPull } from './gitea-forge.ts'
+import { SampleFolder } from './sample-repository.ts'
+
+const sample = new SampleFolder()
+let forge: GiteaForge
+let backend: BackendClient
+let pull: GiteaPull
+let of: { cwd: string; number: number }
+const fresh = () => ({ ...of, forceRefresh: true })
+
+beforeAll(async () => {
+  sample.makeRepository('acme/app')
+  forge = new GiteaForge(sample.root, 'acme/app', ['ann', 'bob'])
+  await forge.listen()
+  pull = await forge.openPull({ title: 'Twenty', head: 'feature', author: 'ann', reviewers: ['bob'] })
+  backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
+  of = { cwd: await sample.clone(forge.base, 'acme/app', 'app'), number: 1 }
+})
+afterAll(async () => {
+  await backend.end()
+  forge.close()
+  sample.remove()
+})
+afterEach(() => expect(forge.faults).toEqual([]))
+
+test('the kind of a server is found out, and its account used', async () => {
+  const found = await backend.invoke('probe_forge_instance', { forge: 'gitea', input: forge.base })
+  expect(found).toEqual({ status: 'otherForge', forge: 'forgejo', instance: forge.host })
+  const input = { forge: 'forgejo', instance: forge.host, token: 'token-of-bob' }
+  const check = await backend.invoke('check_forge_account', { input })
+  expect(check).toMatchObject({ status: 'ok', login: 'bob', grantedScopes: null })
+  await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
+  const filter = 'reviewRequested'
+  const list = await backend.invoke('list_pull_requests', { ...of, filter, forceRefresh: false })
+  expect(list).toMatchObject({ forge: 'forgejo', pullRequests: [{ number: 1, headRef: 'feature' }] })
+  const detail = await backend.invoke('get_pull_request', fresh())
+  expect(detail).toMatchObject({ mergeable: true, additions: 1, summary: { checks: 'passing' } })
+})
+
+test('a review, an answer in its thread, and what the forge has no name for is said so', async () => {
+  const comments = [
+    { path: 'app.txt', side: 'RIGHT' as const, line: 20, body: 'Why?' },
+    { path: 'app.txt', side: 'LEFT' as const, line: 20, body: 'It was shorter' },
+  ]
+  const submission = { event: 'requestChanges' as const, body: null, comments, commitId: pull.sha }
+  await backend.invoke('submit_pull_request_review', { ...of, submission })
+  const empty = { ...submission, comments: [] }
+  const refused = backend.invoke('submit_pull_request_review', { ...of, submission: empty })
+  await expect(refused).rejects.toThrow('Write a summary or a comment first')
+  const read = async () => (await backend.invoke('get_pull_request_review_threads', fresh()))!.threads
+  const [first] = await read()
+  await backend.invoke('reply_to_pull_request_review_thread', { ...of, inReplyTo: first!.id, body: 'So.' })
+  expect(await read()).toMatchObject([
+    { side: 'RIGHT', line: 20, viewerCanResolve: false, comments: [{ body: 'Why?' }, { body: 'So.' }] },
+    { side: 'LEFT', line: 20, comments: [{ authorLogin: 'bob' }] },
+  ])
+  const { support } = (await backend.invoke('get_forge_capabilities', of))!
+  expect(support['threads.resolveReviewThread']).toBeUndefined()
+})
+
+test('changes, then a merge by git', async () => {
+  await backend.invoke('set_pull_request_labels', { ...of, labels: ['ready'] })
+  await backend.invoke('set_pull_request_assignees', { ...of, assignees: ['ann'] })
+  await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: [] })
+  expect(pull).toMatchObject({ labels: [2], assignees: ['ann'], reviewers: [] })
+  expect((await backend.invoke('convert_pull_request_to_draft', of)).summary.draft).toBe(true)
+  await backend.invoke('set_pull_request_ready', of)
+  await backend.invoke('comment_on_pull_request', { ...of, body: 'Done' })
+  const { entries } = (await backend.invoke('get_pull_request_timeline', fresh()))!
+  expect(entries.map(({ kind }) => kind)).toEqual(expect.arrayContaining(['committed', 'review', 'comment']))
+  const actions = await backend.invoke('get_pull_request_actions', of)
+  expect(actions).toMatchObject({ canMerge: true, mergeMethods: ['squash', 'merge', 'rebase'] })
+  const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }
+  const merged = await backend.invoke('merge_pull_request', {
+    ...of,
+    request: { ...request, headSha: pull.sha },
+  })
+  expect(merged.pullRequest.summary.merged).toBe(true)
+  expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
+  expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
+})

@@ -1,0 +1,217 @@
+import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { BackendClient } from '../backend-client.ts'
+import type { Repository } from './github/records.ts'
+import { type SeededForge, seedForge } from './seeded-forge.ts'
+
+let seeded: SeededForge
+let backend: BackendClient
+let repo: Repository
+let cwd: string
+const git = (folder: string, ...args: string[]) =>
+  execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim()
+/** Ann commits to a branch, past the person's own checkout. */
+function push(branch: string, path: string): string {
+  const { sample, forge } = seeded
+  sample.git('work-acme-app', 'switch', '--quiet', branch)
+  sample.write('work-acme-app', path, 'new\n')
+  const sha = sample.commit('work-acme-app', `Add ${path}`)
+  sample.git('work-acme-app', 'push', '--quiet', '--force', join(sample.root, 'acme/app.git'), branch)
+  forge.headsMoved = true
+  return sha
+}
+
+beforeAll(async () => {
+  seeded = await seedForge()
+  cwd = seeded.app
+  repo = seeded.forge.repositories.get('acme/app')!
+  backend = new BackendClient(join(seeded.sample.root, 'profile'), {
+    PATH: `${seeded.bin}:${process.env.PATH}`,
+    HOME: seeded.sample.root,
+    ORVO_GITHUB_ADDRESS: seeded.forge.base,
+    ORVO_SCRIPTED_AGENT: resolve('tests/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '1',
+  })
+})
+afterAll(async () => {
+  await backend.end()
+  seeded.forge.close()
+  seeded.sample.remove()
+})
+afterEach(() => expect(seeded.forge.faults).toEqual([]))
+
+test('a branch becomes a pull request: pushed with the account where git itself may not', async () => {
+  git(cwd, 'switch', '--quiet', '--create', 'idea')
+  writeFileSync(join(cwd, 'idea.txt'), 'one\n')
+  git(cwd, 'add', '--all')
+  git(cwd, 'commit', '--quiet', '--message', 'Have an idea')
+  writeFileSync(join(cwd, 'later.txt'), 'not yet\n')
+  expect(await backend.invoke('get_pull_request_form_defaults', { cwd, head: '' })).toMatchObject({
+    headBranch: 'idea',
+    baseBranch: 'main',
+    needsPush: true,
+    dirtyPaths: ['later.txt'],
+    bodyTemplate: expect.stringContaining('## Why'),
+  })
+  const preview = await backend.invoke('get_git_branch_merge_preview', { cwd, base: 'main', head: 'idea' })
+  expect(preview).toMatchObject({ commits: [{ subject: 'Have an idea' }], files: [{ path: 'idea.txt' }] })
+  const candidates = await backend.invoke('list_pull_request_reviewer_candidates', { cwd })
+  expect(candidates.map(({ login }) => login)).toEqual(['ann', 'carol'])
+  const draft = { base: 'main', head: 'idea', title: 'An idea', body: '', draft: false, reviewers: ['ann'] }
+  const made = await backend.invoke('create_pull_request', { cwd, draft })
+  expect(made).toMatchObject({
+    alreadyExisted: false,
+    reviewerError: null,
+    pullRequest: { requestedReviewers: ['ann'], summary: { number: 3, title: 'An idea' } },
+  })
+  expect((await backend.invoke('create_pull_request', { cwd, draft })).alreadyExisted).toBe(true)
+  // Neither the person's settings nor a stored login of theirs hold the token now.
+  expect(git(cwd, 'config', '--list')).not.toContain('token-of')
+  const status = await backend.invoke('get_git_branch_pr_status', { cwd, branch: null, forceRefresh: true })
+  expect(status).toMatchObject({ branch: 'idea', pullRequest: { number: 3 } })
+})
+
+test('a checkout follows its pull request, and one with work of its own is asked about', async () => {
+  const of = { cwd, number: 1 }
+  git(cwd, 'stash', '--quiet', '--include-untracked')
+  expect(await backend.invoke('checkout_pull_request', of)).toMatchObject({ branch: 'feature' })
+  push('feature', 'second.txt')
+  await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  const read = () => backend.invoke('get_git_pull_request_sync_status', of)
+  await expect
+    .poll(async () => (await read()).checkouts)
+    .toMatchObject([
+      { path: cwd, kind: 'project', branch: 'feature', localAhead: 0, remoteAhead: 1, push: 'upstream' },
+    ])
+  const sync = (mode: 'fastForward' | 'rebase') =>
+    backend.invoke('sync_git_pull_request_checkout', { ...of, checkoutPath: cwd, kind: 'project', mode })
+  expect((await sync('fastForward')).outcome).toEqual({ kind: 'updated', commits: 1 })
+
+  writeFileSync(join(cwd, 'mine.txt'), 'mine\n')
+  git(cwd, 'add', '--all')
+  git(cwd, 'commit', '--quiet', '--message', 'Mine')
+  push('feature', 'third.txt')
+  await expect.poll(async () => (await read()).checkouts[0]?.remoteAhead).toBe(1)
+  expect((await sync('fastForward')).outcome).toEqual({
+    kind: 'notFastForward',
+    localAhead: 1,
+    remoteAhead: 1,
+  })
+  const before = (await read()).headSha!
+  expect((await sync('rebase')).outcome).toEqual({ kind: 'updated', commits: 1 })
+  expect(git(cwd, 'log', '-2', '--format=%s')).toBe('Mine\nAdd third.txt')
+
+  const force = (expectedHeadSha: string) =>
+    backend.invoke('force_push_git_pull_request_checkout', { ...of, checkoutPath: cwd, expectedHeadSha })
+  await expect(force('1'.repeat(40))).rejects.toThrow('nothing was overwritten')
+  const { pushedSha } = await force(before)
+  expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)
+})
+
+test("a stranger's pull request opens in a folder of its own, from which nothing can be pushed", async () => {
+  const { forge, sample } = seeded
+  execFileSync('git', [
+    'clone',
+    '-q',
+    '--bare',
+    join(sample.root, 'acme/app.git'),
+    join(sample.root, 'dora/app.git'),
+  ])
+  forge.addPerson('dora')
+  forge.addRepository('dora/app', { people: ['dora'], parent: repo })
+  const pull = await forge.openPull(repo, {
+    title: 'From afar',
+    base: 'main',
+    head: 'dora:small',
+    author: 'dora',
+  })
+  const of = { cwd, number: pull.number }
+  const made = await backend.invoke('create_pull_request_worktree', {
+    ...of,
+    parentDir: join(sample.root, 'trees'),
+  })
+  expect(made).toMatchObject({
+    pullRequest: pull.number,
+    pullRequestRepo: 'acme/app',
+    pullRequestPush: 'blocked',
+  })
+  expect(git(made.path, 'log', '-1', '--format=%s')).toBe('Say fifty in words')
+  const { checkouts } = await backend.invoke('get_git_pull_request_sync_status', of)
+  expect(checkouts).toMatchObject([{ kind: 'environment', push: 'blocked', localAhead: 0, remoteAhead: 0 }])
+  // A branch of the same name in the base repository is another's.
+  const request = { method: 'merge' as const, commitTitle: '', commitMessage: '', deleteBranch: true }
+  const merged = await backend.invoke('merge_pull_request', {
+    ...of,
+    request: { ...request, headSha: pull.headSha },
+  })
+  expect(merged.pullRequest.summary.merged).toBe(true)
+  expect(await repo.git.shaOf('refs/heads/small')).not.toBeNull()
+})
+
+test('a task ends with a pull request, and knows it from then on', async () => {
+  const { projects } = await backend.invoke('add_project', { path: cwd })
+  const projectId = projects[0]!.id
+  const rest = { status: null, size: null, parentId: null, attachments: [] }
+  const draft = { title: 'Greet people', body: 'Say hello', ...rest }
+  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+  const { worktree } = await backend.invoke('create_task_env', { taskId })
+  writeFileSync(join(worktree.path, 'greeting.txt'), 'Hello\n')
+  const patch = { postCompletionAction: 'openPullRequest' as const }
+  await backend.invoke('update_task_overrides', { taskId, patch })
+  const task = await backend.invoke('complete_task', { taskId })
+  expect(task.workflow.postCompletion).toMatchObject({
+    outcome: 'succeeded',
+    pullRequestOutcome: 'openedDraft',
+    pullRequest: { repoFullName: 'acme/app' },
+  })
+  const { number } = task.workflow.postCompletion!.pullRequest!
+  expect(repo.pulls.get(number)).toMatchObject({ title: 'Greet people', draft: true })
+  const tied = await backend.invoke('tasks_for_pull_request', { repoFullName: 'acme/app', number })
+  expect(tied.map(({ id }) => id)).toEqual([taskId])
+})
+
+test('an agent groups the changes by what they mean, and the groups go on after a push', async () => {
+  const settings = { prSemanticGroupingProvider: 'scripted' } as AppSettings
+  await backend.invoke('save_settings', { settings })
+  const of = { cwd, number: 1, repoFullName: 'acme/app' }
+  await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  const run = await backend.invoke('start_pull_request_semantic_grouping', of)
+  expect(run).toMatchObject({ sessionKey: expect.any(String), incremental: false })
+  const read = () => backend.invoke('get_pull_request_semantic_groups', of)
+  await expect.poll(read).toMatchObject({ threadId: run!.threadId, grouping: { formatVersion: 2 } })
+  const { grouping } = (await read())!
+  const { chunks } = await backend.invoke('get_pull_request_semantic_snapshot', {
+    ...of,
+    snapshotId: grouping.snapshotId!,
+  })
+  expect(chunks.map(({ id }) => id)).toEqual([...grouping.groups[0]!.chunkIds!, ...grouping.otherChunkIds!])
+  push('feature', 'fourth.txt')
+  await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  const refreshed = await backend.invoke('refresh_pull_request_semantic_grouping', { ...of, startRun: false })
+  expect(refreshed).toMatchObject({ kind: 'needsRun' })
+})
+
+test('a merge queue is no merge yet', async () => {
+  repo.mergeQueue = true
+  const of = { cwd, number: 3 }
+  const { headSha } = (await backend.invoke('get_pull_request', { ...of, forceRefresh: true }))!
+  const actions = await backend.invoke('get_pull_request_actions', of)
+  expect(actions).toMatchObject({ canMerge: true, canDeleteHeadBranch: false })
+  expect(actions!.mergeConfirmation.title).toBe('Add pull request #3 to the merge queue?')
+  const request = {
+    method: 'merge' as const,
+    commitTitle: '',
+    commitMessage: '',
+    headSha,
+    deleteBranch: false,
+  }
+  const { pullRequest } = await backend.invoke('merge_pull_request', { ...of, request })
+  expect(pullRequest.summary).toMatchObject({ state: 'open', merged: false })
+  expect((await backend.invoke('get_pull_request_actions', of))!.mergeBlockedReason).toContain('merge queue')
+  await seeded.forge.mergeWaiting(repo)
+  const later = await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  expect(later!.summary.merged).toBe(true)
+})

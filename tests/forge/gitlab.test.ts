@@ -1,0 +1,132 @@
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { BackendClient } from '../backend-client.ts'
+import { GitLabForge, type MergeRequest, type Project } from './gitlab-forge.ts'
+import { SampleFolder } from './sample-repository.ts'
+
+const sample = new SampleFolder()
+let forge: GitLabForge
+let backend: BackendClient
+let project: Project
+let mr: MergeRequest
+let of: { cwd: string; number: number }
+const fresh = () => ({ ...of, forceRefresh: true })
+
+beforeAll(async () => {
+  sample.makeRepository('team/tools/app')
+  forge = await new GitLabForge(sample.root).listen()
+  for (const login of ['ann', 'bob']) forge.addPerson(login)
+  project = forge.addProject('team/tools/app', ['ann', 'bob'])
+  project.statuses = [
+    { id: 7, name: 'test', status: 'failed', allow_failure: false },
+    { id: 8, name: 'spelling', status: 'failed', allow_failure: true },
+  ]
+  const wanted = { title: 'Say twenty in words', source: 'feature', author: 'ann', reviewers: ['bob'] }
+  mr = await forge.openRequest(project, wanted)
+  backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
+  // Private: git itself has no login here, only the account has.
+  const cwd = await sample.clone(forge.base.replace('//', '//x:glpat-bob@'), 'team/tools/app', 'app')
+  sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/team/tools/app.git`)
+  of = { cwd, number: 1 }
+})
+afterAll(async () => {
+  await backend.end()
+  forge.close()
+  sample.remove()
+})
+afterEach(() => expect(forge.faults).toEqual([]))
+
+test('an account by its token', async () => {
+  const found = await backend.invoke('probe_forge_instance', { forge: 'gitlab', input: forge.base })
+  expect(found).toEqual({ status: 'found', forge: 'gitlab', instance: forge.host })
+  const input = { forge: 'gitlab', instance: forge.host, token: 'glpat-bob' }
+  const check = await backend.invoke('check_forge_account', { input })
+  expect(check).toMatchObject({ status: 'ok', login: 'bob', grantedScopes: ['api'] })
+  await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
+})
+
+test('a merge request with its parts, in the words of its forge', async () => {
+  expect(await backend.invoke('resolve_forge_repo', of)).toMatchObject({
+    forge: 'gitlab',
+    repoFullName: 'team/tools/app',
+  })
+  const lists = await backend.invoke('list_pull_requests', {
+    ...of,
+    filter: 'reviewRequested',
+    forceRefresh: false,
+  })
+  expect(lists!.pullRequests).toMatchObject([{ number: 1, title: 'Say twenty in words' }])
+  expect(await backend.invoke('get_pull_request', fresh())).toMatchObject({
+    headRef: 'feature',
+    mergeableState: 'clean',
+    requestedReviewers: ['bob'],
+  })
+  expect((await backend.invoke('get_pull_request_actions', of))!.mergeConfirmation.title).toBe(
+    'Merge merge request !1?',
+  )
+  expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
+  const checks = await backend.invoke('get_pull_request_checks', fresh())
+  expect(checks).toMatchObject({ status: 'failing', runs: [{ required: true }, { conclusion: 'neutral' }] })
+})
+
+test('a review with lines that neither side changed is there whole; one that is refused, not at all', async () => {
+  const comment = { path: 'app.txt', side: 'RIGHT' as const, body: 'Here' }
+  const submission = {
+    event: 'requestChanges' as const,
+    body: 'Almost',
+    comments: [
+      { ...comment, line: 20 },
+      { ...comment, line: 22, startLine: 20 },
+      { ...comment, side: 'LEFT' as const, line: 20 },
+    ],
+    commitId: mr.sha,
+  }
+  await backend.invoke('submit_pull_request_review', { ...of, submission })
+  const { threads } = (await backend.invoke('get_pull_request_review_threads', fresh()))!
+  expect(threads.map(({ side, line, startLine }) => [side, line, startLine])).toEqual([
+    ['RIGHT', 20, null],
+    ['RIGHT', 22, 20],
+    ['LEFT', 20, null],
+  ])
+  const stale = { ...submission, commitId: '0'.repeat(40) }
+  const refused = backend.invoke('submit_pull_request_review', { ...of, submission: stale })
+  await expect(refused).rejects.toThrow('new commits')
+  expect(mr.drafts).toEqual([])
+
+  const [thread] = threads
+  await backend.invoke('reply_to_pull_request_review_thread', { ...of, inReplyTo: thread!.id, body: 'Yes' })
+  const resolution = { ...of, threadNodeId: thread!.nodeId!, resolved: true }
+  await backend.invoke('set_pull_request_review_thread_resolved', resolution)
+  const after = (await backend.invoke('get_pull_request_review_threads', fresh()))!.threads[0]!
+  expect(after).toMatchObject({ isResolved: true, comments: [{}, { body: 'Yes' }] })
+})
+
+test('people, labels, viewed files and the conversation', async () => {
+  mr.labels = ['bug']
+  await backend.invoke('get_pull_request', fresh())
+  await backend.invoke('set_pull_request_labels', { ...of, labels: ['ready'] })
+  expect(mr.labels).toEqual(['ready'])
+  await backend.invoke('set_pull_request_assignees', { ...of, assignees: ['ann'] })
+  const detail = await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: [] })
+  expect(detail).toMatchObject({ assignees: ['ann'], requestedReviewers: [] })
+  await backend.invoke('set_pull_request_file_viewed', { ...of, path: 'app.txt', viewed: true })
+  expect((await backend.invoke('get_pull_request_viewed_files', fresh()))!.viewedPaths).toEqual(['app.txt'])
+  expect((await backend.invoke('convert_pull_request_to_draft', of)).summary.draft).toBe(true)
+  expect((await backend.invoke('set_pull_request_ready', of)).summary.title).toBe('Say twenty in words')
+  await backend.invoke('comment_on_pull_request', { ...of, body: 'Done' })
+  const { entries } = (await backend.invoke('get_pull_request_timeline', fresh()))!
+  expect(entries.map(({ kind }) => kind)).toEqual(
+    expect.arrayContaining(['committed', 'review', 'renamed', 'comment']),
+  )
+})
+
+test('git really merges', async () => {
+  const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }
+  const merged = await backend.invoke('merge_pull_request', {
+    ...of,
+    request: { ...request, headSha: mr.sha },
+  })
+  expect(merged.pullRequest).toMatchObject({ mergedBy: 'bob', summary: { merged: true } })
+  expect(await project.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
+  expect(await project.git.shaOf('refs/heads/feature')).toBeNull()
+})

@@ -1,0 +1,53 @@
+import type { ActivityItem } from '@shared/contract/app.ts'
+import { onScopeDispose } from 'vue'
+import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+
+const SHOWN = 6
+/** A backend that is held up must not keep the window open without a word. */
+const LIST_MS = 1500
+
+/** What would end, a line each; of many the first ones. */
+export function describeWhatEnds(names: readonly string[]): string {
+  const rest = names.length - SHOWN
+  const shown = rest > 1 ? names.slice(0, SHOWN) : names
+  return [
+    'This would end:',
+    ...shown.map(name => `• ${name}`),
+    ...(rest > 1 ? [`and ${rest} more`] : []),
+  ].join('\n')
+}
+
+/** Closing Orvo ends all that runs in it, so the person is asked while something does. */
+export function useClosingQuestion(store: Velmora): void {
+  const { window, app } = getActivePlatformAdapter()
+
+  function nameOf({ binding, cwd, key, kind, label }: ActivityItem): string {
+    const pane = kind === 'shell' ? store.getFirstOpenScriptPane(key) : null
+    const project = store.getProjectForBinding(binding ?? null) ?? (cwd ? store.getProjectForCwd(cwd) : null)
+    return [pane ? store.getPaneTitle(pane.paneId) : label, project?.name].filter(Boolean).join(' · ')
+  }
+  /** Null when nobody knows. */
+  function listRunning(): Promise<string[] | null> {
+    const late = new Promise<null>(resolve => setTimeout(resolve, LIST_MS, null))
+    const listed = invokeBackend('list_activity').then(
+      items => items.filter(({ live }) => live).map(nameOf),
+      () => (app.hasBackend ? null : []),
+    )
+    return Promise.race([listed, late])
+  }
+  async function answer(): Promise<void> {
+    const running = await listRunning()
+    if (running?.length === 0) return window.answerClose('closes')
+    void window.answerClose('asks')
+    const closes = await askConfirmation({
+      title: 'Close Orvo?',
+      description: running ? describeWhatEnds(running) : 'Whatever still runs in it would end.',
+      confirmLabel: 'End and close',
+      confirmColor: 'error',
+    })
+    return window.answerClose(closes ? 'closes' : 'stays')
+  }
+  onScopeDispose(window.onCloseRequested(() => void answer()))
+}
