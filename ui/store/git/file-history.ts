@@ -116,7 +116,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
     async refreshGitBlame(projectId, cwd, path, rev = null, ignoreWhitespace = false) {
       if (!cwd || !path) return null
       const key = gitBlameKey(projectId, cwd, path, rev)
-      const id = JSON.stringify([captureScope(projectId)?.key, ignoreWhitespace])
+      const id = JSON.stringify([captureScope(projectId)?.placeKey, ignoreWhitespace])
       // Nothing changes any more who wrote the lines of a commit.
       const isFixed = rev !== null && /^[0-9a-f]{40,64}$/i.test(rev)
       if (isFixed && git.blames[key] && publishedBlames.get(key) === id) return git.blames[key]
