@@ -77,7 +77,10 @@ async function completeBranch(cwd: string, word: string): Promise<Suggestions> {
 }
 
 async function completeProgram(word: string): Promise<Suggestions> {
-  return (await listPrograms())
+  const names = await listPrograms()
+  // Who has written a whole name hardly means another one.
+  if (names.includes(word)) return []
+  return names
     .filter(name => name.startsWith(word))
     .toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1))
     .map(value => ({ value, source: 'path' }))

@@ -1,5 +1,5 @@
 import { encodePromptSubmission, quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
-import { type Ref, shallowRef, watch } from 'vue'
+import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { readClipboardText } from '@/platform/clipboard.ts'
@@ -28,6 +28,10 @@ export interface PromptComposer {
   /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
   routeBlockInput: (data: string) => void
   interrupt: () => void
+  /** A command has just started. Most end at once, and who types on means the next one. */
+  typesAhead: Readonly<Ref<boolean>>
+  /** The program takes the keyboard now, with what was typed ahead. */
+  yieldKeyboard: () => void
   /** Keys that the shell itself must hear at its prompt. */
   sendKey: (key: string) => void
   attach: (handle: PromptEditorHandle) => () => void
@@ -46,6 +50,8 @@ interface PromptComposerOptions {
   focusProcess: () => void
   onError: (error: unknown) => void
 }
+
+const TYPES_AHEAD_MS = 300
 
 export function createPromptComposerModel({
   stream,
@@ -91,7 +97,38 @@ export function createPromptComposerModel({
     if (answer === true) send(line)
     editor.value?.focus()
   }
+  const typesAhead = ref(false)
+  /** Sent before the shell was ready again. */
+  let ahead: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** As in any terminal, a program that runs on is given what was typed since it started. */
+  function yieldKeyboard(): void {
+    clearTimeout(timer)
+    if (!typesAhead.value) return
+    typesAhead.value = false
+    const typed = `${ahead.map(line => `${line}\r`).join('')}${text.value}`.replaceAll('\n', '\r')
+    ahead = []
+    if (!typed) return
+    writeInput(typed)
+    draft.clear()
+  }
+  watch(
+    stream.atPrompt,
+    isReady => {
+      clearTimeout(timer)
+      typesAhead.value = !isReady && stream.sawMarks.value
+      if (typesAhead.value) timer = setTimeout(yieldKeyboard, TYPES_AHEAD_MS)
+      const next = isReady && ahead.shift()
+      if (next) send(next)
+    },
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => clearTimeout(timer))
   function submit(line = text.value): boolean {
+    if (typesAhead.value && line.trim() && line === text.value) {
+      ahead.push(line)
+      draft.clear()
+    }
     if (!stream.atPrompt.value || !line.trim()) return false
     if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)
     void askToSend(line).catch(onError)
@@ -114,10 +151,13 @@ export function createPromptComposerModel({
       else fill(data)
     },
     interrupt() {
+      ahead = []
       if (!stream.atPrompt.value) return writeInput('\x03')
       draft.clear()
       history.reset()
     },
+    typesAhead,
+    yieldKeyboard,
     sendKey: key => stream.atPrompt.value && writeInput(key),
     focus() {
       wantsFocus = editor.value === null

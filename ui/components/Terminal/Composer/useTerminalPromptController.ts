@@ -52,12 +52,13 @@ export function useTerminalPromptController({
   )
   const hidden = computed(() => active.value && fillsScreen.value)
   const idle = computed(() => shown.value && stream.atPrompt.value && !hidden.value)
+  watch(hidden, isHidden => isHidden && composer.yieldKeyboard())
   // Who writes a command goes on in the program that it starts, and back.
   watch(
-    idle,
-    isIdle => {
+    () => idle.value || (shown.value && composer.typesAhead.value),
+    isHere => {
       if (!container()?.contains(document.activeElement)) return
-      if (isIdle) composer.focus()
+      if (isHere) composer.focus()
       else composer.focusProcess()
     },
     { flush: 'post' },
