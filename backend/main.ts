@@ -37,7 +37,7 @@ function createAreas(backend: Backend): Service[] {
     ended: (key, exitCode, stopped) => ai.terminalListener.ended(key, exitCode, stopped),
     commandRun: commandHistory.note,
   })
-  const pullRequests = createPullRequestsService(backend)
+  const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
   const areas = [
     createLaterAnswers(),
@@ -82,6 +82,7 @@ function createAreas(backend: Backend): Service[] {
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
   Object.assign(handlers, automations.handlers)
+  pullRequests.followAgents(invoke)
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }

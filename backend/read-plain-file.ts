@@ -1,5 +1,5 @@
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { type FileHandle, open } from 'node:fs/promises'
 
 /** A named pipe that is opened in the usual way waits for its other end, and with it everybody who works with files. */
 const FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
@@ -10,6 +10,16 @@ function checkSize(path: string, found: Stats, maxBytes: number): number | null 
   return found.size > maxBytes ? null : found.size
 }
 
+/** Opened for who reads only a part of it. */
+export async function openPlainFile(path: string): Promise<{ file: FileHandle; size: number }> {
+  const file = await open(path, FLAGS)
+  try {
+    return { file, size: checkSize(path, await file.stat(), Infinity)! }
+  } catch (error) {
+    await file.close()
+    throw error
+  }
+}
 /**
  * Reads a file that others have made and that is found by its name alone: it may be a pipe, or a link to a device that never ends.
  * Null when it is longer than it may be.

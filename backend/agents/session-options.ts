@@ -4,7 +4,7 @@ import type {
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk'
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
-import type { AgentConnection } from './agent-connection.ts'
+import { type AgentConnection, AgentRefusal } from './agent-connection.ts'
 import {
   type AgentSettings,
   findOptionChanges,
@@ -63,10 +63,19 @@ export class SessionOptions {
     this.tell(this.list)
   }
 
-  /** What the agent doesn't offer stays as it is. */
-  async apply(settings: AgentSettings): Promise<void> {
+  /**
+   * What the agent doesn't offer stays as it is. `onRefusedLevel` lets it work all the same where it may do less than
+   * was chosen: some agents grant full access only in folders that the person trusts, and ask elsewhere.
+   */
+  async apply(settings: AgentSettings, onRefusedLevel?: (error: AgentRefusal) => void): Promise<void> {
     for (const { option, value } of findOptionChanges(this.list, settings, this.beforePlan))
-      await this.choose(option.id, value)
+      try {
+        await this.choose(option.id, value)
+      } catch (error) {
+        const isLevel = option.category === 'mode' && value !== 'plan' && option.currentValue !== 'plan'
+        if (!isLevel || !onRefusedLevel || !(error instanceof AgentRefusal)) throw error
+        onRefusedLevel(error)
+      }
   }
   async choose(configId: string, value: string | boolean): Promise<void> {
     const { sessionId, connection } = this

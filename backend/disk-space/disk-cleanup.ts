@@ -159,6 +159,9 @@ export class DiskCleanup {
     if (task) return { kind: 'skipped', reason: task }
     if (this.scan.keep.paths[worktree.path]) return { kind: 'skipped', reason: { kind: 'kept' } }
     if (action.kind === 'removeWorktree') {
+      // An agent may have begun there since the plan.
+      const [user] = await diskClient.run('findOutputUsers', [{ root: worktree.path, folder: worktree.path }])
+      if (user) return { kind: 'skipped', reason: user }
       const { path: projectCwd } = findProject(this.backend.database.documents, worktree.projectId!)
       await this.invoke('delete_git_worktree', { projectCwd, worktreePath: worktree.path, unasked: true })
       return { kind: 'removed' }

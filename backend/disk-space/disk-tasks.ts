@@ -1,4 +1,5 @@
-import { removeWorktree } from '../git/worktrees/remove-worktree.ts'
+import { runAlone } from '../git/alone.ts'
+import { type RemoveWorktree, removeWorktree } from '../git/worktrees/remove-worktree.ts'
 import { findUnsavedWork } from '../git/worktrees/unsaved-work.ts'
 import { checkOutput, cleanOutput, countFiles, findOutputUsers } from './clean-output.ts'
 import { measureFolder } from './measure-folder.ts'
@@ -23,7 +24,8 @@ export const diskTasks = {
     const own = given
     return measureFolder(path, () => given !== own)
   },
-  removeWorktree,
+  // While one is looked at under another name, it is gone for who comes second: git would forget it.
+  removeWorktree: (request: RemoveWorktree) => runAlone(request.cwd, () => removeWorktree(request)),
   settleRemoval,
 }
 export type DiskTasks = typeof diskTasks

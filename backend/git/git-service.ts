@@ -1,3 +1,4 @@
+import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend, Service } from '../service.ts'
 import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
@@ -114,7 +115,11 @@ export function createGitService(
         // What git ignores wasn't merged, such as keys that somebody wrote there, nor what was written since.
         const { kept, worktrees: left } = keepWorktree
           ? { kept: null, worktrees: await worktrees.list(projectCwd) }
-          : await removeWorktree(projectCwd, worktreePath, 'merged', false)
+          : // The work has arrived, also when its old folder can't be removed.
+            await removeWorktree(projectCwd, worktreePath, 'merged', false).catch(async (error: unknown) => ({
+              kept: toErrorMessage(error),
+              worktrees: await worktrees.list(projectCwd),
+            }))
         const snapshot = { cwd: projectCwd, limit: 10 }
         return { repoSnapshot: await gitClient.run('readRepoSnapshot', snapshot), worktrees: left, kept }
       },

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { branchFromFolder, branchFromWorktree, migrateWorktree, readTaskWork } from './task-completion.ts'
@@ -55,6 +55,23 @@ test('brings the changes into the project folder, but never over those of the pe
   rmSync(join(cwd, 'new'))
   await bring('merge')
   expect([status(), repo.git('show', 'HEAD:file')]).toEqual([' M other\n', 'b\n'])
+})
+
+test('brings bytes that are no UTF-8 as they are, whatever the person has diffs look like', async () => {
+  repo.git('config', 'diff.noprefix', 'true')
+  repo.git('config', 'color.ui', 'always')
+  const bytes = Buffer.from('Gr\xfc\xdfe\n', 'latin1')
+  writeFileSync(join(tree, 'new'), bytes)
+  await migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode: 'uncommittedChanges', message: '' })
+  expect(readFileSync(join(cwd, 'new'))).toEqual(bytes)
+})
+
+test('merges the branch of the worktree, not a tag of its name', async () => {
+  await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch })
+  repo.git('tag', branch.branch)
+  writeFileSync(join(tree, 'file'), 'c\n')
+  await migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode: 'merge', message: 'More' })
+  expect(repo.git('show', 'HEAD:file')).toBe('c\n')
 })
 
 test("commits only the agents' files from the project folder, and gives the folder back as it was", async () => {

@@ -6,12 +6,17 @@ import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
 import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
 import { captureState, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
+/** One that fits whatever the person's settings make of a diff. */
+const PATCH = (
+  '--binary --full-index --no-renames --no-color --no-ext-diff --no-textconv ' +
+  '--src-prefix=a/ --dst-prefix=b/ --unified=3 --inter-hunk-context=0 --submodule=short'
+).split(' ')
 
 export interface TaskWork {
   projectCwd: string
@@ -156,8 +161,8 @@ export async function migrateWorktree(request: MigrateWork): Promise<{ targetBra
     })
     return { targetBranch }
   }
-  const patch = await runGit(projectCwd, ['diff', '--binary', '--full-index', '--no-renames', base, state])
-  if (patch)
+  const patch = await runGitBytes(projectCwd, ['diff', ...PATCH, base, state])
+  if (patch.length)
     await runGit(root, ['apply', '--whitespace=nowarn', '-'], { input: patch }).catch((error: unknown) => {
       throw new GitError(`The changes don't fit the files of the project folder: ${(error as Error).message}`)
     })
@@ -177,8 +182,8 @@ async function commitToBranch(
     throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
   const branch = await findFreeBranch(root, request.branch)
   const goBack = () => runGit(root, ['switch', '--quiet', ...(before ? [before] : ['--detach', head])])
-  await runGit(root, ['switch', '--quiet', '--create', branch])
   try {
+    await runGit(root, ['switch', '--quiet', '--create', branch])
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   } catch (error) {
     await goBack()

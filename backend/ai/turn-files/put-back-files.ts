@@ -77,8 +77,11 @@ async function takeBack({ target, made, aside, now }: UndoStep, placed: string |
 export async function settleUndo(steps: readonly UndoStep[]): Promise<void> {
   for (const step of steps) {
     const { target, made, aside } = step
-    const rest = existsSync(made) ? made : isChanged(step) ? aside : null
-    if (rest && !existsSync(target)) await rename(rest, target)
+    // Before the present file went aside the old one may be half written, and what isn't there shall not be there.
+    if (existsSync(aside) && !existsSync(target)) {
+      const rest = existsSync(made) ? made : isChanged(step) ? aside : null
+      if (rest) await rename(rest, target)
+    }
     await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
   }
 }

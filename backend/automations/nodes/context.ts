@@ -1,8 +1,9 @@
-import { appendFile, mkdir, open, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { contextNodes as known } from '@shared/automations/nodes/context.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'
+import { openPlainFile } from '../../read-plain-file.ts'
 import {
   fieldText,
   filledCommand,
@@ -56,9 +57,8 @@ function fileOfProject(context: NodeContext<'path' | 'projectId'>): string {
 }
 
 const readFile: Steps['readFileAction'] = async context => {
-  const file = await open(fileOfProject(context))
+  const { file, size } = await openPlainFile(fileOfProject(context))
   try {
-    const { size } = await file.stat()
     const length = Math.min(size, Math.floor(numberField(context, 'maxBytes') ?? size))
     if (length > MAX_READ) throw new Error('The file is longer than 50 MB. “Max bytes” reads its beginning.')
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)

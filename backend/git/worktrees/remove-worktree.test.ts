@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { diskTasks } from '../../disk-space/disk-tasks.ts'
 import { deleteTree, settleRemoval, takeAway } from '../../disk-space/take-away.ts'
 import { TestRepository } from '../test-repository.ts'
 import { removeWorktree } from './remove-worktree.ts'
@@ -151,6 +152,28 @@ describe('nothing outside goes along', () => {
     await remove(false)
     expect([existsSync(tree), readdirSync(outside)]).toEqual([true, ['treasure']])
   })
+})
+
+test('asked for twice at once, one that stays is still known to git', async () => {
+  put(join(tree, '.env'))
+  const request = { cwd: repo.cwd, path: tree, onlyIfSaved: true }
+  const both = await Promise.all([diskTasks.removeWorktree(request), diskTasks.removeWorktree(request)])
+  expect(both.map(({ kept }) => kept)).toEqual(Array(2).fill('it holds .env, which git ignores'))
+  expect(inTree('status', '--porcelain')).toBe('')
+})
+
+test('one with a submodule goes when that has nothing of its own', async () => {
+  const other = new TestRepository()
+  other.write('a', 'a')
+  other.commit('first')
+  inTree('-c', 'protocol.file.allow=always', 'submodule', 'add', other.cwd, 'part')
+  inTree('commit', '-qam', 'with a part')
+  repo.git('merge', '-q', 'velmora/fix')
+  put(join(tree, 'part/new'))
+  expect((await remove()).kept).toBe('it holds part, a repository of its own')
+  rmSync(join(tree, 'part/new'))
+  expect((await remove()).kept).toBe(null)
+  await other.remove()
 })
 
 test('after an accident a folder is whole or gone', async () => {

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { isPathInside } from '@shared/paths.ts'
 import { findObstacle, takeAway } from '../../disk-space/take-away.ts'
 import { requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
@@ -61,6 +62,8 @@ export async function removeWorktree({ cwd, path, onlyIfSaved }: RemoveWorktree)
   const { root: projectRoot, commonDir } = await requireRepository(cwd)
   const { branch, prunable } = await findWorktree(cwd, path)
   if (path === projectRoot) throw new GitError("This is the project's own folder.")
+  if (isPathInside(commonDir, path) || isPathInside(projectRoot, path))
+    throw new GitError('The project itself lies in this worktree. Move one of them first.')
   const entry = findEntry(commonDir, path)
   if (entry && existsSync(join(entry, 'locked'))) {
     const why = readFileSync(join(entry, 'locked'), 'utf8').trim()

@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { canBeRebuilt } from '../../disk-space/build-folders.ts'
 import { findProgramIn } from '../../disk-space/folder-use.ts'
 import { surveyFolder } from '../../disk-space/survey-folder.ts'
@@ -34,7 +34,8 @@ const MAX_BYTES = 64 * 1024 * 1024
 /** Whether all that is at one place is at the other, too. */
 function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: MAX_BYTES }): boolean {
   const [own, copy] = [one, other].map(path => lstatSync(path, { throwIfNoEntry: false }))
-  if (!own || own.size === 0) return true
+  // Some systems tell no size of folders.
+  if (!own || (own.isFile() && own.size === 0)) return true
   if (own.isSymbolicLink()) return !!copy?.isSymbolicLink() && readlinkSync(one) === readlinkSync(other)
   if (own.isDirectory())
     return readdirSync(one).every(
@@ -50,6 +51,10 @@ function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: 
     readFileSync(one).equals(readFileSync(other))
   )
 }
+
+/** What changed within submodules is asked there. */
+const STATUS =
+  '--porcelain -z --untracked-files=all --ignored=matching --ignore-submodules=dirty --no-renames'.split(' ')
 
 /** Changed files that git was told not to look at. */
 async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
@@ -75,17 +80,25 @@ async function countLostCommits(
   return Number(await run(['rev-list', '--count', head, '--not', ...others]))
 }
 
+/** Whether a submodule holds anything that isn't on its remote. It knows its folder only by the name that this had. */
+async function hasOwnWork(module: string): Promise<boolean> {
+  try {
+    const [, gitDir = ''] = /^gitdir: (.*)$/m.exec(readFileSync(join(module, '.git'), 'utf8')) ?? []
+    const run = runInWorktree(module, resolve(module, gitDir))
+    const entries = (await run(['status', ...STATUS])).split('\0').filter(Boolean)
+    if (entries.some(entry => !entry.startsWith('!! ') || !canBeRebuilt(module, entry.slice(3)))) return true
+    return Number(await run(['rev-list', '--count', '--all', 'HEAD', '--not', '--remotes'])) > 0
+  } catch {
+    return true
+  }
+}
 /** Repositories within, but for submodules of which all is on a remote. */
 async function findRepositories(place: string, run: RunIn): Promise<string[]> {
   const found = surveyFolder(place).repositories.map(path => path.slice(place.length + 1))
   if (!found.length) return []
   const listed = (await run(['ls-files', '--stage', '-z'])).split('\0')
   const modules = new Set(listed.flatMap(entry => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? []))
-  const hasOwn = async (path: string) => {
-    if (!modules.has(path)) return true
-    const own = runGit(join(place, path), ['rev-list', '--count', '--all', 'HEAD', '--not', '--remotes'])
-    return Number(await own.catch(() => 1)) > 0
-  }
+  const hasOwn = async (path: string) => !modules.has(path) || (await hasOwnWork(join(place, path)))
   const own = await Promise.all(found.map(hasOwn))
   return found.filter((_, at) => own[at])
 }
@@ -105,8 +118,7 @@ export async function readUnsavedWork({
   projectRoot,
 }: Checkout): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
-  const options = ['--untracked-files=all', '--ignored=matching', '--ignore-submodules=none', '--no-renames']
-  const entries = (await run(['status', '--porcelain', '-z', ...options])).split('\0').filter(Boolean)
+  const entries = (await run(['status', ...STATUS])).split('\0').filter(Boolean)
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   const head = (await run(['rev-parse', '--revs-only', 'HEAD'])).trim()
   return {

@@ -108,7 +108,8 @@ export async function mergeWorktree(
       )
   }
   const head = await requireCommit(worktreePath, 'HEAD')
-  const source = worktree.branch ?? head
+  // A tag may have the same name.
+  const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
   if (place) {
@@ -130,6 +131,13 @@ export async function mergeWorktree(
     const text = `Merge ${worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`} into ${target}`
     merged = (await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, tree])).trim()
   }
-  await runGit(projectCwd, ['update-ref', '-m', `merge ${source}`, targetRef, merged, before])
+  await runGit(projectCwd, [
+    'update-ref',
+    '-m',
+    `merge ${worktree.branch ?? head}`,
+    targetRef,
+    merged,
+    before,
+  ])
   return null
 }
