@@ -173,7 +173,7 @@ test('one with a submodule goes when that has nothing of its own', async () => {
   expect((await remove()).kept).toBe('it holds part, a repository of its own')
   rmSync(join(tree, 'part/new'))
   expect((await remove()).kept).toBe(null)
-  other.remove()
+  await other.remove()
 })
 
 test('after an accident a folder is whole or gone', async () => {

@@ -54,8 +54,12 @@ function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: 
 
 /** What changed within submodules is asked there. */
 const STATUS = [
-  ...['--porcelain', '-z', '--untracked-files=all', '--ignored=matching'],
-  ...['--ignore-submodules=dirty', '--no-renames'],
+  '--porcelain',
+  '-z',
+  '--untracked-files=all',
+  '--ignored=matching',
+  '--ignore-submodules=dirty',
+  '--no-renames',
 ]
 
 /** Changed files that git was told not to look at. */
