@@ -20,6 +20,8 @@ import { createSettingsService } from './settings/settings-service.ts'
 import { serveTasks } from './task-client.ts'
 import { createTasksService } from './tasks/tasks-service.ts'
 import { createCommandSuggestions } from './terminals/command-suggestions.ts'
+import { createTerminalCompletion } from './terminals/completion/completion-service.ts'
+import { createCommandHistoryService } from './terminals/history/history-service.ts'
 import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
@@ -28,8 +30,14 @@ import { createWorkspaceService } from './workspace/workspace-service.ts'
 function createAreas(backend: Backend): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work)
-  const terminals = createTerminalsService(backend, ai.terminalListener)
-  const pullRequests = createPullRequestsService(backend)
+  const commandHistory = createCommandHistoryService(backend)
+  const terminals = createTerminalsService(backend, {
+    started: key => ai.terminalListener.started(key),
+    printed: (key, bytes) => ai.terminalListener.printed(key, bytes),
+    ended: (key, exitCode, stopped) => ai.terminalListener.ended(key, exitCode, stopped),
+    commandRun: commandHistory.note,
+  })
+  const pullRequests = createPullRequestsService(backend, ai.work)
   tasks.useForge(pullRequests.taskForge)
   const areas = [
     createLaterAnswers(),
@@ -39,6 +47,16 @@ function createAreas(backend: Backend): Service[] {
     terminals,
     createTunnelsService(backend),
     createCommandSuggestions(ai.work),
+    commandHistory,
+    createTerminalCompletion({
+      backend,
+      history: commandHistory.query,
+      async folderOf(sessionId) {
+        const panes = (await terminals.handlers.list_terminal_pane_states?.(null)) ?? []
+        const pane = panes.find(one => one.sessionId === sessionId)
+        return pane ? pane.liveCwd || pane.cwd : null
+      },
+    }),
     createAgentsService(backend),
     ai,
     createGitService(backend, {
@@ -64,6 +82,7 @@ function createAreas(backend: Backend): Service[] {
   const automations = createAutomationsService(backend, around)
   tasks.useAutomations(automations.workflows)
   Object.assign(handlers, automations.handlers)
+  pullRequests.followAgents(invoke)
   ai.followAround(invoke, () => terminals.listActivity?.() ?? [])
   return [...areas, automations, { handlers: {}, close: () => shell.close() }]
 }

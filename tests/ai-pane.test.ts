@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -192,6 +192,31 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   await page.getByRole('button', { name: 'Send message' }).waitFor()
   await page.keyboard.type('on I go')
   await expect.poll(() => prompt().innerText()).toBe('on I go')
+  expect(errors).toEqual([])
+})
+
+test('what is typed as a request comes neither grants nor declines it', async () => {
+  const allow = page.getByRole('button', { name: 'Allow', exact: false }).first()
+  await prompt().click()
+  await page.keyboard.type('long 60')
+  await page.keyboard.press('Enter')
+  await said('Step 1').waitFor()
+  await page.keyboard.type('edit notes.md')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await page.keyboard.type('say 10 lines')
+  await allow.waitFor()
+  const hint = page.getByText('or type below to redirect')
+  await expect.poll(() => hint.isVisible()).toBe(false)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Edit queued message' }).getByText('say 10 lines').waitFor()
+  await hint.waitFor()
+  // With an empty prompt, a digit is the beginning of a text.
+  await page.keyboard.type('1')
+  await expect.poll(() => prompt().innerText()).toBe('1')
+  expect([await allow.isVisible(), existsSync(join(project, 'notes.md'))]).toEqual([true, false])
+  await page.keyboard.press('Enter')
+  await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)
+  await page.locator('[data-ai-transcript]').getByText('10 lines', { exact: true }).waitFor()
   expect(errors).toEqual([])
 })
 

@@ -169,9 +169,10 @@ test('settings reach the agent at once, or with the next turn while it works', a
   // What waits already begins the next turn; and without any, nothing has to wait for one.
   await thread.send('long')
   await thread.until(({ status }) => status === 'streaming')
-  await thread.send('say later', { queuePolicy: 'queue', mode: 'agent' })
+  const { queuedPromptId } = await thread.send('say later', { queuePolicy: 'queue', mode: 'agent' })
   await update({ mode: 'plan' })
-  await backend.invoke('stop_ai_session_thread', { threadId })
+  const action = { kind: 'steer', id: queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action })
   await thread.until(({ turns }) => turns.at(-2)?.mode === 'plan')
   await thread.idle()
   await thread.send('long')
@@ -183,6 +184,23 @@ test('settings reach the agent at once, or with the next turn while it works', a
   await update({ provider: 'small' })
   await thread.send('hello')
   expect(textOfTurn(await thread.idle())).toBe('You said: hello')
+})
+
+test('Stop holds back what waits, and nothing that is written after it', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('long')
+  await thread.until(view => textOfTurn(view).length > 5)
+  await thread.send('say held', { queuePolicy: 'queue' })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.send('say after', { queuePolicy: 'queue' })
+  const view = await thread.until(
+    ({ queuedPrompts, status, turns }) =>
+      turns.length === 4 && queuedPrompts.length === 1 && status === 'ready',
+  )
+  expect(textOfTurn(view)).toContain('after')
+  const dispatchError = 'You stopped the agent before it was sent.'
+  expect(view.queuedPrompts).toMatchObject([{ text: 'say held', dispatchError }])
 })
 
 test('a cleared thread begins a new epoch, a deleted one is gone', async () => {

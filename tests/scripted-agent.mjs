@@ -354,6 +354,14 @@ const scenes = {
       await turn.scene('use', 'commit', JSON.stringify({ message: `Change ${path}`, chunkIds }))
     await turn.scene('use', 'finish_commit_plan')
   },
+  /** What the application asks for the changes of a pull request: here the first apart from the others. */
+  async Group(turn) {
+    const { chunks } = JSON.parse(await turn.scene('use', 'list_pull_request_changed_chunks'))
+    await turn.scene('use', 'report_grouping_progress', '{"percent":50}')
+    const [first] = chunks
+    const group = { label: 'First of all', rationale: `See ${first.path}`, chunkIds: [first.id] }
+    await turn.scene('use', 'report_pull_request_semantic_groups', JSON.stringify({ groups: [group] }))
+  },
   async Discuss(turn) {
     await turn.say('Good point. I would do it **this** way.')
   },

@@ -119,8 +119,8 @@ function copyThreads(sql, projects, times) {
     const place = { threadId, cwd: path, projectRootPath: path }
     const at = Date.now() - n * HOUR
     const title = name(n)
-    // Two are long.
-    const count = n < 2 * times ? 2000 : turns.length
+    // One in 150 is long, and not in the tab that a start shows.
+    const count = n % 150 === 5 ? 2000 : turns.length
     const named = { firstPrompt: title, generatedTitle: title }
     const iso = new Date(at).toISOString()
     putThread.run(

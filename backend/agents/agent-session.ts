@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type {
   ContentBlock,
   CreateElicitationRequest,
@@ -28,6 +29,8 @@ import { UpdateTranslator } from './translate-updates.ts'
 const PROTOCOL_VERSION = 1
 /** An agent that goes on for longer after it was told to stop is ended. */
 const STOP_MS = 4000
+/** So long after its last word an agent has told all of an old conversation. */
+const QUIET_MS = 300
 /** An agent that got stuck would fill the memory and the disk. */
 const MAX_WRITTEN = 10_000_000
 
@@ -87,6 +90,7 @@ export class AgentSession {
   private ended: AgentEnded | undefined
   private hasAnswered = false
   private replaying = false
+  private replayedAt = 0
   private prompting = false
   /** How often the agent may still go and use tools in this turn. */
   private roundsLeft = Infinity
@@ -314,13 +318,19 @@ export class AgentSession {
       this.tell({ kind: 'context-restored', mode })
     }
     this.options.begin(session)
-    await this.options.apply(settings)
+    await this.options.apply(settings, ({ message }) =>
+      console.warn(`[agents] ${this.launch.name} refused a permission mode:`, message),
+    )
   }
   /** Nothing when the agent has forgotten the session. */
   private async restore(method: string, params: { sessionId: string }): Promise<SessionStart | null> {
     this.replaying = true
     try {
       const answer: Partial<NewSessionResponse> = await this.request(method, params)
+      // Some agents answer first and tell the conversation afterwards.
+      if (method === 'session/load')
+        for (let left = QUIET_MS; left > 0; left = this.replayedAt + QUIET_MS - performance.now())
+          await sleep(left)
       return { ...answer, sessionId: params.sessionId }
     } catch (error) {
       if (error instanceof AgentRefusal) return null
@@ -348,7 +358,10 @@ export class AgentSession {
     const { update } = params as SessionNotification
     const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
     // We have the transcript already.
-    if (this.replaying && isTalk) return
+    if (this.replaying && isTalk) {
+      this.replayedAt = performance.now()
+      return
+    }
     if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update')
       this.listener.files?.(toolFiles(update))
     if (update.sessionUpdate === 'current_mode_update') return this.options.setMode(update.currentModeId)
@@ -372,13 +385,24 @@ export class AgentSession {
     return translator
   }
 
+  private async askPermission(request: RequestPermissionRequest): Promise<unknown> {
+    const { options, toolCall } = request
+    if (this.prompting && !parentCallOf(toolCall)) this.translator.announce(toolCall)
+    const answer = await this.pending.askPermission(request)
+    const { outcome } = answer
+    const chosen = options.find(
+      option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,
+    )
+    if (!chosen?.kind.startsWith('allow')) this.translator.drop(toolCall.toolCallId)
+    return answer
+  }
   private answer(method: string, params: unknown): Promise<unknown> {
     if (!this.isOurs(params)) return Promise.reject(new AgentRefusal(-32602, 'This session is not known.'))
     switch (method) {
       case 'session/request_permission': {
         const request = params as RequestPermissionRequest
         this.listener.files?.({ ...toolFiles(request.toolCall), waits: true })
-        return this.pending.askPermission(request)
+        return this.askPermission(request)
       }
       case 'elicitation/create':
         return this.pending.askQuestion(params as CreateElicitationRequest)

@@ -29,6 +29,17 @@ export interface PendingAnswer {
 
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
+/** The first answer is the one that Enter gives: it grants no more than what was asked. */
+const narrowestFirst = (options: readonly PermissionOption[]): PermissionOption[] => [
+  ...options.filter(({ kind }) => kind === 'allow_once'),
+  ...options.filter(({ kind }) => kind !== 'allow_once'),
+]
+/** Some agents give the plan that is to be approved as an argument. */
+function planIn(rawInput: unknown): string {
+  const { plan } = (rawInput ?? {}) as { plan?: unknown }
+  return typeof plan === 'string' ? plan : ''
+}
+
 /** The option that an answer chooses. An answer without one takes the narrowest that fits it. */
 function chooseOption(
   options: readonly PermissionOption[],
@@ -90,13 +101,17 @@ export class PendingRequests {
         ...(subagent && { subagentSessionId: subagent }),
         toolTitle: shortenTitle(toolCall.title || 'Use a tool'),
         toolKind: toolCall.kind ?? 'other',
-        toolContent: shortenOutput(toolText(toolCall.content)) || null,
+        toolContent: shortenOutput(toolText(toolCall.content) || planIn(toolCall.rawInput)) || null,
         detail: {
           rawInput: toJsonText(toolCall.rawInput) || null,
           diffs: shownDiffs(toolCall.content),
           locations: toLocations(toolCall.locations),
         },
-        options: options.map(({ optionId: id, name, kind }) => ({ id, title: shortenTitle(name), kind })),
+        options: narrowestFirst(options).map(({ optionId: id, name, kind }) => ({
+          id,
+          title: shortenTitle(name),
+          kind,
+        })),
         createdAtMs: Date.now(),
       },
       given => {

@@ -4,11 +4,12 @@ import type {
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk'
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
-import type { AgentConnection } from './agent-connection.ts'
+import { type AgentConnection, AgentRefusal } from './agent-connection.ts'
 import {
   type AgentSettings,
   findOptionChanges,
   findPlanOption,
+  isPlanValue,
   MODE_OPTION_ID,
   MODEL_OPTION_ID,
   type SessionModels,
@@ -59,14 +60,23 @@ export class SessionOptions {
       return option
     })
     const mode = findPlanOption(options)?.currentValue
-    if (typeof mode === 'string' && mode !== 'plan') this.beforePlan = mode
+    if (typeof mode === 'string' && !isPlanValue(mode)) this.beforePlan = mode
     this.tell(this.list)
   }
 
-  /** What the agent doesn't offer stays as it is. */
-  async apply(settings: AgentSettings): Promise<void> {
+  /**
+   * What the agent doesn't offer stays as it is. `onRefusedLevel` lets it work all the same where it may do less than
+   * was chosen: some agents grant full access only in folders that the person trusts, and ask elsewhere.
+   */
+  async apply(settings: AgentSettings, onRefusedLevel?: (error: AgentRefusal) => void): Promise<void> {
     for (const { option, value } of findOptionChanges(this.list, settings, this.beforePlan))
-      await this.choose(option.id, value)
+      try {
+        await this.choose(option.id, value)
+      } catch (error) {
+        const isLevel = option.category === 'mode' && !isPlanValue(value) && !isPlanValue(option.currentValue)
+        if (!isLevel || !onRefusedLevel || !(error instanceof AgentRefusal)) throw error
+        onRefusedLevel(error)
+      }
   }
   async choose(configId: string, value: string | boolean): Promise<void> {
     const { sessionId, connection } = this
@@ -74,7 +84,7 @@ export class SessionOptions {
     const before = changed?.defaultValue ?? changed?.currentValue
     const remember = () => {
       // Planning is nothing to go back to.
-      if (before !== undefined && before !== value && before !== 'plan')
+      if (before !== undefined && before !== value && !isPlanValue(before))
         this.ours.set(configId, { before, value })
     }
     if (configId === MODE_OPTION_ID || configId === MODEL_OPTION_ID) {

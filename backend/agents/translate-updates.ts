@@ -134,6 +134,18 @@ export class UpdateTranslator {
     }
   }
 
+  /** Some agents speak of a call only as they ask for it. */
+  announce(call: ToolCallUpdate): void {
+    if (!this.tools.has(call.toolCallId)) this.tool({ ...call, status: 'pending' })
+  }
+  /** A call won't run; some agents never speak of it again. */
+  drop(toolId: string): void {
+    const tool = this.tools.get(toolId)
+    if (!tool?.isRunning) return
+    tool.isRunning = false
+    this.runningTools--
+  }
+
   private note(update: SessionUpdate): void {
     switch (update.sessionUpdate) {
       case 'plan':

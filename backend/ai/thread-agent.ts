@@ -8,6 +8,10 @@ import type { ThreadRecord } from './thread-record.ts'
 
 /** An agent that nobody has needed for so long is ended; it comes back with the next prompt. */
 const IDLE_MS = 15 * 60_000
+/** Each holds some hundred megabytes, and comes back within seconds. */
+const MAX_IDLE = 6
+/** Those that nobody needs now, the oldest first. */
+const idle = new Set<ThreadAgent>()
 
 /** Where a thread's agent comes from. */
 export interface AgentSource {
@@ -46,7 +50,7 @@ export class ThreadAgent {
 
   /** Starts the agent when it doesn't run; once for all who need it. */
   open(): Promise<AgentSession> {
-    clearTimeout(this.idleTimer)
+    this.endIdle()
     if (this.session?.isOpen) return Promise.resolve(this.session)
     if (this.opening) return this.opening.session
     const abort = new AbortController()
@@ -91,7 +95,7 @@ export class ThreadAgent {
   }
   /** Settles when the agent is gone. */
   async close(): Promise<void> {
-    clearTimeout(this.idleTimer)
+    this.endIdle()
     this.opening?.abort.abort()
     const { session } = this
     this.session = undefined
@@ -99,13 +103,22 @@ export class ThreadAgent {
     await session?.close()
   }
   closeWhenIdle(): void {
-    clearTimeout(this.idleTimer)
+    this.endIdle()
+    idle.add(this)
     this.idleTimer = setTimeout(() => {
-      // What it left running ends with it, such as a server that the person works with.
-      const isServing = this.record.view.backgroundTasks.some(({ state }) => state === 'running')
-      if (isServing) this.closeWhenIdle()
+      if (this.isServing) this.closeWhenIdle()
       else void this.close()
     }, IDLE_MS).unref()
+    const others = [...idle].filter(({ isServing }) => !isServing)
+    for (const agent of others.slice(0, -MAX_IDLE)) void agent.close()
+  }
+  private endIdle(): void {
+    clearTimeout(this.idleTimer)
+    idle.delete(this)
+  }
+  /** What it left running would end with it, such as a server that the person works with. */
+  private get isServing(): boolean {
+    return this.record.view.backgroundTasks.some(({ state }) => state === 'running')
   }
 
   /** What the thread shows of a failure. */

@@ -60,6 +60,7 @@ const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
 const NOT_SENT = 'The turn before it failed.'
+const STOPPED = 'You stopped the agent before it was sent.'
 /** A thread at work: the running turn, the prompts that wait, and what waits for the person. */
 export class Thread {
   readonly record: ThreadRecord
@@ -247,6 +248,9 @@ export class Thread {
   /** `pausesGoal` is false where the person only stops what is being done for it now. */
   stop(pausesGoal: boolean): void {
     if (pausesGoal) this.goal.pause()
+    // What is written from now on goes out as usual.
+    if (this.working && this.view.queuedPrompts.length)
+      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, STOPPED)))
     this.cutTurn('stop')
   }
   /**

@@ -1,4 +1,4 @@
-import type { AutomationStepType } from '@shared/automations/node-catalog.ts'
+import { AUTOMATION_NODES, type AutomationStepType } from '@shared/automations/node-catalog.ts'
 import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
@@ -99,6 +99,9 @@ export function filledCommand(context: NodeContext<'command'>): FilledCommand {
   })
   return fillCommand(marked, values)
 }
+/** What the person knows a field as. */
+export const labelOf = ({ node: { type } }: Pick<NodeContext, 'node'>, name: string): string =>
+  AUTOMATION_NODES[type].fields[name]?.label ?? name
 /** Whether a place in a JSON text lies within one of its strings. */
 function isInString(before: string): boolean {
   return before.replace(/\\./gs, '').split('"').length % 2 === 0
@@ -111,7 +114,9 @@ export function filledJson<F extends string>(context: NodeContext<F>, name: NoIn
   try {
     return JSON.parse(value || 'null')
   } catch (error) {
-    throw new Error(`“${name}” is no valid JSON: ${(error as Error).message}`, { cause: error })
+    throw new Error(`“${labelOf(context, name)}” is no valid JSON: ${(error as Error).message}`, {
+      cause: error,
+    })
   }
 }
 export function jsonText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {

@@ -30,6 +30,8 @@ const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 
 interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
   own: PullRequestSummary[]
+  /** Of whom it tells. */
+  viewer?: string
   /** Whatever has a higher number was opened since. */
   lastNumber?: number
 }
@@ -56,17 +58,24 @@ export class Poller {
   private tick: NodeJS.Timeout | undefined
   private paneTick: NodeJS.Timeout | undefined
   private readonly rechecks = new Set<string>()
+  private plannedMinutes: number | undefined
+  private isLooking = false
   private hasBegun = false
+  private lookedAt = 0
   private isClosed = false
 
   constructor(
     private readonly backend: Backend,
     private readonly reader: PullReader,
   ) {
-    backend.onFocusChange(focused => focused && this.plan(this.paneDelay()))
-    backend.onEvent('settings:changed', () => this.schedule())
+    // Who comes back sees what happened meanwhile.
+    backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
+    backend.onEvent('settings:changed', ({ pullRequestPollIntervalMinutes: minutes }) => {
+      // Any other setting puts nothing off.
+      if (minutes !== this.plannedMinutes) this.trySchedule()
+    })
     // Automations wait for news, too, when no page asks.
-    this.tick = setTimeout(() => this.schedule(0), FIRST_LOOK_MS)
+    this.tick = setTimeout(() => this.trySchedule(0), FIRST_LOOK_MS)
     this.tick.unref()
   }
 
@@ -91,16 +100,38 @@ export class Poller {
     this.backend.emit('git:pull-request-poll-status', { ...this.status })
   }
 
+  /** Stored records may be under repair; they say themselves what is wrong. */
+  private trySchedule(delay?: number): void {
+    try {
+      this.schedule(delay)
+    } catch {
+      this.tick = setTimeout(() => this.trySchedule(delay), MINUTE)
+      this.tick.unref()
+    }
+  }
   private schedule(delay = this.minutes * MINUTE): void {
     clearTimeout(this.tick)
     this.tick = undefined
     if (this.isClosed) return
+    this.plannedMinutes = this.minutes
     if (!this.minutes) {
       if (this.status.enabled) this.setStatus({ nextTickAtMs: null })
       return
     }
-    const until = Math.max(Date.now() + delay, this.status.pausedUntilMs ?? 0)
-    this.tick = setTimeout(() => void this.look(), until - Date.now())
+    // A forge that has had enough isn't asked until then; the others are.
+    const until = Date.now() + delay
+    this.tick = setTimeout(() => {
+      if (this.isLooking) return
+      this.isLooking = true
+      this.look()
+        .catch((error: Error) =>
+          console.error('[pull-requests] looking at the forges failed:', error.message),
+        )
+        .finally(() => {
+          this.isLooking = false
+          this.trySchedule()
+        })
+    }, delay)
     this.tick.unref()
     if (delay) this.setStatus({ nextTickAtMs: until })
   }
@@ -148,7 +179,6 @@ export class Poller {
           projectId: fault.projectId,
         }
       : null
-    this.schedule()
   }
 
   /** Everybody's pull requests are only asked for where an automation waits for them. */
@@ -165,7 +195,7 @@ export class Poller {
     if (!reviewRequested && !yours) return
     const before = documents.get<Signals>(KIND, projectId)
     const own = yours ?? before?.own ?? []
-    const isSameRepo = before?.repoFullName === place.repo.repoFullName
+    const isSameRepo = before?.repoFullName === place.repo.repoFullName && before.viewer === place.login
     const tell = (kind: PullRequestHappening, pullRequest: PullRequestSummary) =>
       this.backend.emit('git:pull-request-news', { projectId, kind, pullRequest })
     const news = isSameRepo ? await this.findEvents(place, before.own, own, tell) : []
@@ -186,6 +216,7 @@ export class Poller {
       recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
       fetchedAtMs: Math.max(Date.now(), (before?.fetchedAtMs ?? 0) + 1),
       own,
+      viewer: place.login,
       ...(allOpen && { lastNumber: Math.max(highest, (isSameRepo && before.lastNumber) || 0) }),
     }
     documents.put(KIND, projectId, signals)
@@ -193,7 +224,7 @@ export class Poller {
   }
   private toSignals(
     { repo }: Place,
-    { own: _own, lastNumber: _lastNumber, ...signals }: Signals,
+    { own: _own, viewer: _viewer, lastNumber: _lastNumber, ...signals }: Signals,
   ): PullRequestSignals {
     return { ...signals, forge: repo.forge, instance: repo.instance }
   }
@@ -247,8 +278,11 @@ export class Poller {
 
   /** The page names all that it shows, and says so again from time to time. */
   setDemand(panes: readonly PullRequestPaneDemand[], assignedCwds: readonly string[]): void {
+    const isNew = Date.now() > this.demand.until || !this.demand.panes.length
+    if (isNew) this.lookedAt = Date.now()
     this.demand = { panes, assignedCwds, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS }
-    this.plan(this.paneDelay())
+    // Many changes at once must not put it off for ever.
+    this.plan(this.lookedAt + this.paneDelay() - Date.now())
   }
   private paneDelay(): number {
     return this.backend.focused ? PANE_MS : AWAY_MS
@@ -257,9 +291,13 @@ export class Poller {
     clearTimeout(this.paneTick)
     const { panes, assignedCwds, until } = this.demand
     if (this.isClosed || Date.now() > until || (!panes.length && !assignedCwds.length)) return
-    this.paneTick = setTimeout(() => {
-      void this.lookAtPanes().finally(() => this.plan(this.paneDelay()))
-    }, delay)
+    this.paneTick = setTimeout(
+      () => {
+        this.lookedAt = Date.now()
+        void this.lookAtPanes().finally(() => this.plan(this.paneDelay()))
+      },
+      Math.max(0, delay),
+    )
     this.paneTick.unref()
   }
   private async lookAtPanes(): Promise<void> {

@@ -29,6 +29,8 @@ export interface Place {
   cwd: string
   repo: ProjectRepo
   forge: Forge
+  /** Who asks there. */
+  login: string
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
 const MAX_COUNTS = 500
@@ -72,7 +74,8 @@ export class PullReader {
     const repo = await this.repos.find(cwd)
     if (!repo) return null
     try {
-      return { cwd, repo, forge: (await this.accounts.requireConnection(repo)).forge }
+      const { forge, account } = await this.accounts.requireConnection(repo)
+      return { cwd, repo, forge, login: account.login }
     } catch (error) {
       this.availability.note({ cwd, repo }, error)
       throw error

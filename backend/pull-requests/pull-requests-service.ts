@@ -1,5 +1,7 @@
 import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
+import type { AgentWork } from '../ai/work-threads.ts'
+import type { Invoke } from '../automations/run-context.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
@@ -16,6 +18,7 @@ import { listActions } from './pull-actions.ts'
 import { difference, PullChanges, type ReviewChange } from './pull-changes.ts'
 import { PullCheckouts } from './pull-checkouts.ts'
 import { type Place, PullReader } from './pull-reader.ts'
+import { createSemanticGrouping } from './semantic-grouping.ts'
 import { ViewedMarks } from './viewed-marks.ts'
 
 interface OfPull {
@@ -26,10 +29,12 @@ interface OfPull {
 interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
+  /** Lets it ask what agents are at. */
+  followAgents: (invoke: Invoke) => void
 }
 
 /** Code forges: the person's accounts there, and the pull requests of their projects. */
-export function createPullRequestsService(backend: Backend): PullRequestsService {
+export function createPullRequestsService(backend: Backend, work: AgentWork): PullRequestsService {
   const accounts = new ForgeAccounts(backend)
   const repos = new ProjectRepos(() => accounts.origins())
   const kept = new KeptAnswers(backend)
@@ -40,6 +45,7 @@ export function createPullRequestsService(backend: Backend): PullRequestsService
   const created = new NewPulls(backend, reader, accounts)
   const checkouts = new PullCheckouts(backend, reader, local, accounts)
   const poller = new Poller(backend, reader)
+  const grouping = createSemanticGrouping(backend, work, reader, local)
   reader.followLines = local.followLines
   accounts.onChange = ({ forge, instance }) => {
     repos.forget()
@@ -213,7 +219,8 @@ export function createPullRequestsService(backend: Backend): PullRequestsService
     backend.database.documents.get<string>('pull-request-chat', chatKey(of)) ?? null
 
   return {
-    handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around },
+    handlers: { ...accountHandlers(accounts), ...reads, ...writes, ...around, ...grouping.handlers },
+    followAgents: grouping.follow,
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     close: () => poller.close(),

@@ -1,6 +1,7 @@
 import { threadTables } from '../ai/thread-store.ts'
 import { forgeTables } from '../pull-requests/kept-answers.ts'
 import { taskTables } from '../tasks/task-store.ts'
+import { commandHistoryTables } from '../terminals/history/command-history.ts'
 import { appDataTables } from '../workspace/app-data.ts'
 import type { Migration } from './migration.ts'
 import { documentTables } from './documents.ts'
@@ -12,4 +13,5 @@ export const migrations: Migration[] = [
   ...taskTables,
   ...appDataTables,
   ...forgeTables,
+  ...commandHistoryTables,
 ]

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { OnboardingCandidate, ProjectCandidateTooling } from '@shared/contract/workspace.ts'
+import { runGit } from '../git/run-git.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from './app-data.ts'
@@ -12,7 +13,7 @@ import { scanScripts } from './scripts/scan-scripts.ts'
 const MAX_DEPTH = 4
 const MAX_FOLDERS = 20_000
 const AT_ONCE = 16
-const MAX_LOG = 64 * 1024 * 1024
+const MAX_HEAD = 4096
 /** Where nobody keeps what they work on. */
 const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
 
@@ -45,17 +46,20 @@ async function findRepositories(root: string): Promise<string[]> {
 }
 
 async function describe(path: string, added: ReadonlySet<string>): Promise<OnboardingCandidate> {
-  const read = async (name: string) =>
-    String((await readPlainFile(join(path, '.git', name), MAX_LOG).catch(() => null)) ?? '')
-  const [head, log] = await Promise.all([read('HEAD'), read('logs/HEAD')])
+  const [head, seconds] = await Promise.all([
+    readPlainFile(join(path, '.git', 'HEAD'), MAX_HEAD)
+      .then(String)
+      .catch(() => ''),
+    // The repository's own log would name the moment of a clone or a checkout.
+    runGit(path, ['log', '-1', '--format=%ct', 'HEAD', '--'], { timeoutMs: 5000 }).catch(() => ''),
+  ])
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
-  const seconds = /> (\d+) [+-]\d{4}\t[^\n]*\n?$/.exec(log)?.[1]
   return {
     path,
     name: basename(path),
     alreadyAdded: added.has(path),
     branch,
-    lastCommitAtMs: seconds ? Number(seconds) * 1000 : undefined,
+    lastCommitAtMs: Number(seconds) * 1000 || undefined,
   }
 }
 

@@ -14,6 +14,7 @@ import type { MobileCommands, MobileEvents } from './mobile.ts'
 import type { OnboardingCommands, OnboardingEvents } from './onboarding.ts'
 import type { PullRequestsCommands, PullRequestsEvents } from './pull-requests.ts'
 import type { TasksCommands, TasksEvents } from './tasks.ts'
+import type { TerminalPromptCommands, TerminalPromptEvents } from './terminal-prompt.ts'
 import type { TerminalsCommands, TerminalsEvents } from './terminals.ts'
 import type { WorkspaceCommands, WorkspaceEvents } from './workspace.ts'
 import type { WorktreeCopyCommands } from './worktree-copies.ts'
@@ -37,6 +38,7 @@ export interface BackendCommands
     OnboardingCommands,
     PullRequestsCommands,
     TasksCommands,
+    TerminalPromptCommands,
     TerminalsCommands,
     WorkspaceCommands,
     WorktreeCopyCommands {}
@@ -59,6 +61,7 @@ export interface BackendEvents
     OnboardingEvents,
     PullRequestsEvents,
     TasksEvents,
+    TerminalPromptEvents,
     TerminalsEvents,
     WorkspaceEvents {}
 

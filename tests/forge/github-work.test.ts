@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { BackendClient } from '../backend-client.ts'
 import type { Repository } from './github/records.ts'
 import { type SeededForge, seedForge } from './seeded-forge.ts'
@@ -31,6 +32,8 @@ beforeAll(async () => {
     PATH: `${seeded.bin}:${process.env.PATH}`,
     HOME: seeded.sample.root,
     ORVO_GITHUB_ADDRESS: seeded.forge.base,
+    ORVO_SCRIPTED_AGENT: resolve('tests/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: '1',
   })
 })
 afterAll(async () => {
@@ -168,6 +171,27 @@ test('a task ends with a pull request, and knows it from then on', async () => {
   expect(repo.pulls.get(number)).toMatchObject({ title: 'Greet people', draft: true })
   const tied = await backend.invoke('tasks_for_pull_request', { repoFullName: 'acme/app', number })
   expect(tied.map(({ id }) => id)).toEqual([taskId])
+})
+
+test('an agent groups the changes by what they mean, and the groups go on after a push', async () => {
+  const settings = { prSemanticGroupingProvider: 'scripted' } as AppSettings
+  await backend.invoke('save_settings', { settings })
+  const of = { cwd, number: 1, repoFullName: 'acme/app' }
+  await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  const run = await backend.invoke('start_pull_request_semantic_grouping', of)
+  expect(run).toMatchObject({ sessionKey: expect.any(String), incremental: false })
+  const read = () => backend.invoke('get_pull_request_semantic_groups', of)
+  await expect.poll(read).toMatchObject({ threadId: run!.threadId, grouping: { formatVersion: 2 } })
+  const { grouping } = (await read())!
+  const { chunks } = await backend.invoke('get_pull_request_semantic_snapshot', {
+    ...of,
+    snapshotId: grouping.snapshotId!,
+  })
+  expect(chunks.map(({ id }) => id)).toEqual([...grouping.groups[0]!.chunkIds!, ...grouping.otherChunkIds!])
+  push('feature', 'fourth.txt')
+  await backend.invoke('get_pull_request', { ...of, forceRefresh: true })
+  const refreshed = await backend.invoke('refresh_pull_request_semantic_grouping', { ...of, startRun: false })
+  expect(refreshed).toMatchObject({ kind: 'needsRun' })
 })
 
 test('a merge queue is no merge yet', async () => {

@@ -57,6 +57,14 @@ describe('reading', () => {
     expect(questions).toHaveLength(1)
   })
 
+  test('a repository that the account may not see says so, in place of empty lists', async () => {
+    const known = seeded.forge.repositories.get('acme/busy')!
+    seeded.forge.repositories.delete('acme/busy')
+    const wanted = { cwd: seeded.busy, filter: 'allOpen' as const, forceRefresh: true }
+    await expect(backend.invoke('list_pull_requests', wanted)).rejects.toThrow("your account can't see it")
+    seeded.forge.repositories.set('acme/busy', known)
+  })
+
   test('a pull request with all its parts', async () => {
     const detail = (await backend.invoke('get_pull_request', fresh()))!
     expect(detail).toMatchObject({

@@ -77,7 +77,8 @@ export class ThreadFiles {
     if (this.summarizing?.turnId === turnId && !this.find(turnId)?.fileChanges)
       this.show(turnId, await this.summarizing.changes)
     const turn = this.find(turnId)
-    if (!turn?.fileChanges || turn.fileChanges.reverted) return
+    if (!turn?.fileChanges) throw new Error('Of this turn no changes are known that could be undone.')
+    if (turn.fileChanges.reverted) return
     const { restored, left } = await this.files.revert(ownTurnId(turn.fileChanges))
     if (restored || !left.length) this.show(turnId, { ...turn.fileChanges, reverted: true })
     if (!left.length) return

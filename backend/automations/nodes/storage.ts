@@ -2,6 +2,7 @@ import type { storageNodes as known } from '@shared/automations/nodes/storage.ts
 import { randomUUID } from 'node:crypto'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
+  labelOf,
   filledJson,
   filledText,
   keep,
@@ -17,7 +18,7 @@ const at = (row: unknown, path: string): unknown =>
   path.split('.').reduce<unknown>((value, key) => (isPlainRecord(value) ? value[key] : undefined), row)
 function requireObject<F extends string>(context: NodeContext<F>, field: F): Record<string, unknown> {
   const value = filledJson(context, field) ?? {}
-  if (!isPlainRecord(value)) throw new Error(`“${field}” must be a JSON object.`)
+  if (!isPlainRecord(value)) throw new Error(`“${labelOf(context, field)}” must be a JSON object.`)
   return value
 }
 

@@ -177,9 +177,12 @@ export class ForgeAccounts {
     this.tellChange(account)
   }
   private tellChange(origin: ForgeOrigin): void {
-    void this.list().then(accounts => this.backend.emit('forge-accounts:changed', accounts))
-    if (isDefaultForgeRef(origin))
-      void this.githubStatus().then(status => this.backend.emit('github-auth:changed', status))
+    const tell = async () => {
+      this.backend.emit('forge-accounts:changed', await this.list())
+      if (isDefaultForgeRef(origin)) this.backend.emit('github-auth:changed', await this.githubStatus())
+    }
+    // The program may be ending.
+    tell().catch(() => {})
   }
   add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): void {
     this.secrets.set(keyOf(origin), login.token)

@@ -251,7 +251,7 @@ export class ForgeHttp {
       )
     const sso = /required;\s*url=(\S+)/.exec(headers.get('x-github-sso') ?? '')?.[1]
     if (sso) return fault('ssoRequired', text, { actionUrl: webAddress(sso) ?? undefined })
-    const org = /the `([^`]+)` organization has enabled OAuth App access restrictions/.exec(text)?.[1]
+    const org = restrictingOrg(text)
     if (org) return fault('orgAccessRestricted', text, { org })
     if (status === 403) {
       const missing = missingScopes(headers)
@@ -269,6 +269,10 @@ export class ForgeHttp {
     return fault('failed', text || `${this.name} refused this (${status}).`)
   }
 }
+
+/** An organization may let in only the programs that it knows. */
+export const restrictingOrg = (text: string): string | undefined =>
+  /the `([^`]+)` organization has enabled OAuth App access restrictions/.exec(text)?.[1]
 
 function missingScopes(headers: Headers): string[] {
   const list = (name: string) =>

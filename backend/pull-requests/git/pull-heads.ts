@@ -4,7 +4,7 @@ import { readLog } from '../../git/commits.ts'
 import { DIFF_OPTIONS } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
-import { runGit } from '../../git/run-git.ts'
+import { type GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from './network.ts'
 
@@ -46,6 +46,8 @@ export interface PullHead {
   pullRef: string | null
   headUrl: string | null
   headRef: string
+  /** The same repository by the address that the account's token opens. */
+  webUrl: string
   login: GitLogin | null
 }
 export const pullRefHere = (number: number) => `refs/orvo/pull/${number}`
@@ -74,7 +76,16 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
     return known.every(Boolean)
   }
   if (!(await here())) {
-    const fetch = (from: string, refs: string[]) => runAtForge(root, [...FETCH, from, ...refs], login)
+    const fetch = async (from: string, refs: string[]) => {
+      try {
+        await runAtForge(root, [...FETCH, from, ...refs], login)
+      } catch (error) {
+        // The person's key may be locked, or not be on this machine.
+        const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
+        if (!login || from !== remote || !isLocked) throw error
+        await runAtForge(root, [...FETCH, pull.webUrl, ...refs], login)
+      }
+    }
     const base = `+refs/heads/${pull.baseRef}:${baseRefHere(number)}`
     const head = `:${pullRefHere(number)}`
     if (pullRef) {

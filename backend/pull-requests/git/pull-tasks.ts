@@ -1,5 +1,6 @@
 import { runAlone } from '../../git/alone.ts'
 import { readCliLogin, readCliHosts } from '../accounts/command-line-clients.ts'
+import { readPullChunks, readPullFilePatch } from './pull-chunks.ts'
 import { readHeadFacts, previewPull, pushHead, readPullPatch } from './new-pull.ts'
 import {
   addPullWorktree,
@@ -35,8 +36,10 @@ export const pullTasks = {
   readHeadFacts,
   readLineMoves,
   readPullCheckouts,
+  readPullChunks,
   readPullCommits,
   readPullDiff,
+  readPullFilePatch,
   readPullPatch,
   readShownLines,
   syncPullCheckout: (request: SyncPullCheckout) => runAlone(request.path, () => syncPullCheckout(request)),

@@ -1,3 +1,4 @@
+import type { TerminalBlock } from '@shared/contract/terminals.ts'
 import type { TerminalBinding } from '../resolve-command.ts'
 
 /** A command that has ended in a shell, for whoever keeps a history of them. */
@@ -10,6 +11,7 @@ export interface ShellCommandRun {
   startedAt: number | null
   endedAt: number | null
   exitCode: number | null
+  status: TerminalBlock['status']
   /** It was written at the prompt, in the composer. */
   isSubmitted: boolean
 }

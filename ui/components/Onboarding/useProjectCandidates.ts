@@ -1,28 +1,27 @@
 import type { OnboardingCandidate } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { computed, type ComputedRef, onScopeDispose, type Ref, ref } from 'vue'
-import { isFreshCandidate, isPathInFolder } from '@/model/onboarding/project-candidates.ts'
-import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
+import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
+import { candidateOf, isFreshCandidate, isPathInFolder } from '@/model/onboarding/project-candidates.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { pickFolder } from '@/store/workspace/projects/project-folders.ts'
+import {
+  type ProjectCandidateDiscovery,
+  useProjectCandidateDiscovery,
+} from './useProjectCandidateDiscovery.ts'
 
-export interface ProjectCandidates {
+export interface ProjectCandidates extends Omit<ProjectCandidateDiscovery, 'discover'> {
   query: Ref<string>
-  /** The folders that were searched. */
-  roots: Ref<string[]>
   rows: ComputedRef<OnboardingCandidate[]>
   selectable: ComputedRef<OnboardingCandidate[]>
   selected: Ref<string[]>
   /** Why a folder couldn't be added. */
   errors: Ref<Record<string, string>>
   error: Ref<string>
-  loading: ComputedRef<boolean>
   picking: Ref<boolean>
   adding: Ref<boolean>
   toggle: (path: string) => void
   toggleAll: () => void
   scanFolder: () => Promise<void>
-  removeRoot: (root: string) => void
   /** True when all of them are projects now. What failed stays ticked. */
   addPaths: (paths: string[]) => Promise<boolean>
   addSelected: () => Promise<boolean>
@@ -32,72 +31,42 @@ export interface ProjectCandidates {
 export function useProjectCandidates(): ProjectCandidates {
   const { addProjectPaths, state } = useVelmora()
   const candidates = ref<OnboardingCandidate[]>([])
-  const roots = ref<string[]>([])
   const selected = ref<string[]>([])
   const errors = ref<Record<string, string>>({})
   const error = ref('')
   const query = ref('')
-  const running = ref(0)
   const picking = ref(false)
   const adding = ref(false)
   let isGone = false
-  /** The scan that reported a folder last; what an older one still tells no longer counts. */
-  const scanOf = new Map<string, string>()
+  onScopeDispose(() => (isGone = true))
 
-  const isAdded = (path: string) => state.data.projects.some(project => project.path === path)
-  /** Details that came before the answer with the folders themselves. */
-  let early: Parameters<typeof change>[] = []
-  function change(...detail: [scanId: string, path: string, values: Partial<OnboardingCandidate>]): void {
-    const [scanId, path, values] = detail
-    const candidate = candidates.value.find(known => known.path === path)
-    if (candidate && scanOf.get(path) === scanId) Object.assign(candidate, values)
-    else if (running.value) early.push(detail)
-  }
-  const subscriptions = Promise.all([
-    subscribeBackendEvent('onboarding:candidate-tooling', ({ scanId, path, tooling }) =>
-      change(scanId, path, { tooling }),
-    ),
-    subscribeBackendEvent('onboarding:candidate-logo', ({ scanId, path, logo }) =>
-      change(scanId, path, { logo }),
-    ),
-  ])
-  onScopeDispose(() => {
-    isGone = true
-    void subscriptions.then(ends => ends.forEach(end => end()))
+  const isAdded = (path: string) =>
+    !(path in errors.value) && state.data.projects.some(project => project.path === path)
+  const isListed = (path: string) => candidates.value.some(candidate => candidate.path === path)
+
+  const discovery = useProjectCandidateDiscovery(candidates, error, found => {
+    const fresh = found.filter(({ path }) => !isListed(path))
+    candidates.value = [
+      ...candidates.value.map(old => found.find(({ path }) => path === old.path) ?? old),
+      ...fresh,
+    ]
+    const now = Date.now()
+    const wanted = fresh.filter(candidate => isFreshCandidate(candidate, now)).map(({ path }) => path)
+    selected.value = [...new Set([...selected.value, ...wanted])]
   })
+  const { roots } = discovery
+  void discovery.discover()
 
-  async function discover(folders?: string[]): Promise<void> {
-    running.value++
-    error.value = ''
-    try {
-      await subscriptions
-      const {
-        candidates: found,
-        roots: searched,
-        scanId,
-      } = await invokeBackend('discover_project_candidates', { roots: folders })
-      if (isGone) return
-      for (const { path } of found) scanOf.set(path, scanId)
-      const known = new Set(candidates.value.map(({ path }) => path))
-      const fresh = found.filter(({ path }) => !known.has(path))
-      candidates.value = [
-        ...candidates.value.map(old => found.find(({ path }) => path === old.path) ?? old),
-        ...fresh,
-      ]
-      const waiting = early
-      early = []
-      for (const detail of waiting) change(...detail)
-      roots.value = [...new Set([...roots.value, ...searched])]
-      const now = Date.now()
-      const wanted = fresh.filter(candidate => isFreshCandidate(candidate, now)).map(({ path }) => path)
-      selected.value = [...new Set([...selected.value, ...wanted])]
-    } catch (failure) {
-      if (!isGone) error.value = toErrorMessage(failure)
-    } finally {
-      running.value--
-    }
+  /** What came in some other way meanwhile belongs to the list, too. */
+  const former = new Set(state.data.projects.map(({ id }) => id))
+  function followProjects(): void {
+    if (adding.value || isGone) return
+    const added = state.data.projects.filter(({ id, path }) => !former.has(id) && !isListed(path))
+    if (added.length)
+      candidates.value = [...candidates.value, ...added.map(({ path, name }) => candidateOf(path, name))]
+    selected.value = selected.value.filter(path => !isAdded(path))
   }
-  void discover()
+  watch(() => state.data.projects, followProjects)
 
   const rows = computed(() => {
     const text = query.value.trim().toLowerCase()
@@ -108,14 +77,13 @@ export function useProjectCandidates(): ProjectCandidates {
   const selectable = computed(() => rows.value.filter(({ alreadyAdded }) => !alreadyAdded))
 
   return {
+    ...discovery,
     query,
-    roots,
     rows,
     selectable,
     selected,
     errors,
     error,
-    loading: computed(() => running.value > 0),
     picking,
     adding,
     toggle(path) {
@@ -125,15 +93,17 @@ export function useProjectCandidates(): ProjectCandidates {
         : [...selected.value, path]
     },
     toggleAll() {
+      if (adding.value) return
       const paths = selectable.value.map(({ path }) => path)
       const others = selected.value.filter(path => !paths.includes(path))
       selected.value = selected.value.length - others.length === paths.length ? others : [...others, ...paths]
     },
     async scanFolder() {
+      if (picking.value || adding.value) return
       picking.value = true
       try {
         const folder = await pickFolder()
-        if (folder) void discover([folder])
+        if (folder) void discovery.discover([folder])
       } catch (failure) {
         error.value = toErrorMessage(failure)
       } finally {
@@ -141,10 +111,11 @@ export function useProjectCandidates(): ProjectCandidates {
       }
     },
     removeRoot(root) {
-      roots.value = roots.value.filter(other => other !== root)
-      const isListed = (path: string) =>
-        !isPathInFolder(path, root) || roots.value.some(other => isPathInFolder(path, other))
-      candidates.value = candidates.value.filter(({ path }) => isListed(path))
+      if (adding.value) return
+      discovery.removeRoot(root)
+      candidates.value = candidates.value.filter(
+        ({ path }) => !isPathInFolder(path, root) || roots.value.some(other => isPathInFolder(path, other)),
+      )
       selected.value = selected.value.filter(isListed)
     },
     addPaths,
@@ -158,14 +129,18 @@ export function useProjectCandidates(): ProjectCandidates {
     try {
       const { failed } = await addProjectPaths(paths)
       errors.value = Object.fromEntries(failed.map(({ path, message }) => [path, message]))
-      const others = selected.value.filter(path => !paths.includes(path))
-      selected.value = [...others, ...failed.map(({ path }) => path)]
+      // A dropped folder that no search has found needs a row that tells why it isn't there.
+      const unlisted = failed.filter(({ path }) => !isListed(path))
+      if (unlisted.length)
+        candidates.value = [...candidates.value, ...unlisted.map(({ path }) => candidateOf(path))]
+      selected.value = failed.map(({ path }) => path)
       return !failed.length
     } catch (failure) {
       error.value = toErrorMessage(failure)
       return false
     } finally {
       adding.value = false
+      followProjects()
     }
   }
 }

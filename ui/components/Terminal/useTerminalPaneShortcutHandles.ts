@@ -16,6 +16,7 @@ interface HandleOptions {
   readSelection: () => string | null
   peekBlocks: () => boolean
   toggleRawMode: () => boolean
+  paste: () => Promise<void>
   onError: (error: unknown) => void
 }
 
@@ -28,6 +29,7 @@ export function useTerminalPaneShortcutHandles({
   readSelection,
   peekBlocks,
   toggleRawMode,
+  paste,
   onError,
 }: HandleOptions): void {
   const store = useVelmora()
@@ -78,7 +80,7 @@ export function useTerminalPaneShortcutHandles({
       return true
     },
     paste() {
-      void emulator.pasteFromClipboard()
+      void paste()
       return true
     },
   })

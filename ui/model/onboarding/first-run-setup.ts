@@ -7,8 +7,9 @@ export interface SetupSummary {
   projects: { id: string; name: string }[]
   /** By its name. */
   agent: string | null
+  agentCantRun: boolean
 }
-export const emptySetupSummary = (): SetupSummary => ({ projects: [], agent: null })
+export const emptySetupSummary = (): SetupSummary => ({ projects: [], agent: null, agentCantRun: false })
 
 /** Only somebody who has nothing yet is asked by itself. */
 export function shouldStartFirstRunSetup({

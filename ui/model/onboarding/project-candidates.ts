@@ -25,3 +25,8 @@ export function isPathInFolder(path: string, folder: string): boolean {
   const root = folder.replace(/[/\\]+$/, '')
   return path === root || (path.startsWith(root) && /[/\\]/.test(path[root.length]!))
 }
+
+/** A folder that no search has found. */
+export function candidateOf(path: string, name = path.split(/[/\\]/).at(-1) || path): OnboardingCandidate {
+  return { path, name, alreadyAdded: false, tooling: [], logo: null }
+}

@@ -1,6 +1,10 @@
-import { type AiSessionHistoryEntry, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
+import {
+  type AiSessionHistoryEntry,
+  type AiThreadSummary,
+  threadSummaryToHistoryEntry,
+} from '@shared/ai/thread-summary.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { computed } from 'vue'
+import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder } from '@/model/app/lists.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
@@ -35,6 +39,18 @@ export interface ThreadHistory {
   setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
   /** False when nothing was renamed. */
   renameAiSession: (threadId: string, title: string, options?: { rethrow?: boolean }) => Promise<boolean>
+}
+
+interface ListedThread {
+  entry: AiSessionHistoryEntry
+  isArchived: boolean
+}
+function toListedThread(summary: AiThreadSummary): ListedThread | null {
+  const { archived: isArchived, purpose } = summary
+  // The assistant's threads have a list of their own, but once archived they are found only here.
+  if (!isUserThreadPurpose(purpose) || (!isArchived && isAssistantThreadPurpose(purpose))) return null
+  const entry = threadSummaryToHistoryEntry(summary)
+  return isListableThreadLink(entry.link) ? { entry, isArchived } : null
 }
 
 export function createThreadHistory(
@@ -80,20 +96,27 @@ export function createThreadHistory(
     })
   }
 
+  /** Each thread's entry is made anew only when that thread has changed. */
+  const entries = new WeakMap<object, ComputedRef<ListedThread | null>>()
+  function listedThread(summary: AiThreadSummary): ListedThread | null {
+    let entry = entries.get(summary)
+    if (!entry) entries.set(summary, (entry = computed(() => toListedThread(summary))))
+    return entry.value
+  }
+  const listed = computed(() =>
+    Object.values(state.aiThreadSummaries).flatMap(one => listedThread(one) ?? []),
+  )
   /** Null holds the threads of no project. */
   const groupByProject = (isArchived: boolean) => {
-    const entries = Object.values(state.aiThreadSummaries)
-      .filter(({ archived, purpose }) => archived === isArchived && isUserThreadPurpose(purpose))
-      // The assistant's threads have a list of their own, but once archived they are found only here.
-      .filter(({ purpose }) => isArchived || !isAssistantThreadPurpose(purpose))
-      .map(threadSummaryToHistoryEntry)
-      .filter(({ link }) => isListableThreadLink(link))
+    const wanted = listed.value.filter(one => one.isArchived === isArchived).map(({ entry }) => entry)
     const groups = new Map<string | null, AiSessionHistoryEntry[]>()
-    for (const entry of sortThreadEntries(entries)) {
+    for (const entry of sortThreadEntries(wanted)) {
       const { cwd, projectRootPath, purpose } = entry
       const isAboutNone = isAssistantThreadPurpose(purpose) && !projectRootPath
       const id = isAboutNone ? null : (store.getProjectForCwd(projectRootPath ?? cwd)?.id ?? null)
-      groups.set(id, [...(groups.get(id) ?? []), entry])
+      const group = groups.get(id)
+      if (group) group.push(entry)
+      else groups.set(id, [entry])
     }
     return groups
   }

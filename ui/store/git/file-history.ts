@@ -4,6 +4,7 @@ import { gitBlameKey, gitFileHistoryKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { createCwdRevisionReader } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { putLookedAt } from './diff-cache.ts'
 
 const TRACKED_FILE_LIMIT = 100
 
@@ -105,7 +106,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
         read: () => invokeBackend('get_git_file_history', { cwd, path, cursor }),
         publish: page => {
           const before = more ? (git.fileHistories[key]?.entries ?? []) : []
-          git.fileHistories[key] = markRaw({ ...page, entries: [...before, ...page.entries] })
+          putLookedAt(git.fileHistories, key, markRaw({ ...page, entries: [...before, ...page.entries] }))
         },
       })
       return isCurrent ? (git.fileHistories[key] ?? null) : null
@@ -122,7 +123,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
       const isCurrent = await readLatest('blame', key, [projectId, cwd], [path, rev, ignoreWhitespace], {
         read: () => invokeBackend('get_git_blame', { cwd, path, rev, ignoreWhitespace }),
         publish: blame => {
-          git.blames[key] = markRaw(blame)
+          putLookedAt(git.blames, key, markRaw(blame))
           publishedBlames.set(key, id)
         },
       })

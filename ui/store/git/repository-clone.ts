@@ -42,8 +42,8 @@ export function createRepositoryClone(
     if (folder) state.settingsDraft.gitCloneParentDirectory = folder
     return folder || null
   }
-  async function cloneInto(parentDir: string, url: string): Promise<string> {
-    const key = store.createPendingProject(cloneFolderName(url), url)
+  async function cloneInto(parentDir: string, url: string, isOpened: boolean): Promise<string> {
+    const key = store.createPendingProject(cloneFolderName(url), url, { isOpened })
     try {
       const path = await invokeBackend('clone_git_repository', { url, parentDir })
       const { added, failed } = await store.addProjectPaths([path])
@@ -64,12 +64,15 @@ export function createRepositoryClone(
       const url = text.trim()
       if (!url || git.clonePicker.cloning) return
       const begun = visit
+      // The first set-up covers the window: nothing opens under it, and no question over it.
+      const isInSetup = state.addProject.host === 'setup'
       const isAwaited = () => isShown() && visit === begun
       Object.assign(git.clonePicker, { cloning: true, cloneError: null, url })
       try {
         const parentDir = state.settingsDraft.gitCloneParentDirectory?.trim() || (await pickParent())
         if (!parentDir) return
-        const projectId = await cloneInto(parentDir, url)
+        const projectId = await cloneInto(parentDir, url, !isInSetup)
+        if (isInSetup) return
         if (isAwaited()) store.closeAddProject()
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {

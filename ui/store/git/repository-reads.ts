@@ -403,6 +403,9 @@ export function createRepositoryReads(
   }
 }
 
+/** Those that ask at once: a hundred repositories read together would hold up everything else. */
+const STARTING_READS = 3
+
 /** At the start every project tells where it stands; later only what is shown is read again. */
 export function createGitStart(reads: RepositoryReads, { state }: GitStoreContext): () => Promise<void> {
   let isStarted = false
@@ -410,8 +413,11 @@ export function createGitStart(reads: RepositoryReads, { state }: GitStoreContex
     if (!hasBackend()) return
     if (!isStarted) {
       isStarted = true
-      const there = state.data.projects.filter(({ id }) => !state.missingProjectIds.includes(id))
-      await Promise.all(there.map(({ id }) => reads.refreshGitProjectSummary(id, { silent: true })))
+      const there = state.data.projects.filter(({ id }) => !state.missingProjectIds.includes(id)).values()
+      const readInTurn = async () => {
+        for (const { id } of there) await reads.refreshGitProjectSummary(id, { silent: true })
+      }
+      await Promise.all(Array.from({ length: STARTING_READS }, readInTurn))
     }
     await refreshActiveGitResources()
   }

@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, effectScope, reactive, watch } from 'vue'
+import { computed, type ComputedRef, effectScope, reactive, shallowRef, watch } from 'vue'
 import type { Project } from '@shared/contract/workspace.ts'
 import {
   emptySetupSummary,
@@ -37,7 +37,8 @@ function create(): OnboardingWizard {
   const store = useVelmora()
   const { state } = store
   const { isMobile } = useLayoutMode()
-  const known = new Set<string>()
+  /** The projects of the time before. */
+  const known = shallowRef<ReadonlySet<string>>(new Set())
   const flow: OnboardingWizard['flow'] = reactive({
     step: 'welcome',
     subView: null,
@@ -45,13 +46,22 @@ function create(): OnboardingWizard {
     completedSteps: [],
   })
   const own = reactive({ open: false })
-  const firstProject = computed(() => state.data.projects.find(({ id }) => !known.has(id)) ?? null)
+  const firstProject = computed(() => state.data.projects.find(({ id }) => !known.value.has(id)) ?? null)
+
+  watch(
+    () => state.data.projects,
+    projects => {
+      if (!own.open) return
+      const counted = flow.summary.projects
+      for (const { id, name } of projects)
+        if (!known.value.has(id) && !counted.some(mark => mark.id === id)) counted.push({ id, name })
+    },
+  )
 
   function startSetup(): void {
     if (!state.ready || isMobile.value || isRemoteControlClient()) return
     if (state.settingsOpen) void store.closeSettings()
-    known.clear()
-    for (const { id } of state.data.projects) known.add(id)
+    known.value = new Set(state.data.projects.map(({ id }) => id))
     Object.assign(flow, {
       step: 'welcome',
       subView: null,

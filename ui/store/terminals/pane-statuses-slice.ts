@@ -10,6 +10,14 @@ export interface PaneStatusesSlice {
   getPaneStatusSnapshot: (runtimeKey: string) => PaneStatus | null
 }
 
+const saysTheSame = (one: PaneStatus | undefined, other: PaneStatus) =>
+  one?.displayStatus === other.displayStatus && one.detail === other.detail && one.source === other.source
+/** Most are as they were, and what hangs on them stays as it is. */
+function takeStatuses(held: Record<string, PaneStatus>, listed: ReadonlyMap<string, PaneStatus>): void {
+  for (const key of Object.keys(held)) if (!listed.has(key)) delete held[key]
+  for (const [key, status] of listed) if (!saysTheSame(held[key], status)) held[key] = status
+}
+
 /** How everything that runs is doing, by runtime key, whether a pane shows it or not. */
 export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
   /** What was reported while a list was on its way; it is newer than the list. */
@@ -31,7 +39,7 @@ export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
         const listed = await invokeBackend('list_pane_statuses')
         if (!isCurrent() || newest !== during) return
         const statuses = [...listed, ...during.values()].map(status => [status.key, status] as const)
-        state.paneStatuses = Object.fromEntries(statuses)
+        takeStatuses(state.paneStatuses, new Map(statuses))
       } finally {
         reported.delete(during)
       }

@@ -1,6 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
+import { forgetCommandHistory } from './command-history.ts'
 import { createKillPortSlice, type KillPortSlice } from './kill-port-slice.ts'
 import { createPaneStatusesSlice, type PaneStatusesSlice } from './pane-statuses-slice.ts'
 import { createSessionEvents } from './session-events.ts'
@@ -28,6 +29,7 @@ export function createTerminalsArea(
       'session:exit': sessionEvents.handleSessionExit,
       'session:shell-integration': sessionEvents.handleSessionShellIntegration,
       'cloudflare-tunnel:changed': tunnels.handleCloudflareTunnelChanged,
+      'terminal-command-history:changed': forgetCommandHistory,
       'terminal:state': sessions.handleTerminalState,
       'pane-status:changed': statuses.handlePaneStatusChanged,
     },

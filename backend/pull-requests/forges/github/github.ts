@@ -5,7 +5,7 @@ import { FORGE_CAPABILITY_KEYS, type ForgeRepository } from '@shared/pull-reques
 import type { ReactionTarget } from '@shared/pull-requests/reactions.ts'
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import type { ChangeResult, Forge, Lists, PullRequestChange, WantedLists } from '../forge.ts'
-import { ForgeError, ForgeHttp, githubAddress, webAddress, webBase } from '../http.ts'
+import { ForgeError, ForgeHttp, githubAddress, restrictingOrg, webAddress, webBase } from '../http.ts'
 import * as questions from './questions.ts'
 import {
   readCheck,
@@ -54,6 +54,7 @@ const KINDS_OF_ERROR: Record<string, ForgeError['kind']> = {
 
 interface QuestionError {
   type?: string
+  extensions?: { saml_failure?: boolean; code?: string; fieldName?: string }
   message: string
   path?: (string | number)[]
 }
@@ -96,20 +97,46 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
   /** What reactions are given to, by kind and id. */
   const nodeIds = new Map<string, string>()
 
-  function explain({ type = '', message }: QuestionError): ForgeError {
+  function explain({ type = '', message, extensions }: QuestionError): ForgeError {
+    const org = restrictingOrg(message)
+    if (org) return new ForgeError('orgAccessRestricted', message, { org })
+    if (extensions?.saml_failure) return new ForgeError('ssoRequired', message)
     const kind = KINDS_OF_ERROR[type] ?? (message.startsWith('Could not resolve to') ? 'notFound' : 'failed')
     if (kind === 'rateLimited') return http.limited(Date.now() + 60_000)
     if (kind === 'notFound')
       return new ForgeError(kind, "GitHub doesn't have this, or your account can't see it.")
     return new ForgeError(kind, message)
   }
-  /** Errors come with status 200, often beside the rest of the data: `mayLack` takes what there is. */
-  async function ask<T>(query: string, variables: object, mayLack = false): Promise<T> {
+  /** Companies' own servers are older than our questions: what one doesn't know is asked without from then on. */
+  const unknownFields = new Set<string>()
+  const withoutUnknown = (query: string) =>
+    [...unknownFields].reduce(
+      (text, field) => text.replaceAll(new RegExp(`(?<![$.])\\b${field}\\b`, 'g'), ''),
+      query,
+    )
+
+  /** Errors come with status 200, often beside the rest of the data. */
+  async function askWhole<T>(
+    query: string,
+    variables: object,
+  ): Promise<{ data: T; errors: QuestionError[] }> {
     type Answer = { data?: T | null; errors?: QuestionError[] }
-    const body = { query, variables }
-    const { data, errors } = await http.ask<Answer>(graphql, { method: 'POST', body })
-    if (errors?.length && !(mayLack && data)) throw explain(errors[0]!)
+    const body = { query: withoutUnknown(query), variables }
+    const { data, errors = [] } = await http.ask<Answer>(graphql, { method: 'POST', body })
+    const missing = errors.flatMap(({ extensions }) =>
+      extensions?.code === 'undefinedField' && extensions.fieldName ? extensions.fieldName : [],
+    )
+    if (missing.some(field => !unknownFields.has(field))) {
+      for (const field of missing) if (/^\w+$/.test(field)) unknownFields.add(field)
+      return await askWhole(query, variables)
+    }
+    if (!data && errors[0]) throw explain(errors[0])
     if (!data) throw new ForgeError('failed', 'GitHub gave an empty answer. Try again in a moment.')
+    return { data, errors }
+  }
+  async function ask<T>(query: string, variables: object): Promise<T> {
+    const { data, errors } = await askWhole<T>(query, variables)
+    if (errors[0]) throw explain(errors[0])
     return data
   }
   const change = (question: string, input: object) => ask<Record<string, never>>(question, { input })
@@ -129,8 +156,16 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
         after: null as string | null,
       })),
     )
-    while (open.length) {
+    for (let isFirst = true; open.length; isFirst = false) {
       const asked = open.slice(0, LISTS_AT_ONCE)
+      const repositories = isFirst ? wanted.slice(0, LISTS_AT_ONCE) : []
+      const places = repositories.flatMap(({ repoFullName }, i) => {
+        const { owner, name } = split(repoFullName)
+        return [
+          [`owner${i}`, owner],
+          [`name${i}`, name],
+        ]
+      })
       const more: typeof open = []
       const variables = Object.fromEntries(
         asked.flatMap(({ search, after }, i) => [
@@ -139,17 +174,26 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
         ]),
       )
       const first = Math.min(most, PAGE)
-      const question = questions.listsQuestion(asked.length)
-      const answer = await ask<Record<string, SearchPage | null>>(question, { ...variables, first }, true)
+      const question = questions.listsQuestion(asked.length, repositories.length)
+      const given = { ...variables, ...Object.fromEntries(places), first }
+      const { data: answer, errors } = await askWhole<Record<string, SearchPage | null>>(question, given)
+      const closed = new Set<number>()
+      for (const error of errors) {
+        const at = /^repo(\d+)$/.exec(String(error.path?.[0]))?.[1]
+        // Of many, the others can still be read.
+        if (wanted.length === 1) throw explain(error)
+        if (at) closed.add(Number(at))
+      }
+      open = open.filter(({ index }) => !closed.has(index))
       for (const [i, list] of asked.entries()) {
         const page = answer[`search${i}`]
-        if (!page) continue
+        if (!page || closed.has(list.index)) continue
         const found = (lists[list.index]![list.filter] ??= [])
         for (const node of page.nodes) if (node?.number) found.push(readSummary(node))
         if (page.pageInfo.hasNextPage && found.length < most)
           more.push({ ...list, after: page.pageInfo.endCursor })
       }
-      open = [...open.slice(LISTS_AT_ONCE), ...more]
+      open = [...open.filter(list => !asked.includes(list)), ...more]
     }
     return lists
   }

@@ -8,11 +8,26 @@ const SUMMARY = `
   reviewDecision mergeable totalCommentsCount author { ${PERSON} } repository { nameWithOwner }
   labels(first: 20) { nodes { name color } } statusCheckRollup { state }`
 
-/** One question for any number of lists: `search0`, `search1` … */
-export function listsQuestion(count: number): string {
-  const names = Array.from({ length: count }, (_, i) => i)
-  return `query Lists(${names.map(i => `$search${i}: String!, $after${i}: String`).join(', ')}, $first: Int!) {
-    ${names.map(i => `search${i}: search(query: $search${i}, type: ISSUE, first: $first, after: $after${i}) { ...Found }`).join('\n')}
+/**
+ * One question for any number of lists: `search0`, `search1` … A search finds nothing where the account may not look, and
+ * doesn't say so: the repositories themselves do, as `repo0`, `repo1` …
+ */
+export function listsQuestion(count: number, repositories: number): string {
+  const range = (length: number) => Array.from({ length }, (_, i) => i)
+  const names = [
+    ...range(count).map(i => `$search${i}: String!, $after${i}: String`),
+    ...range(repositories).map(i => `$owner${i}: String!, $name${i}: String!`),
+  ]
+  return `query Lists(${names.join(', ')}, $first: Int!) {
+    ${range(repositories)
+      .map(i => `repo${i}: repository(owner: $owner${i}, name: $name${i}) { nameWithOwner }`)
+      .join('\n')}
+    ${range(count)
+      .map(
+        i =>
+          `search${i}: search(query: $search${i}, type: ISSUE, first: $first, after: $after${i}) { ...Found }`,
+      )
+      .join('\n')}
   }
   fragment Found on SearchResultItemConnection {
     pageInfo { hasNextPage endCursor } nodes { ... on PullRequest { ${SUMMARY} } }
@@ -177,7 +192,7 @@ export const MUTATIONS = {
 }
 
 export const QUESTIONS: readonly string[] = [
-  listsQuestion(1),
+  listsQuestion(1, 1),
   FACTS,
   TIMELINE,
   COMMIT_CHECKS,

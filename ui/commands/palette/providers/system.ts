@@ -1,3 +1,7 @@
+import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { isOffered } from '@/settings/offered.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
 import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
@@ -334,6 +338,46 @@ function toolCommands(store: Velmora): SystemCommand[] {
       icon: 'circle-off',
       keywords: 'kill process port tcp listener server localhost',
       onSelect: store.openKillProcessOnPortDialog,
+    },
+    ...(isOffered('setting', 'terminal.block-terminal') ? historyCommands(store) : []),
+  ]
+}
+/** They forget what composers recall, in the terminal that has the keyboard, in its project, or everywhere. */
+function historyCommands(store: Velmora): OwnCommand[] {
+  const forget = (scope: TerminalCommandHistoryScope) =>
+    invokeBackend('clear_terminal_command_history', { scope })
+  const keywords = 'clear forget command history recall terminal shell'
+  const binding = () => (store.activePaneId.value ? store.getPaneBinding(store.activePaneId.value) : null)
+  return [
+    {
+      id: 'clear-terminal-history-runtime',
+      label: 'Clear command history (this terminal)',
+      description: 'Forget recall for the focused terminal pane only',
+      icon: 'eraser',
+      keywords,
+      onSelect() {
+        const runtimeKey = getBindingRuntimeKey(binding(), store.activePaneId.value ?? '')
+        return runtimeKey && forget({ kind: 'runtime', runtimeKey })
+      },
+    },
+    {
+      id: 'clear-terminal-history-project',
+      label: 'Clear command history (this project)',
+      description: 'Forget recall for every pane belonging to the focused project',
+      icon: 'eraser',
+      keywords,
+      onSelect() {
+        const project = store.getProjectForBinding(binding())
+        return project && forget({ kind: 'project', projectId: project.id })
+      },
+    },
+    {
+      id: 'clear-terminal-history-all',
+      label: 'Clear all command history',
+      description: 'Forget recall across every terminal you have used',
+      icon: 'trash-2',
+      keywords,
+      onSelect: () => forget({ kind: 'all' }),
     },
   ]
 }

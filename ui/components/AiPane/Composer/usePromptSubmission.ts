@@ -31,6 +31,8 @@ interface PromptPayload {
   attachments: AiAttachment[]
   options: PromptSendOptions
   editorJson: JSONContent
+  /** As it was when the prompt was sent: what is asked later wasn't meant. */
+  dock: ComposerDock | null
 }
 type Action = 'send' | 'steer'
 
@@ -46,8 +48,10 @@ export function usePromptSubmission(options: {
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   isDisabled: () => boolean
-  /** What the agent waits for: a prompt then answers it. */
+  /** What the agent waits for and a prompt would answer; null where it was begun before that was asked. */
   dock: () => ComposerDock | null
+  /** Gives the answer with this number; false where there is none. */
+  answerByNumber: (digit: string) => boolean
   resetHistory: () => void
   syncComposerDraft: () => void
   /** For a goal that is only announced. */
@@ -88,6 +92,7 @@ export function usePromptSubmission(options: {
       attachments,
       options: parts ? { contexts, displaySegments, displayText, historyText: text } : {},
       editorJson,
+      dock: options.dock(),
     }
   }
 
@@ -117,7 +122,9 @@ export function usePromptSubmission(options: {
     action: Action,
     { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
   ): Promise<boolean> {
-    const { sessionKey, text, attachments } = payload
+    const { attachments, dock, sessionKey, text } = payload
+    // The numbers stand on the buttons, so people type them here, too.
+    if (dock && !attachments.length && /^[1-9]$/.test(text) && options.answerByNumber(text)) return true
     const launched = action === 'send' && !goalOf(text) ? launchAgentThread(payload, agentId) : null
     if (launched) {
       await launched
@@ -125,10 +132,13 @@ export function usePromptSubmission(options: {
     }
     const { displaySegments = [], contexts = [] } = payload.options
     const all: PaneContext[] = await withMentionedThreads(contexts, displaySegments)
-    const sent: PromptSendOptions = { ...payload.options, ...(all.length && { contexts: all }) }
+    const sent: PromptSendOptions = {
+      ...payload.options,
+      ...(all.length && { contexts: all }),
+      waitsForAnswers: true,
+    }
     const objective = goalOf(text)
     if (objective) return store.startAiThreadGoal(sessionKey, objective, attachments, sent)
-    const dock = options.dock()
     if (dock) return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
     if (action === 'send') return store.sendAiPrompt(sessionKey, text, attachments, sent)
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt: interrupt ?? false })

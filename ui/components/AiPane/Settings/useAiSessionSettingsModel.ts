@@ -45,18 +45,24 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
     set: mode => update({ mode: isOmp() ? DEFAULT_AI_MODE : mode }),
   })
 
-  // A level that the agent doesn't know would stand there and do nothing.
+  // A level that the agent doesn't know would stand there and do nothing. What was chosen counts: while a turn runs, the
+  // backend goes on answering with the old one.
+  let dropped: string | null = null
   watch(
     () => {
-      const current = session.value
-      if (!current || current.permissionMode === null) return false
-      if (isOmp()) return true
-      if (isFullAccessModeValue(current.permissionMode) || !sessionConfigOptions.value.length) return false
-      return !permissionModeOptions(sessionConfigOptions.value).some(
-        ({ value }) => value === current.permissionMode,
-      )
+      const level = chosen.value?.permissionMode ?? null
+      if (level === null) return null
+      const known = permissionModeOptions(sessionConfigOptions.value)
+      const mayBeKnown = isFullAccessModeValue(level) || !sessionConfigOptions.value.length
+      const isUnknown = isOmp() || (!mayBeKnown && !known.some(({ value }) => value === level))
+      return isUnknown ? `${sessionKey()} ${level}` : null
     },
-    isUnknown => isUnknown && update({ permissionMode: null, automatic: true }),
+    unknown => {
+      // A refusal puts it back; asking again would never end.
+      if (unknown === null || unknown === dropped) return
+      dropped = unknown
+      update({ permissionMode: null, automatic: true })
+    },
     { immediate: true },
   )
 

@@ -27,6 +27,10 @@ interface Kind {
   says: Attributes
 }
 
+/** The entries of a menu that are put together when somebody comes near it, and not for every change before. */
+export const lateItems = <T>(read: () => T): T => read as T
+export const readItems = <T>(items: T): T => (typeof items === 'function' ? (items as () => T)() : items)
+
 /** Gives the attributes to the first thing in the list that can have some. */
 function decorate(nodes: VNode[], attributes: Attributes): VNode[] {
   const flat = nodes.flatMap(node => (node.type === Fragment ? (node.children as VNode[]) : [node]))
@@ -54,6 +58,9 @@ export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hea
 
       const isNear = shallowRef(false)
       let isMade = false
+      /** Somebody is there; between two visits the menu stays as it was. */
+      const isVisited = shallowRef(false)
+      let items: unknown
       const said = shallowReactive({ ...says })
       let listeners: Attributes = {}
       /** In the kit's eyes the trigger, for which it takes the next element when there is nothing here. */
@@ -63,6 +70,7 @@ export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hea
         return null
       }
       function hear(event: Event): void {
+        isVisited.value = event.type !== 'pointerleave'
         const listener = listeners[toHandlerKey(event.type)] as ((event: Event) => void) | undefined
         if (isMade) listener?.(event)
         else if (wakes.includes(event.type)) {
@@ -71,12 +79,18 @@ export function makeLate(name: string, kit: Component, { isForTheKit, wakes, hea
           void nextTick(() => isMade && hear(event))
         }
       }
-      const hearing = Object.fromEntries([...wakes, ...hears].map(type => [toHandlerKey(type), hear]))
+      const hearing = Object.fromEntries(
+        [...wakes, ...hears, 'pointerleave'].map(type => [toHandlerKey(type), hear]),
+      )
 
       return () => {
         isMade ||= isNear.value || !!attrs.open
         const given = Object.entries(attrs)
         const forTheKit = Object.fromEntries(given.filter(([key]) => isForTheKit(key)))
+        if (isMade && typeof attrs.items === 'function') {
+          if (!items || isVisited.value || said['data-state'] === 'open') items = readItems(attrs.items)
+          forTheKit.items = items
+        }
         const forTheButton = Object.fromEntries(given.filter(([key]) => !isForTheKit(key) || key in says))
         return [
           isMade ? h(kit, forTheKit, { ...slots, default: () => h(StandIn) }) : null,

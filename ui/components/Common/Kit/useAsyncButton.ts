@@ -10,6 +10,8 @@ export type AsyncOutcome = 'success' | 'error'
 export function useAsyncButton(options: {
   isBusy: () => boolean
   pending: Ref<boolean>
+  /** Also heard when the button itself is gone by then. */
+  tellEnd?: (pending: false) => void
   errorTitle: () => string
 }): {
   outcome: Readonly<Ref<AsyncOutcome | null>>
@@ -37,7 +39,11 @@ export function useAsyncButton(options: {
     left = OUTCOME_MS
     countDown()
   }
-  onScopeDispose(() => clearTimeout(timer))
+  let isGone = false
+  onScopeDispose(() => {
+    isGone = true
+    clearTimeout(timer)
+  })
 
   async function run(action: () => unknown): Promise<void> {
     if (options.isBusy()) return
@@ -55,6 +61,7 @@ export function useAsyncButton(options: {
       })
     } finally {
       options.pending.value = false
+      if (isGone) options.tellEnd?.(false)
     }
   }
   return { outcome, run }

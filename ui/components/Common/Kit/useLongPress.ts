@@ -24,7 +24,10 @@ export function useLongPress(onPress: (event: Event) => void): Record<string, (e
       timer = setTimeout(() => {
         swallowsClick = true
         navigator.vibrate?.(10)
-        press(event)
+        // As a right click would: what lies there says by that event what it offers. It comes back to us below.
+        event.target?.dispatchEvent(
+          new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: x, clientY: y }),
+        )
       }, HOLD_MS)
     },
     pointermove(event: PointerEvent) {

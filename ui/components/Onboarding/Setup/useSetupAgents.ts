@@ -2,6 +2,7 @@ import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from
 import { baseAgentId } from '@shared/agent-ids.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { findAgent, isAgentAvailable } from '@/model/agents/agents.ts'
+import { listRegistryOffers } from '@/model/agents/runtime-rows.ts'
 import {
   type AgentDetection,
   foundAgentIds,
@@ -106,6 +107,7 @@ export function useSetupAgents(): SetupAgents {
     const cantRun = state.availableAgents.some(known => known.id === id && !isAgentAvailable(known))
     const note = cantRun ? " · can't run" : isSignedIn ? ' · signed in' : ''
     flow.summary.agent = agent && isChosen ? `${agent.name}${note}` : null
+    flow.summary.agentCantRun = flow.summary.agent !== null && cantRun
   })
 
   return {
@@ -113,7 +115,10 @@ export function useSetupAgents(): SetupAgents {
       ...ordered.value.visible,
       ...ordered.value.hidden.filter(({ id }) => isEnabled(id)),
     ]),
-    hasMore: computed(() => ordered.value.hidden.length > 0),
+    hasMore: computed(() => {
+      const listed = ordered.value.visible.map(({ id }) => id)
+      return listRegistryOffers(state.settingsDraft, state.registryAgents, '', listed).length > 0
+    }),
     foundIds: computed(() => foundAgentIds(detections.value)),
     detecting,
     detectionFailed,

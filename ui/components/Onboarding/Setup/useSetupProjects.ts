@@ -21,18 +21,21 @@ export function useSetupProjects(): SetupProjects {
   const source = useProjectCandidates()
   let isGone = false
 
-  const known = new Set(state.data.projects.map(({ id }) => id))
-  watch(
-    () => state.data.projects,
-    projects => {
-      for (const { id, name } of projects)
-        if (!known.has(id) && !flow.summary.projects.some(mark => mark.id === id))
-          flow.summary.projects.push({ id, name })
-    },
-  )
   const { addProject } = state
   Object.assign(addProject, { host: 'setup', open: true, step: 'choose', folderError: null })
   addProject.visit++
+  watch(
+    () => flow.subView,
+    view => addProject.host === 'setup' && store.showAddProjectStep(view ?? 'choose'),
+    { flush: 'sync' },
+  )
+  // What was cloned stands in the list.
+  watch(
+    () => flow.summary.projects.length,
+    () => {
+      if (flow.subView === 'clone') flow.subView = null
+    },
+  )
   onScopeDispose(() => {
     isGone = true
     if (addProject.host !== 'setup') return
@@ -40,9 +43,13 @@ export function useSetupProjects(): SetupProjects {
     addProject.host = 'dialog'
   })
 
-  async function pathsOf({ files }: DataTransfer): Promise<string[]> {
+  async function pathsOf({ items }: DataTransfer): Promise<string[]> {
+    const folders = [...items].flatMap(item => {
+      const file = item.webkitGetAsEntry()?.isDirectory ? item.getAsFile() : null
+      return file ? [file] : []
+    })
     const paths = await Promise.all(
-      [...files].map(file => getActivePlatformAdapter().files.getPathForFile(file)),
+      folders.map(file => getActivePlatformAdapter().files.getPathForFile(file)),
     )
     return paths.filter(path => path !== null)
   }

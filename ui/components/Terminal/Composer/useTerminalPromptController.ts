@@ -1,29 +1,9 @@
-import { encodePromptSubmission, quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
-import { computed, type ComputedRef, type Ref, ref, shallowRef, watch } from 'vue'
+import { useEventListener } from '@vueuse/core'
+import { computed, type ComputedRef, ref, watch } from 'vue'
 import type { TerminalBlockMode } from '../Blocks/useTerminalBlockMode.ts'
-import type { TerminalBlockStream } from '../Blocks/useTerminalBlockStream.ts'
 import type { TerminalEmulator } from '../Emulator/useTerminalEmulator.ts'
+import { createPromptComposerModel, type PromptComposer } from './prompt-composer-model.ts'
 
-/** What the editor of a composer offers to whoever fills it. */
-export interface PromptEditorHandle {
-  focus: () => void
-  element: () => HTMLElement | null
-}
-/** Where the next command is written. */
-export interface PromptComposer {
-  text: Ref<string>
-  /** Whether anything was sent: only a shell that waits is sent a command. */
-  submit: (text?: string) => boolean
-  fill: (text: string) => void
-  changeDirectory: (path: string) => boolean
-  /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
-  routeBlockInput: (data: string) => void
-  interrupt: () => void
-  attach: (handle: PromptEditorHandle) => () => void
-  /** Also before its editor is there. */
-  focus: () => boolean
-  focusProcess: () => void
-}
 export interface TerminalPromptController {
   composer: PromptComposer
   /** The composer is there, though a program that fills the screen may hide it. */
@@ -45,66 +25,20 @@ export interface TerminalPromptOptions {
   onError: (error: unknown) => void
 }
 
-function createComposer(
-  stream: TerminalBlockStream,
-  emulator: TerminalPromptOptions['emulator'],
-): PromptComposer {
-  const text = ref('')
-  const editor = shallowRef<PromptEditorHandle | null>(null)
-  const write = emulator.writeTerminalData
-  let wantsFocus = false
-  function fill(next: string): void {
-    text.value = next
-    editor.value?.focus()
-  }
-  function submit(line = text.value): boolean {
-    const data =
-      stream.atPrompt.value && encodePromptSubmission(line, { bracketedPaste: stream.bracketedPaste() })
-    if (!data) return false
-    write(data)
-    if (line === text.value) text.value = ''
-    return true
-  }
-  watch(stream.unfinished, line => line && !text.value && fill(`${line.text}\n`))
-  return {
-    text,
-    submit,
-    fill,
-    changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
-    routeBlockInput(data) {
-      if (data === '\x03') write(data)
-      else if (data.endsWith('\r')) submit(data.slice(0, -1))
-      else fill(data)
-    },
-    interrupt() {
-      if (stream.atPrompt.value) text.value = ''
-      else write('\x03')
-    },
-    focus() {
-      wantsFocus = editor.value === null
-      editor.value?.focus()
-      return true
-    },
-    attach(handle) {
-      editor.value = handle
-      if (wantsFocus) handle.focus()
-      wantsFocus = false
-      return () => {
-        if (editor.value === handle) editor.value = null
-      }
-    },
-    focusProcess: () => emulator.terminal.value?.focus(),
-  }
-}
-
 /** The composer of one terminal, and which of the two has the keyboard. */
 export function useTerminalPromptController({
   blockMode,
   container,
   emulator,
+  ...place
 }: TerminalPromptOptions): TerminalPromptController {
   const { active, stream } = blockMode
-  const composer = createComposer(stream, emulator)
+  const composer = createPromptComposerModel({
+    ...place,
+    stream,
+    writeInput: emulator.writeTerminalData,
+    focusProcess: () => emulator.terminal.value?.focus(),
+  })
   const shown = computed(() => active.value && stream.sawMarks.value)
   const fillsScreen = ref(false)
   watch(
@@ -118,16 +52,26 @@ export function useTerminalPromptController({
   )
   const hidden = computed(() => active.value && fillsScreen.value)
   const idle = computed(() => shown.value && stream.atPrompt.value && !hidden.value)
+  watch(hidden, isHidden => isHidden && composer.yieldKeyboard())
   // Who writes a command goes on in the program that it starts, and back.
   watch(
-    idle,
-    isIdle => {
+    () => idle.value || (shown.value && composer.typesAhead.value),
+    isHere => {
       if (!container()?.contains(document.activeElement)) return
-      if (isIdle) composer.focus()
+      if (isHere) composer.focus()
       else composer.focusProcess()
     },
     { flush: 'post' },
   )
+  useEventListener(container, 'focusin', ({ target }) => {
+    // The widget would type at the shell's own prompt, which nobody sees.
+    const isWidget = target instanceof Element && target.closest('.xterm')
+    if (idle.value && isWidget) composer.focus()
+  })
+  useEventListener(container, 'keydown', ({ altKey, ctrlKey, key, metaKey, target }) => {
+    const isList = target instanceof Element && target.role === 'log'
+    if (idle.value && isList && key.length === 1 && !altKey && !ctrlKey && !metaKey) composer.focus()
+  })
   return {
     composer,
     shown,

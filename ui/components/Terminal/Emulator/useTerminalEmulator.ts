@@ -74,6 +74,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     container,
     scrollback: () => options.scrollback?.() ?? state.settings.terminalScrollbackLines,
     fitGate: () => visible.value,
+    hasEnded: () => snapshot.value !== null && snapshot.value.status !== 'running',
     onData: sendTerminalInput,
     onKeyEvent: handleKey,
     onWriteParsed: () => links.scan(),

@@ -5,6 +5,7 @@ import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal } from '@xterm/xterm'
 import { useResizeObserver } from '@vueuse/core'
 import {
+  computed,
   type MaybeRefOrGetter,
   onScopeDispose,
   type Ref,
@@ -38,6 +39,8 @@ export interface TerminalWidgetOptions {
   /** Only while it holds does the widget follow the size of its place. */
   fitGate?: () => boolean
   readOnly?: boolean
+  /** Nothing is written there any more. */
+  hasEnded?: () => boolean
   /** For logs whose lines end in a line feed alone. */
   convertEol?: boolean
   /** What is typed, and what the widget answers to programs. */
@@ -69,7 +72,11 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
   const { container, readOnly = false } = options
   const terminal = shallowRef<Terminal | null>(null)
   const size = shallowRef<TerminalSize | null>(null)
-  const theme = useTerminalTheme()
+  const colors = useTerminalTheme()
+  /** A cursor would say that a program waits there. */
+  const theme = computed(() =>
+    options.hasEnded?.() ? { ...colors.value, cursor: '#00000000' } : colors.value,
+  )
   let fitAddon: FitAddon | null = null
   let queue: OutputQueue | null = null
   let isOver = false

@@ -8,6 +8,8 @@ export interface PromptSendOptions {
   recordHistory?: boolean
   contexts?: PaneContext[]
   displaySegments?: PromptDisplaySegment[]
+  /** Joins the queue while the agent asks something; without it such a prompt is refused. */
+  waitsForAnswers?: boolean
 }
 
 /** A prompt with all that is sent with it. */

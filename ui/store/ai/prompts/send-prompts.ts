@@ -121,7 +121,9 @@ export function createSendPrompts(context: AiContext): SendPrompts {
   ): Promise<boolean> {
     const session = await findSession(key, orElse(options.displayText, prompt), attachments, options)
     if (!session) return false
-    if (isSessionBusy(session)) return join(session, submissionOf(prompt, attachments, options), 'queue')
+    const waits = options.waitsForAnswers && session.status === 'awaiting-input'
+    if (waits || isSessionBusy(session))
+      return join(session, submissionOf(prompt, attachments, options), 'queue')
     if (session.status === 'awaiting-input' || session.status === 'authenticating') return false
     if (!ai.ensureWorktreeTarget(sessionKeyOf(state, session), session)) return false
     const { prepare } = senderOf(session)

@@ -167,7 +167,8 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       return
     }
     if (session.purpose === 'default' && !session.backendSessionId) {
-      early.set(session.threadId, { ...early.get(session.threadId), ...update })
+      // What the page set by itself went by a draft, and the thread may know better.
+      if (!automatic) early.set(session.threadId, { ...early.get(session.threadId), ...update })
       if (isOtherAgent) session.configOptions = []
       return
     }

@@ -50,8 +50,18 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
 
   const getScriptById = (id: string) => allScripts.value.get(id) ?? null
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
-  const getProjectForCwd = (path: string | null | undefined) =>
-    (path && roots.value.find(({ env }) => isPathInside(path, env.rootPath))?.project) || null
+  /** What was asked for before, by path; begun anew with the folders. Every thread asks at each change of one. */
+  const knownPaths = computed(() => ({ roots: roots.value, found: new Map<string, Project | null>() }))
+  function getProjectForCwd(path: string | null | undefined): Project | null {
+    if (!path) return null
+    const known = knownPaths.value
+    let project = known.found.get(path)
+    if (project === undefined) {
+      project = known.roots.find(({ env }) => isPathInside(path, env.rootPath))?.project ?? null
+      known.found.set(path, project)
+    }
+    return project
+  }
 
   function getProjectForBinding(binding: PaneBinding | null): Project | null {
     if (binding?.kind === 'script') return getProjectById(getScriptById(binding.scriptId)?.projectId)

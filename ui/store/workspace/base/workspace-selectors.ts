@@ -165,6 +165,10 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       const ids = leafStatuses.value.flatMap(([id, status]) => (status === wanted ? id! : []))
       return keepEqual(before, ids, list => list)
     })
+  const tabLabels = computed(
+    () =>
+      new Map(state.tabs.map(tab => [tab.id, workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id))])),
+  )
   const getPaneBinding = (paneId: string) => panes.value.get(paneId)?.binding ?? null
   const getPaneScriptId = (paneId: string) => getBindingScriptId(getPaneBinding(paneId))
 
@@ -187,10 +191,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
     getShellStatus,
     getDashboardStatus,
-    getTabLabel(tabId) {
-      const tab = findWorkspaceTab(state, tabId)
-      return tab ? workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id)) : null
-    },
+    getTabLabel: tabId => tabLabels.value.get(tabId) ?? null,
     getTabDisplayStatus: tabId => tabStatuses.value.get(tabId) ?? null,
   }
 }

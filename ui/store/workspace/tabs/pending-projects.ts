@@ -5,8 +5,8 @@ import type { ProjectSpaces } from './project-spaces.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface PendingProjects {
-  /** Opens a space for a project that is being cloned, with a tab that tells so; the result names it. */
-  createPendingProject: (name: string, url: string) => string
+  /** A space for a project that is being cloned, with a tab that tells so; the result names it. */
+  createPendingProject: (name: string, url: string, options?: { isOpened?: boolean }) => string
   /** Makes it the space of the project that has come of it. */
   resolvePendingProject: (key: string, projectId: string) => void
   /** Goes back to where the person was, if they are still there. */
@@ -27,13 +27,13 @@ export function createPendingProjects(
   }
 
   return {
-    createPendingProject(name, url) {
+    createPendingProject(name, url, { isOpened = true } = {}) {
       const key = `pending-project-${crypto.randomUUID().slice(0, 8)}`
       const previous = { previousSpace: context.openSpaceKey(), previousTabId: state.activeTabId }
       state.pendingProjects.push({ key, name, source: 'clone', url, ...previous })
       const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null), spaceProjectId: key }
       state.tabs.push(tab)
-      setActiveSpace(key)
+      if (isOpened) setActiveSpace(key)
       return key
     },
     resolvePendingProject(key, projectId) {

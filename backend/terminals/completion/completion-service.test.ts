@@ -1,0 +1,64 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TerminalCommandHistoryEntry } from '@shared/contract/terminal-prompt.ts'
+import { currentShellWord } from '@shared/terminals/composer/shell-line.ts'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Database, openDatabase } from '../../storage/database.ts'
+import { migrations } from '../../storage/migrations.ts'
+import type { Backend } from '../../service.ts'
+import { putProject } from '../../workspace/app-data.ts'
+import { createTerminalCompletion } from './completion-service.ts'
+
+let folder: string
+let database: Database
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'completion-'))
+  mkdirSync(join(folder, 'my files', 'deep'), { recursive: true })
+  for (const name of ['main.ts', 'Makefile', '.hidden']) writeFileSync(join(folder, name), '')
+  database = openDatabase(join(folder, '.data'), migrations, () => {})
+  const script = (name: string) => ({
+    id: name,
+    label: name,
+    command: `npm run ${name}`,
+    cwd: folder,
+    sourceType: 'node',
+  })
+  const group = {
+    id: 'g',
+    label: 'shop',
+    path: folder,
+    sourceType: 'node',
+    scripts: ['dev', 'test'].map(script),
+  }
+  putProject(database.documents, { id: 'shop', name: 'shop', path: folder, scriptGroups: [group] })
+})
+afterAll(() => {
+  database.close()
+  rmSync(folder, { recursive: true })
+})
+
+const earlier = ['git log', 'git status', 'npm run dev'].map(
+  command => ({ command, lastUsedAtMs: 1 }) as TerminalCommandHistoryEntry,
+)
+
+test.each([
+  ['git s', ['git status']],
+  ['cd app && git l', ['git log']],
+  ['npm run t', ['test']],
+  ['cat m', ['main.ts', 'my\\ files/', 'Makefile']],
+  ['cat .h', ['.hidden']],
+  ['cd m', ['my\\ files/']],
+  ['./ma', ['./main.ts', './Makefile']],
+])('%s', async (prefix, expected) => {
+  const { handlers } = createTerminalCompletion({
+    backend: { database } as Backend,
+    history: () => ({ runtimeEntries: earlier, projectEntries: [], globalEntries: earlier }),
+    folderOf: () => Promise.resolve(folder),
+  })
+  const request = { sessionId: '1', runtimeKey: 'a', projectId: null, limit: 10 }
+  const found = await handlers.list_terminal_autocomplete_suggestions!({
+    request: { ...request, prefix, currentWord: currentShellWord(prefix) },
+  })
+  expect(found.map(({ value }) => value)).toEqual(expected)
+})

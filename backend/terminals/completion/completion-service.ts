@@ -1,0 +1,128 @@
+import { homedir } from 'node:os'
+import type {
+  TerminalAutocompleteRequest,
+  TerminalAutocompleteSuggestion,
+  TerminalCommandHistory,
+  TerminalCommandHistoryQuery,
+} from '@shared/contract/terminal-prompt.ts'
+import { findCommandReplacementStart, lastCommandWords } from '@shared/terminals/composer/shell-line.ts'
+import { runGit } from '../../git/run-git.ts'
+import type { Backend, Service } from '../../service.ts'
+import { listProjects } from '../../workspace/app-data.ts'
+import { completeFileName, listPrograms } from './file-names.ts'
+
+const FROM_HISTORY = 8
+const BRANCH_MS = 1000
+const TAKES_BRANCH = /^git\s+(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset)\s/
+const TAKES_FOLDER = /^(?:cd|pushd|rmdir)\s/
+
+interface CompletionSources {
+  backend: Backend
+  history: (wanted: TerminalCommandHistoryQuery) => TerminalCommandHistory
+  /** Where a running shell stands. */
+  folderOf: (sessionId: string | null) => Promise<string | null>
+}
+type Suggestions = TerminalAutocompleteSuggestion[]
+
+/** Earlier commands that begin like this one, those of this terminal and its project before others. */
+function recall(
+  { history }: CompletionSources,
+  begun: string,
+  request: TerminalAutocompleteRequest,
+): Suggestions {
+  const { projectId, runtimeKey } = request
+  const query = { runtimeKey, projectId, includeGlobal: true, limitPerTier: 100, text: begun }
+  const { globalEntries, projectEntries, runtimeEntries } = history(query)
+  const near = [...runtimeEntries, ...projectEntries].toSorted((a, b) => b.lastUsedAtMs - a.lastUsedAtMs)
+  const commands = [...near, ...globalEntries].map(({ command }) => command)
+  return [...new Set(commands)]
+    .filter(command => command.startsWith(begun) && command !== begun)
+    .slice(0, FROM_HISTORY)
+    .map(value => ({ value, source: 'history' }))
+}
+
+/** What the project's files define for this folder: the rest of a line such as "npm run de". */
+function completeScript(
+  { backend }: CompletionSources,
+  cwd: string,
+  begun: string,
+  word: string,
+): Suggestions {
+  const before = begun.slice(0, begun.length - word.length)
+  if (!before.trim()) return []
+  const scripts = listProjects(backend.database.documents)
+    .flatMap(({ scriptGroups }) => scriptGroups.flatMap(group => group.scripts))
+    .filter(script => script.cwd === cwd && script.command.startsWith(begun) && script.command !== begun)
+  return scripts.map(({ command, scriptContent }) => ({
+    value: command.slice(before.length),
+    ...(scriptContent && { detail: scriptContent }),
+    source: 'script',
+  }))
+}
+
+/** Read from what git keeps, without any command of the project's own. */
+async function completeBranch(cwd: string, word: string): Promise<Suggestions> {
+  const names = [
+    'for-each-ref',
+    '--sort=-committerdate',
+    '--format=%(refname:short)',
+    'refs/heads',
+    'refs/tags',
+  ]
+  const listed = await runGit(cwd, names, { timeoutMs: BRANCH_MS }).catch(() => '')
+  return listed
+    .split('\n')
+    .filter(name => name && name.startsWith(word))
+    .map(value => ({ value, source: 'git' }))
+}
+
+async function completeProgram(word: string): Promise<Suggestions> {
+  const names = await listPrograms()
+  // Who has written a whole name hardly means another one.
+  if (names.includes(word)) return []
+  return names
+    .filter(name => name.startsWith(word))
+    .toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1))
+    .map(value => ({ value, source: 'path' }))
+}
+
+async function listSuggestions(
+  sources: CompletionSources,
+  request: TerminalAutocompleteRequest,
+): Promise<Suggestions> {
+  const { currentWord, limit, prefix } = request
+  const start = findCommandReplacementStart(prefix)
+  const begun = prefix.slice(start)
+  if (!begun && !request.manual) return []
+  const cwd = (await sources.folderOf(request.sessionId)) ?? homedir()
+  const isFirst = lastCommandWords(begun).length <= 1 && !/\s$/.test(begun)
+  const isProgram = isFirst && !currentWord.includes('/')
+  const onlyFolders = TAKES_FOLDER.test(begun)
+  const [programs, branches, files] = await Promise.all([
+    isProgram && currentWord ? completeProgram(currentWord) : [],
+    TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord) : [],
+    isProgram ? [] : completeFileName(cwd, currentWord, { onlyFolders, limit }),
+  ])
+  const all = [
+    ...recall(sources, begun, request),
+    ...completeScript(sources, cwd, begun, currentWord),
+    ...branches,
+    ...programs,
+    ...files,
+  ]
+  const isNew = ({ value }: TerminalAutocompleteSuggestion, index: number) =>
+    value !== currentWord && all.findIndex(other => other.value === value) === index
+  return all
+    .slice(0, limit * 2)
+    .filter(isNew)
+    .slice(0, limit)
+}
+
+/** What may stand next in a command that is being written. Nothing of the project is run to find it. */
+export function createTerminalCompletion(sources: CompletionSources): Service {
+  return {
+    handlers: {
+      list_terminal_autocomplete_suggestions: ({ request }) => listSuggestions(sources, request),
+    },
+  }
+}

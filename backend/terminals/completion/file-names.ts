@@ -1,0 +1,71 @@
+import type { Dirent } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { delimiter, join, resolve } from 'node:path'
+import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-prompt.ts'
+
+const PROGRAMS_MS = 60_000
+const MAX_LINKS = 200
+
+const readFolder = (path: string) => readdir(path, { withFileTypes: true }).catch((): Dirent[] => [])
+
+/** A name within a line, so that the shell takes it as it is. */
+const escapeName = (name: string) => name.replace(/[^\p{L}\p{N}_./~:@%+=,-]/gu, '\\$&')
+
+async function isFolder(path: string, entry: Dirent): Promise<boolean> {
+  if (!entry.isSymbolicLink()) return entry.isDirectory()
+  return await stat(join(path, entry.name)).then(
+    found => found.isDirectory(),
+    () => false,
+  )
+}
+
+/** The files that a word may begin to name, folders with a slash behind them. */
+export async function completeFileName(
+  cwd: string,
+  word: string,
+  { onlyFolders, limit }: { onlyFolders: boolean; limit: number },
+): Promise<TerminalAutocompleteSuggestion[]> {
+  const cut = word.lastIndexOf('/') + 1
+  const [folder, begun] = [word.slice(0, cut), word.slice(cut)]
+  const path = resolve(cwd, folder.replace(/^~(?=\/)/, homedir()) || '.')
+  const wanted = begun.toLowerCase()
+  const fits = ({ name }: Dirent) =>
+    name.toLowerCase().startsWith(wanted) && (begun.startsWith('.') || !name.startsWith('.'))
+  const entries = (await readFolder(path))
+    .filter(fits)
+    .toSorted(
+      (a, b) =>
+        Number(b.name.startsWith(begun)) - Number(a.name.startsWith(begun)) || (a.name < b.name ? -1 : 1),
+    )
+    .slice(0, onlyFolders ? MAX_LINKS * 10 : limit)
+  const found = await Promise.all(
+    entries.map(async (entry): Promise<TerminalAutocompleteSuggestion | null> => {
+      const value = `${folder}${escapeName(entry.name)}`
+      if (await isFolder(path, entry))
+        return { value: `${value}/`, label: `${entry.name}/`, source: 'file', fileKind: 'directory' }
+      return onlyFolders ? null : { value, label: entry.name, source: 'file' }
+    }),
+  )
+  return found.filter(one => one !== null).slice(0, limit)
+}
+
+let programs: { path: string; at: number; names: Promise<string[]> } | undefined
+/** What can be run by its name alone. */
+export function listPrograms(): Promise<string[]> {
+  const path = process.env.PATH ?? ''
+  if (programs?.path === path && performance.now() - programs.at < PROGRAMS_MS) return programs.names
+  const names = Promise.all(path.split(delimiter).filter(Boolean).map(readFolder)).then(folders => [
+    ...new Set(
+      folders
+        .flat()
+        .filter(entry => !entry.isDirectory())
+        .flatMap(({ name }) => {
+          if (process.platform !== 'win32') return name
+          return /^(.+)\.(?:exe|cmd|bat)$/i.exec(name)?.[1] ?? []
+        }),
+    ),
+  ])
+  programs = { path, at: performance.now(), names }
+  return names
+}

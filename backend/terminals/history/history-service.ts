@@ -1,0 +1,59 @@
+import type { TerminalCommandHistory, TerminalCommandHistoryQuery } from '@shared/contract/terminal-prompt.ts'
+import type { Backend, Service } from '../../service.ts'
+import { readSettings } from '../../settings/settings-service.ts'
+import type { ShellCommandRun } from '../blocks/shell-command-run.ts'
+import { CommandHistory, mayBeKept } from './command-history.ts'
+
+const MAX_ENTRIES = 10_000
+
+export interface CommandHistoryService extends Service {
+  note: (run: ShellCommandRun) => void
+  query: (wanted: TerminalCommandHistoryQuery) => TerminalCommandHistory
+}
+
+/** Remembers what was run in the composers of terminals. */
+export function createCommandHistoryService(backend: Backend): CommandHistoryService {
+  const history = new CommandHistory(() => backend.database)
+
+  function note(run: ShellCommandRun): void {
+    // What was typed ahead of a prompt may be a password that nobody asked for any more.
+    if (!run.isSubmitted || !mayBeKept(run.command)) return
+    try {
+      const settings = readSettings(backend.database.documents)
+      if (settings.terminalCommandHistoryEnabled === false) return
+      const { binding, command, cwd, endedAt, exitCode, runtimeKey, startedAt, status } = run
+      const projectId = 'projectId' in binding ? binding.projectId || null : null
+      history.note(
+        {
+          runtimeKey,
+          projectId,
+          command: command.trimEnd(),
+          cwd: cwd || null,
+          lastUsedAtMs: endedAt ?? Date.now(),
+          exitCode: status === 'interrupted' ? null : exitCode,
+          durationMs: startedAt !== null && endedAt !== null ? endedAt - startedAt : null,
+        },
+        settings.terminalCommandHistoryMaxEntries ?? MAX_ENTRIES,
+      )
+      backend.emit('terminal-command-history:changed', { runtimeKey, ...(projectId && { projectId }) })
+    } catch (error) {
+      // A terminal goes on without its history.
+      console.error('[command-history]', error)
+    }
+  }
+  return {
+    note,
+    query: wanted => history.query(wanted),
+    handlers: {
+      query_terminal_command_history: ({ args }) => history.query(args),
+      clear_terminal_command_history({ scope }) {
+        history.clear(scope)
+        backend.emit('terminal-command-history:changed', {
+          ...(scope.kind === 'runtime' && { runtimeKey: scope.runtimeKey }),
+          ...(scope.kind === 'project' && { projectId: scope.projectId }),
+        })
+        return null
+      },
+    },
+  }
+}

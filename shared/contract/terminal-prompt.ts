@@ -1,0 +1,81 @@
+import type { Command } from './define.ts'
+
+/** A command that was run in a terminal, with when and how it went last. */
+export interface TerminalCommandHistoryEntry {
+  command: string
+  useCount: number
+  lastUsedAtMs: number
+  /** Run in the terminal itself, elsewhere in its project, or in any other. */
+  scopeTier: 1 | 2 | 3
+  runtimeKey: string | null
+  cwd: string | null
+  projectId: string | null
+  /** Null for an interrupted one. */
+  exitCode: number | null
+  durationMs: number | null
+}
+export interface TerminalCommandHistoryQuery {
+  runtimeKey: string | null
+  projectId: string | null
+  includeGlobal: boolean
+  limitPerTier: number
+  failedOnly?: boolean
+  /** Only commands that hold this text, in letters of either case. */
+  text?: string
+}
+export interface TerminalCommandHistory {
+  runtimeEntries: TerminalCommandHistoryEntry[]
+  projectEntries: TerminalCommandHistoryEntry[]
+  globalEntries: TerminalCommandHistoryEntry[]
+}
+export type TerminalCommandHistoryScope =
+  | { kind: 'runtime'; runtimeKey: string }
+  | { kind: 'project'; projectId: string }
+  | { kind: 'all' }
+
+export interface TerminalAutocompleteSuggestion {
+  /** What is written in place of the word, or of the whole command for one from the history. */
+  value: string
+  label?: string
+  detail?: string
+  source:
+    | 'history'
+    | 'alias'
+    | 'common'
+    | 'script'
+    | 'git'
+    | 'path'
+    | 'file'
+    | 'ssh'
+    | 'flag'
+    | 'env'
+    | 'docker'
+    | 'target'
+    | 'tool'
+    | 'recent-dir'
+  fileKind?: 'directory'
+}
+export interface TerminalAutocompleteRequest {
+  sessionId: string | null
+  runtimeKey: string
+  projectId: string | null
+  /** The line up to the cursor. */
+  prefix: string
+  currentWord: string
+  /** The person asked for it. */
+  manual?: true
+  limit: number
+}
+
+export interface TerminalPromptCommands {
+  query_terminal_command_history: Command<{ args: TerminalCommandHistoryQuery }, TerminalCommandHistory>
+  clear_terminal_command_history: Command<{ scope: TerminalCommandHistoryScope }, null>
+  /** Best first. Nothing of the project is run for it. */
+  list_terminal_autocomplete_suggestions: Command<
+    { request: TerminalAutocompleteRequest },
+    TerminalAutocompleteSuggestion[]
+  >
+}
+export interface TerminalPromptEvents {
+  'terminal-command-history:changed': { runtimeKey?: string; projectId?: string }
+}

@@ -1,0 +1,43 @@
+interface Word {
+  start: number
+  text: string
+}
+
+/** The words of the last command in a line, as a shell would part them. */
+export function lastCommandWords(line: string): Word[] {
+  let words: Word[] = []
+  let word: Word | null = null
+  let quote = ''
+  for (let at = 0; at < line.length; at++) {
+    const sign = line[at]!
+    if (!quote && /\s|[;|&]/.test(sign)) {
+      if (word) words.push(word)
+      word = null
+      const isDouble = sign === '&' && line[at + 1] === '&'
+      if (sign === '\n' || sign === ';' || sign === '|' || isDouble) words = []
+      else if (sign === '&') word = { start: at, text: sign }
+      if (isDouble) at++
+      continue
+    }
+    word ??= { start: at, text: '' }
+    if (sign === '\\' && quote !== "'") word.text += line.slice(at, ++at + 1)
+    else {
+      if (!quote && (sign === '"' || sign === "'")) quote = sign
+      else if (sign === quote) quote = ''
+      word.text += sign
+    }
+  }
+  if (word) words.push(word)
+  return words
+}
+
+/** Where the command begins that a recalled one would stand for: behind other commands and what is set for it. */
+export function findCommandReplacementStart(line: string): number {
+  const first = lastCommandWords(line).find(({ text }) => !/^[A-Za-z_]\w*=/.test(text))
+  return first?.start ?? line.length
+}
+
+/** The word that is completed. */
+export function currentShellWord(prefix: string): string {
+  return /[\p{L}\p{N}_./~:-]*$/u.exec(prefix)![0]
+}

@@ -1,0 +1,122 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { makeProfile } from '../make-profile.mjs'
+import { buildMeasuredApp, openMeasuredApp, pause, readProcess } from '../measured-app.mjs'
+import { median } from './start.mjs'
+
+export const title = 'Ten times the data of an ordinary profile'
+const STARTS = Number(process.env.BENCH_STARTS ?? 5)
+
+/** Each is done several times; the page's work for it counts. */
+const ACTS = {
+  'switching tabs': [[1, 2, 3, 1, 2, 3, 1, 2, 3], n => window.store.activateTab(`tab-${n}`)],
+  'switching projects': [
+    [6, null, 7, null, 8, null],
+    n => window.store.setActiveSpace(n && window.store.state.data.projects[n].id),
+  ],
+  'renaming a tab': [[1, 2, 3, 4], n => void window.store.renameTab('tab-1', `Name ${n}`)],
+  'renaming a dashboard': [
+    [1, 2, 3, 4],
+    n => void window.store.renameDashboard(window.dashboardTab, `Name ${n}`),
+  ],
+  'news of a thread': [[1, 2, 3, 4], n => void window.store.renameAiSession('thread-7', `Name ${n}`)],
+  'opening and closing a tab': [
+    [1, 2, 3],
+    async () => {
+      await window.store.closeTab(window.store.newWorkspace().tabId)
+    },
+  ],
+}
+
+async function measureActs({ page, work }) {
+  const figures = {}
+  await page.evaluate(async () => {
+    const { openDashboard, state } = window.store
+    await openDashboard(state.data.dashboards[0].id)
+    window.dashboardTab = state.activeTabId
+  })
+  for (const [name, [values, act]] of Object.entries(ACTS)) {
+    const times = []
+    for (const value of values) times.push(await work(() => page.evaluate(act, value)))
+    figures[name] = median(times)
+  }
+  const opened = []
+  const keys = []
+  for (let n = 0; n < 4; n++) {
+    opened.push(await work(() => page.keyboard.press('Control+k')))
+    for (const key of ['d', 'e', 'p']) keys.push(await work(() => page.keyboard.press(key)))
+    await page.keyboard.press('Escape')
+    await page.keyboard.press('Escape')
+    await pause(500)
+  }
+  return { ...figures, 'opening the palette': median(opened.slice(1)), 'a key in it': median(keys) }
+}
+
+async function measureHealth({ page }) {
+  return page.evaluate(async () => {
+    let slowest = 0
+    for (let n = 0; n < 100; n++) {
+      const asked = performance.now()
+      await window.sidecar.invoke('health_check')
+      slowest = Math.max(slowest, performance.now() - asked)
+      await new Promise(done => setTimeout(done, 20))
+    }
+    return slowest
+  })
+}
+
+export async function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-bench-'))
+  const homes = { small: join(folder, 'small'), large: join(folder, 'large') }
+  await Promise.all([makeProfile(homes.small, 1), makeProfile(homes.large, 10), buildMeasuredApp()])
+  const starts = { small: [], large: [] }
+  const quits = { small: [], large: [] }
+  const health = { small: [], large: [] }
+  const memory = {}
+  const acts = {}
+  try {
+    // In turn, so that what else the machine does meets both alike. The first start of each fills its caches.
+    for (let n = 0; n <= STARTS; n++)
+      for (const size of ['small', 'large']) {
+        const app = await openMeasuredApp(homes[size], 1500)
+        if (n) {
+          starts[size].push(app.ready)
+          health[size].push(await measureHealth(app))
+        } else
+          await app.page.evaluate(() =>
+            window.sidecar.invoke('upsert_dashboard', {
+              dashboardId: null,
+              name: 'Day',
+              icon: null,
+              attachedProjectId: null,
+              root: null,
+            }),
+          )
+        if (n === STARTS) {
+          memory[size] = readProcess(app.backend).memory + readProcess(app.host.pid).memory
+          acts[size] = await measureActs(app)
+        }
+        const quit = await app.quit()
+        if (n) quits[size].push(quit)
+        await pause(500)
+      }
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+  const ms = value => `${value.toFixed(0)} ms`
+  const ratio = (small, large) => `${(large / small).toFixed(2)} times (${ms(small)}, ${ms(large)})`
+  return [
+    ['start (aim: at most 1.3 times)', ratio(median(starts.small), median(starts.large))],
+    ['quit (aim: under 1 s)', ms(median(quits.large))],
+    ['slowest health check after a start (aim: under 50 ms)', ms(median(health.large))],
+    [
+      'memory of host and backend (aim: at most twice)',
+      `${(memory.large / memory.small).toFixed(2)} times ${memory.small.toFixed(0)} MB`,
+    ],
+    ...Object.keys(acts.small).map(name => [
+      `${name} (aim: at most 1.5 times)`,
+      ratio(acts.small[name], acts.large[name]),
+    ]),
+  ]
+}

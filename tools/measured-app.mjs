@@ -1,0 +1,125 @@
+// The application as it is built, but that its page gives the measurements its store: so they can do in a second what a
+// hand does in a minute.
+import { spawn, spawnSync } from 'node:child_process'
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { build, mergeConfig, loadConfigFromFile } from 'vite'
+import { root } from './install.mjs'
+
+const folder = join(root, 'dist', 'measured')
+export const pause = time => new Promise(done => setTimeout(done, time))
+
+const giveStore = {
+  name: 'give-store',
+  transform: (code, id) =>
+    id.endsWith('/ui/main.ts')
+      ? `${code}\nimport { useVelmora } from '@/store/useVelmora.ts'\nwindow.store = useVelmora()\n`
+      : null,
+}
+export async function buildMeasuredApp() {
+  const { config } = await loadConfigFromFile(
+    { command: 'build', mode: 'production' },
+    join(root, 'vite.config.ts'),
+  )
+  const outDir = join(folder, '.output', 'public')
+  await build(
+    mergeConfig(config, { configFile: false, logLevel: 'error', build: { outDir }, plugins: [giveStore] }),
+  )
+  mkdirSync(folder, { recursive: true })
+  const app = join(root, 'dist', 'app')
+  for (const name of readdirSync(app))
+    if (/\.js(on)?$/.test(name)) cpSync(join(app, name), join(folder, name))
+}
+
+/** Of a process and all that it has started, in megabytes, and what it has open. */
+export function readProcess(pid) {
+  try {
+    const pss = /Pss:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))[1]
+    return { memory: Number(pss) / 1024, files: readdirSync(`/proc/${pid}/fd`).length }
+  } catch {
+    return { memory: NaN, files: NaN }
+  }
+}
+export const childrenOf = pid =>
+  spawnSync('pgrep', ['-P', String(pid)], { encoding: 'utf8' })
+    .stdout.split('\n')
+    .filter(Boolean)
+    .map(Number)
+
+export async function openMeasuredApp(home, connectAfter = 0) {
+  const endpoint = join(home, 'endpoint')
+  rmSync(endpoint, { force: true })
+  const { NODE_EXTRA_CA_CERTS: _, ...env } = process.env
+  const started = performance.now()
+  const host = spawn(process.execPath, [join(folder, 'main.js')], {
+    stdio: 'ignore',
+    env: {
+      ...env,
+      HOME: home,
+      SHELL: '/bin/bash',
+      XDG_RUNTIME_DIR: home,
+      ORVO_PROFILE: join(home, 'profile'),
+      ORVO_HEADLESS: '1',
+      ORVO_TEST_ENDPOINT: endpoint,
+      ORVO_SCRIPTED_AGENT: join(root, 'tests', 'scripted-agent.mjs'),
+      ORVO_SCRIPTED_STEP_MS: '0',
+      SIDECAR_PATH: join(root, 'target', 'debug', 'velmora-sidecar'),
+    },
+  })
+  let address = ''
+  while (!address) {
+    if (host.exitCode !== null) throw new Error('The application ended while it started.')
+    await pause(5)
+    try {
+      address = readFileSync(endpoint, 'utf8')
+    } catch {
+      // Not open yet.
+    }
+  }
+  await pause(connectAfter)
+  const browser = await chromium.connectOverCDP(address, { timeout: 120_000 })
+  const page = browser.contexts()[0].pages()[0]
+  await page.waitForFunction(() => window.store?.state.ready && !window.store.state.initializing, null, {
+    timeout: 120_000,
+  })
+  const shown = await page.evaluate(
+    () => performance.timeOrigin + performance.getEntriesByName('orvo-shell')[0].startTime,
+  )
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const read = async name =>
+    (await devTools.send('Performance.getMetrics')).metrics.find(metric => metric.name === name).value
+
+  /** How long the page's thread works on something, until it rests: a busy machine changes little in it. */
+  async function work(act) {
+    const before = await read('TaskDuration')
+    await act()
+    let last = before
+    for (;;) {
+      await pause(250)
+      const now = await read('TaskDuration')
+      if (now - last < 0.005) return (now - before) * 1000
+      last = now
+    }
+  }
+  return {
+    page,
+    host,
+    devTools,
+    read,
+    work,
+    ready: shown - performance.timeOrigin - started,
+    backend: childrenOf(host.pid).find(pid =>
+      readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('velmora-sidecar'),
+    ),
+    async quit() {
+      await browser.close().catch(() => {})
+      const ended = new Promise(done => host.once('exit', done))
+      const asked = performance.now()
+      host.kill()
+      await ended
+      return performance.now() - asked
+    },
+  }
+}

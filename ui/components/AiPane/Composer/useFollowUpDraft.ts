@@ -1,0 +1,35 @@
+import { pendingQuestionKey } from '@shared/ai/questions.ts'
+import { readonly, type Ref, ref, watch } from 'vue'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+
+const listAsked = (session: PageAiSession | undefined): string[] =>
+  session
+    ? [
+        ...session.pendingPermissions.map(({ requestId }) => requestId),
+        ...session.pendingQuestions.map(pendingQuestionKey),
+        ...(session.pendingPlan ? ['plan'] : []),
+        ...((isAiSessionView(session) && session.pendingAgentCalls) || []).map(({ requestId }) => requestId),
+      ]
+    : []
+
+/** Whether what stands in the prompt was begun before the agent asked what it now asks: then it is no answer to that. */
+export function useFollowUpDraft(options: {
+  session: () => PageAiSession | undefined
+  hasContent: () => boolean
+  /** A draft that was kept says nothing of when it was begun. */
+  whenRestored: Promise<unknown>
+}): Readonly<Ref<boolean>> {
+  const { hasContent, session } = options
+  const isFollowUp = ref(false)
+  const asked = () => listAsked(session())
+  watch(asked, (now, before) => {
+    if (hasContent() && now.some(id => !before.includes(id))) isFollowUp.value = true
+  })
+  watch(hasContent, has => {
+    if (!has) isFollowUp.value = false
+  })
+  void options.whenRestored.then(() => {
+    if (hasContent() && asked().length) isFollowUp.value = true
+  })
+  return readonly(isFollowUp)
+}

@@ -1,0 +1,182 @@
+import { encodePromptSubmission, quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
+import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
+import { readClipboardText } from '@/platform/clipboard.ts'
+import { askConfirmation } from '@/store/app/confirmation.ts'
+import type { TerminalBlockStream } from '../Blocks/useTerminalBlockStream.ts'
+import { createPromptHistoryNavigator, type PromptHistoryNavigator } from './prompt-history-navigator.ts'
+
+/** What the editor of a composer offers to whoever fills it. */
+export interface PromptEditorHandle {
+  focus: () => void
+  element: () => HTMLElement | null
+  insert: (text: string) => void
+}
+/** Where the next command is written. */
+export interface PromptComposer {
+  text: Ref<string>
+  /** For an answer that comes late: writes nothing once the person has written on. */
+  captureDraftSet: () => (text: string) => boolean
+  history: PromptHistoryNavigator
+  runtimeKey: () => string | null
+  projectId: () => string | null
+  /** Whether anything was sent: only a shell that waits is sent a command. */
+  submit: (text?: string) => boolean
+  fill: (text: string) => void
+  changeDirectory: (path: string) => boolean
+  /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
+  routeBlockInput: (data: string) => void
+  interrupt: () => void
+  /** A command has just started. Most end at once, and who types on means the next one. */
+  typesAhead: Readonly<Ref<boolean>>
+  /** The program takes the keyboard now, with what was typed ahead. */
+  yieldKeyboard: () => void
+  /** Keys that the shell itself must hear at its prompt. */
+  sendKey: (key: string) => void
+  attach: (handle: PromptEditorHandle) => () => void
+  element: () => HTMLElement | null
+  paste: () => Promise<void>
+  /** Also before its editor is there. */
+  focus: () => boolean
+  focusProcess: () => void
+}
+interface PromptComposerOptions {
+  stream: TerminalBlockStream
+  writeInput: (data: string) => void
+  paneId: string
+  runtimeKey: () => string | null
+  projectId: () => string | null
+  focusProcess: () => void
+  onError: (error: unknown) => void
+}
+
+const TYPES_AHEAD_MS = 300
+
+export function createPromptComposerModel({
+  stream,
+  writeInput,
+  paneId,
+  runtimeKey,
+  projectId,
+  focusProcess,
+  onError,
+}: PromptComposerOptions): PromptComposer {
+  const draft = useWorkspaceDraft(
+    () => ['terminal-prompt', projectId(), runtimeKey(), paneId],
+    () => '',
+  )
+  const text = draft.value
+  const history = createPromptHistoryNavigator({ runtimeKey, projectId })
+  const editor = shallowRef<PromptEditorHandle | null>(null)
+  let wantsFocus = false
+
+  function fill(next: string): void {
+    text.value = next
+    history.reset()
+    editor.value?.focus()
+  }
+  function send(line: string): boolean {
+    const command = line.replace(/(?:\r?\n)+$/, '')
+    const data =
+      stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
+    if (!data) return false
+    writeInput(data)
+    if (line === text.value) draft.clear()
+    history.reset()
+    return true
+  }
+  /** Such a shell takes line by line, and what the first one starts may read the others. */
+  async function askToSend(line: string): Promise<void> {
+    const answer = await askConfirmation({
+      title: 'Run these lines one by one?',
+      description:
+        'This shell takes each line as a command of its own. A command that reads input may take the lines after it.',
+      confirmLabel: 'Run',
+    })
+    if (answer === true) send(line)
+    editor.value?.focus()
+  }
+  const typesAhead = ref(false)
+  /** Sent before the shell was ready again. */
+  let ahead: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** As in any terminal, a program that runs on is given what was typed since it started. */
+  function yieldKeyboard(): void {
+    clearTimeout(timer)
+    if (!typesAhead.value) return
+    typesAhead.value = false
+    const typed = `${ahead.map(line => `${line}\r`).join('')}${text.value}`.replaceAll('\n', '\r')
+    ahead = []
+    if (!typed) return
+    writeInput(typed)
+    draft.clear()
+  }
+  watch(
+    stream.atPrompt,
+    isReady => {
+      clearTimeout(timer)
+      typesAhead.value = !isReady && stream.sawMarks.value
+      if (typesAhead.value) timer = setTimeout(yieldKeyboard, TYPES_AHEAD_MS)
+      const next = isReady && ahead.shift()
+      if (next) send(next)
+    },
+    { flush: 'sync' },
+  )
+  onScopeDispose(() => clearTimeout(timer))
+  function submit(line = text.value): boolean {
+    if (typesAhead.value && line.trim() && line === text.value) {
+      ahead.push(line)
+      draft.clear()
+    }
+    if (!stream.atPrompt.value || !line.trim()) return false
+    if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)
+    void askToSend(line).catch(onError)
+    return false
+  }
+  watch(stream.unfinished, line => line && !text.value && fill(`${line.text}\n`))
+
+  return {
+    text,
+    captureDraftSet: draft.captureSet,
+    history,
+    runtimeKey,
+    projectId,
+    submit,
+    fill,
+    changeDirectory: path => submit(`cd ${quoteShellWord(path)}`),
+    routeBlockInput(data) {
+      if (data === '\x03') writeInput(data)
+      else if (data.endsWith('\r')) submit(data.slice(0, -1))
+      else fill(data)
+    },
+    interrupt() {
+      ahead = []
+      if (!stream.atPrompt.value) return writeInput('\x03')
+      draft.clear()
+      history.reset()
+    },
+    typesAhead,
+    yieldKeyboard,
+    sendKey: key => stream.atPrompt.value && writeInput(key),
+    focus() {
+      wantsFocus = editor.value === null
+      editor.value?.focus()
+      return true
+    },
+    attach(handle) {
+      editor.value = handle
+      if (wantsFocus) handle.focus()
+      wantsFocus = false
+      return () => {
+        if (editor.value === handle) editor.value = null
+      }
+    },
+    element: () => editor.value?.element() ?? null,
+    async paste() {
+      const pasted = cleanPastedText((await readClipboardText().catch(onError)) ?? '')
+      if (pasted) editor.value?.insert(pasted)
+    },
+    focusProcess,
+  }
+}

@@ -1,0 +1,49 @@
+import { filterHistoryForPrefix } from '@/model/terminals/composer/command-history.ts'
+import { loadCommandHistory } from '@/store/terminals/command-history.ts'
+
+export interface PromptHistoryNavigator {
+  /** The next older command that begins with what is written. */
+  previous: (text: string) => Promise<string | null>
+  /** The next newer one, and at last what was written before. */
+  next: (text: string) => string | null
+  reset: () => void
+}
+interface Walk {
+  draft: string
+  commands: readonly string[]
+  /** -1 stands for the draft. */
+  index: number
+  shown: string | null
+}
+
+export function createPromptHistoryNavigator(options: {
+  runtimeKey: () => string | null
+  projectId: () => string | null
+}): PromptHistoryNavigator {
+  let walk: Walk | null = null
+
+  async function begin(draft: string): Promise<Walk> {
+    const runtimeKey = options.runtimeKey()
+    const place = runtimeKey ? { runtimeKey, projectId: options.projectId() } : null
+    const entries = place ? await loadCommandHistory(place).catch(() => []) : []
+    return { draft, commands: filterHistoryForPrefix(entries, draft), index: -1, shown: null }
+  }
+  return {
+    async previous(text) {
+      if (!walk || text !== walk.shown) walk = await begin(text)
+      const older = walk.commands[walk.index + 1]
+      if (older === undefined) return null
+      walk.index++
+      return (walk.shown = older)
+    },
+    next(text) {
+      if (!walk || text !== walk.shown) return null
+      walk.index--
+      const { draft, commands, index } = walk
+      if (index >= 0) return (walk.shown = commands[index]!)
+      walk = null
+      return draft
+    },
+    reset: () => void (walk = null),
+  }
+}

@@ -1,0 +1,175 @@
+import type { ViewUpdate } from '@codemirror/view'
+import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-prompt.ts'
+import { currentShellWord, findCommandReplacementStart } from '@shared/terminals/composer/shell-line.ts'
+import { computed, type ComputedRef, type Ref, ref, shallowRef } from 'vue'
+import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+
+const LIMIT = 200
+const ROOM_BELOW = 240
+
+/** What is written, and where the cursor stands in it. */
+export interface PromptLine {
+  text: string
+  cursor: number
+}
+export interface AutocompleteAnchor {
+  x: number
+  y: number
+  flipUp: boolean
+}
+interface AutocompleteOptions {
+  /** The shell takes commands. */
+  enabled: () => boolean
+  runtimeKey: () => string | null
+  projectId: () => string | null
+  sessionId: () => string | null
+  applyEdit: (change: { from: number; to: number; insert: string }) => void
+  /** The cursor's place in the window. */
+  readCaret: () => { left: number; top: number; bottom: number } | null
+}
+export interface TerminalAutocomplete {
+  isOpen: ComputedRef<boolean>
+  items: Ref<readonly TerminalAutocompleteSuggestion[]>
+  selectedIndex: Ref<number>
+  anchor: Ref<AutocompleteAnchor | null>
+  ghostText: ComputedRef<string>
+  followEditor: (update: ViewUpdate) => void
+  /** Whether the key was for the menu. */
+  handleKeyEvent: (event: KeyboardEvent) => boolean
+  openManually: () => void
+  /** Choosing by pointer doesn't make Enter accept. */
+  setSelectedIndex: (index: number) => void
+  acceptAt: (index: number) => void
+  close: () => void
+}
+
+/** Offers what may stand next in the command that is being written. It is never run by being accepted. */
+export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalAutocomplete {
+  const items = shallowRef<readonly TerminalAutocompleteSuggestion[]>([])
+  const selectedIndex = ref(0)
+  const anchor = shallowRef<AutocompleteAnchor | null>(null)
+  const line = shallowRef<PromptLine>({ text: '', cursor: 0 })
+  /** The person moved in the list or asked for it: Enter takes what is marked. Else it runs what is written. */
+  let isChosen = false
+  let requests = 0
+
+  const isOpen = computed(() => items.value.length > 0 && anchor.value !== null)
+  const prefix = () => line.value.text.slice(0, line.value.cursor)
+  /** The part of the line that a suggestion stands for. */
+  function replacedBy({ source }: TerminalAutocompleteSuggestion): { from: number; to: number } {
+    const { cursor, text } = line.value
+    if (source !== 'history') return { from: cursor - currentShellWord(prefix()).length, to: cursor }
+    const start = findCommandReplacementStart(prefix())
+    return cursor === text.length && start > 0 ? { from: start, to: cursor } : { from: 0, to: text.length }
+  }
+  const ghostText = computed(() => {
+    const item = items.value[selectedIndex.value]
+    const { cursor, text } = line.value
+    if (!isOpen.value || !item || cursor < text.length) return ''
+    const written = text.slice(replacedBy(item).from)
+    const fits = written !== '' && item.value.toLowerCase().startsWith(written.toLowerCase())
+    return fits ? item.value.slice(written.length) : ''
+  })
+
+  function close(): void {
+    requests++
+    items.value = []
+    selectedIndex.value = 0
+    isChosen = false
+  }
+  function place(): void {
+    const caret = options.readCaret()
+    if (!caret) return void (anchor.value = null)
+    const flipUp = caret.bottom + ROOM_BELOW > innerHeight
+    anchor.value = { x: caret.left, y: flipUp ? caret.top : caret.bottom, flipUp }
+  }
+  async function query(manual = false): Promise<void> {
+    const runtimeKey = options.runtimeKey()
+    if (!options.enabled() || !runtimeKey || !hasBackend()) return close()
+    const request = ++requests
+    const asked = {
+      sessionId: options.sessionId(),
+      runtimeKey,
+      projectId: options.projectId(),
+      prefix: prefix(),
+      currentWord: currentShellWord(prefix()),
+      limit: LIMIT,
+      ...(manual && { manual }),
+    } as const
+    const found = await invokeBackend('list_terminal_autocomplete_suggestions', { request: asked }).catch(
+      (error: unknown) => {
+        console.warn('[terminal-autocomplete] backend aggregate failed:', error)
+        return []
+      },
+    )
+    if (request !== requests || !options.enabled()) return
+    items.value = found
+    selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, found.length - 1))
+    isChosen = manual
+    place()
+  }
+  /** Until the answer comes, what still fits stays: the list doesn't flicker with each letter. */
+  function narrow(): void {
+    items.value = items.value.filter(item => {
+      const { from, to } = replacedBy(item)
+      const written = line.value.text.slice(from, to)
+      return item.value !== written && item.value.startsWith(written)
+    })
+    selectedIndex.value = 0
+    isChosen = false
+  }
+  function acceptAt(index: number): void {
+    const item = items.value[index]
+    if (!item) return
+    const place = replacedBy(item)
+    close()
+    options.applyEdit({ ...place, insert: item.value })
+    if (item.source === 'file' && item.value.endsWith('/')) void query()
+  }
+  function move(step: number): void {
+    const { length } = items.value
+    selectedIndex.value = (selectedIndex.value + step + length) % length
+    isChosen = true
+  }
+
+  return {
+    isOpen,
+    items,
+    selectedIndex,
+    anchor,
+    ghostText,
+    followEditor({ docChanged, selectionSet, state, transactions }) {
+      if (!docChanged && !selectionSet) return
+      line.value = { text: state.doc.toString(), cursor: state.selection.main.head }
+      if (!docChanged) return close()
+      const isTyped = transactions.some(
+        one => (one.isUserEvent('input') && !one.isUserEvent('input.complete')) || one.isUserEvent('delete'),
+      )
+      if (!isTyped || !line.value.text.trim()) return close()
+      narrow()
+      void query()
+    },
+    handleKeyEvent({ altKey, ctrlKey, key, metaKey, shiftKey }) {
+      if (ctrlKey || metaKey || altKey || shiftKey) return false
+      if (key === 'Tab') {
+        if (isOpen.value) acceptAt(selectedIndex.value)
+        else void query(true)
+        return true
+      }
+      if (!isOpen.value) return false
+      if (key === 'ArrowDown' || key === 'ArrowUp') move(key === 'ArrowDown' ? 1 : -1)
+      else if (key === 'Escape') close()
+      else if ((key === 'Enter' && isChosen) || (key === 'ArrowRight' && ghostText.value))
+        acceptAt(selectedIndex.value)
+      else {
+        if (key === 'Enter') close()
+        return false
+      }
+      return true
+    },
+    openManually: () => void query(true),
+    setSelectedIndex: index => void (selectedIndex.value = index),
+    acceptAt,
+    close,
+  }
+}

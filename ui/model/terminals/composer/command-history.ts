@@ -1,0 +1,72 @@
+import type {
+  TerminalCommandHistoryEntry,
+  TerminalCommandHistoryQuery,
+} from '@shared/contract/terminal-prompt.ts'
+
+type Entry = TerminalCommandHistoryEntry
+
+const newestFirst = (a: Entry, b: Entry) => b.lastUsedAtMs - a.lastUsedAtMs
+
+/** One entry for each command, from the place nearest to the terminal, with all its uses. */
+export function mergeHistoryEntries(entries: readonly Entry[]): Entry[] {
+  const merged = new Map<string, Entry>()
+  for (const entry of entries) {
+    const known = merged.get(entry.command)
+    const near = known && known.scopeTier <= entry.scopeTier ? known : entry
+    merged.set(entry.command, {
+      ...near,
+      // What the nearer place counts is counted in the wider one, too.
+      useCount: Math.max(known?.useCount ?? 0, entry.useCount),
+      lastUsedAtMs: Math.max(known?.lastUsedAtMs ?? 0, entry.lastUsedAtMs),
+    })
+  }
+  return [...merged.values()].toSorted(newestFirst)
+}
+
+/** What a person may go back to from what is written: the commands of this terminal and its project before all others. */
+export function filterHistoryForPrefix(entries: readonly Entry[], prefix: string): string[] {
+  const fitting = entries
+    .filter(({ command }) => command.trim() && command !== prefix && command.startsWith(prefix))
+    .toSorted(newestFirst)
+  const near = fitting.filter(({ scopeTier }) => scopeTier < 3)
+  const far = fitting.filter(({ scopeTier }) => scopeTier === 3)
+  return [...new Set([...near, ...far].map(({ command }) => command))]
+}
+
+export type HistorySearchScope = 'project' | 'all' | 'failed'
+const SEARCHED = 500
+
+export function historyQueryArgs(
+  scope: HistorySearchScope,
+  { runtimeKey, projectId }: { runtimeKey: string; projectId: string | null },
+  text: string,
+): TerminalCommandHistoryQuery {
+  const isHere = scope === 'project'
+  return {
+    runtimeKey: isHere ? runtimeKey : null,
+    projectId: isHere ? projectId : null,
+    includeGlobal: !isHere,
+    limitPerTier: SEARCHED,
+    failedOnly: scope === 'failed',
+    text,
+  }
+}
+
+export interface HistoryRow {
+  entry: Entry
+  match: { start: number; end: number } | null
+}
+const SHOWN = 50
+
+/** The newest commands that hold a text, and where. */
+export function filterHistoryRows(entries: readonly Entry[], query: string): HistoryRow[] {
+  const wanted = query.trim().toLowerCase()
+  const rows: HistoryRow[] = []
+  for (const entry of entries) {
+    const start = entry.command.toLowerCase().indexOf(wanted)
+    if (start < 0) continue
+    rows.push({ entry, match: wanted ? { start, end: start + wanted.length } : null })
+    if (rows.length === SHOWN) break
+  }
+  return rows
+}
