@@ -40,7 +40,8 @@ export default mergeConfig(
             // Runs after the others: it starts whole applications.
             sequence: { groupOrder: 1 },
             environment: 'node',
-            include: ['tests/**/*.test.ts'],
+            // `npm run try-agents` runs real agents, and nothing else.
+            include: [process.env.ORVO_TRY_AGENTS ? 'tests/**/*.try.ts' : 'tests/**/*.test.ts'],
             testTimeout: 120_000,
             hookTimeout: 120_000,
             expect: { poll: { timeout: 30_000 } },

@@ -78,7 +78,9 @@ const sleeping = () =>
 test('stopping ends everything that a script has started, also what ignores the request', async () => {
   await show(
     'p',
-    run(`trap '' TERM; ${sleep(1)} & (trap '' TERM; setsid ${sleep(2)}) & echo up; wait; ${sleep(3)}`),
+    run(
+      `trap '' TERM; ${sleep(1)} & (trap '' TERM; setsid ${sleep(2)}) & setsid -f ${sleep(4)}; echo up; wait; ${sleep(3)}`,
+    ),
   )
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   await backend.event('terminal:data')
@@ -169,7 +171,7 @@ test.each([
 })
 
 test('after a kill the panes are there with their output, say what was lost, and run again', async () => {
-  const binding = run('echo hello; sleep 1000')
+  const binding = run(`trap '' HUP; echo hello; ${sleep(5)}`)
   await show('p', binding)
   await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   const outputs = join(folder, 'data', 'terminals')
@@ -186,6 +188,8 @@ test('after a kill the panes are there with their output, say what was lost, and
   expect(state!.health.lastError).toContain('live process was lost')
   const { seedBase64 } = await show('p', binding)
   expect(Buffer.from(seedBase64, 'base64').toString()).toContain('hello')
+  // It took no notice of its terminal's end.
+  await expect.poll(sleeping).toBe('')
   const [again] = await backend.invoke('start_terminal_panes', { paneIds: ['p'] })
   expect(again).toMatchObject({ status: 'running', displayStatus: 'running' })
 })

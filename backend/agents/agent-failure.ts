@@ -56,13 +56,13 @@ export function describeAgentFailure(launch: AgentLaunch, error: unknown): strin
     return unavailableMessage(
       'binary-missing',
       launch.name,
-      'could not be started: its program was not found. Install it or check its command in Settings › AI.',
+      'could not be started: its program was not found. Install it or check its command in Settings › Runtimes.',
     )
   if (code === 'EACCES')
     return unavailableMessage(
       'binary-missing',
       launch.name,
-      'could not be started: its program may not be run. Check its access rights, or its command in Settings › AI.',
+      'could not be started: its program may not be run. Check its access rights, or its command in Settings › Runtimes.',
     )
   if (syscall?.startsWith('spawn'))
     return `${launch.name} could not be started: ${message}. Send the prompt again once this is mended.`

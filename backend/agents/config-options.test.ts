@@ -25,6 +25,11 @@ const ownPlan = toConfigOptions([
 
 const twins = toConfigOptions([select('model', 'model', 'opus', 'opus', 'opus[1m]', 'haiku')])
 const changed = twins.map(option => ({ ...option, currentValue: 'haiku', defaultValue: 'opus' }))
+const address = 'https://agent.example/modes#'
+const addressed = toConfigOptions([
+  select('mode', 'mode', `${address}agent`, `${address}agent`, `${address}plan`),
+  select('allow_all', 'permissions', 'off', 'on', 'off'),
+])
 
 test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<string, string>]>([
   ['a model that is listed apart', apart, { model: 'b', mode: 'plan' }, null, { 'session-model': 'b' }],
@@ -38,6 +43,8 @@ test.each<[string, typeof apart, Partial<AgentSettings>, string | null, Record<s
     { 'session-mode': 'yolo' },
   ],
   ['a plan mode of its own', ownPlan, { mode: 'plan' }, null, { collaboration_mode: 'plan' }],
+  ['a plan mode named by an address', addressed, { mode: 'plan' }, null, { mode: `${address}plan` }],
+  ['full access by a switch', addressed, { permissionMode: 'fullAccess' }, null, { allow_all: 'on' }],
   ['to more memory', twins, { extendedContext: true }, null, { model: 'opus[1m]' }],
   ['a model without more memory', twins, { model: 'haiku', extendedContext: true }, null, { model: 'haiku' }],
   ['back to what the agent had', changed, {}, null, { model: 'opus' }],

@@ -40,6 +40,7 @@ function toOption(
     ...(description && { description }),
     ...(maxContextTokens && { maxContextTokens }),
     ...(acceptsAll && { autoAcceptPermissionMode: true }),
+    ...(category === 'mode' && isPlanValue(value) && value !== 'plan' && { hiddenPermissionMode: true }),
   }
 }
 /** Some agents list a model a second time for its larger memory: "name" and "name[1m]". */
@@ -117,17 +118,19 @@ export interface OptionChange {
   value: string | boolean
 }
 
-const PLAN = 'plan'
+/** Some agents name their modes by addresses that end in the word. */
+export const isPlanValue = (value: unknown): boolean =>
+  typeof value === 'string' && /(?:^|#)plan$/.test(value)
 
 /** The option with which an agent is switched to planning: a permission mode, or a choice of its own. */
 export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>
   options.find(
     option =>
       (option.category === 'mode' || /collaboration/i.test(option.id)) &&
-      listSelectOptions(option).some(({ value }) => value === PLAN),
+      listSelectOptions(option).some(({ value }) => isPlanValue(value)),
   )
 export const isPlanning = (options: readonly AgentConfigOption[]): boolean =>
-  findPlanOption(options)?.currentValue === PLAN
+  isPlanValue(findPlanOption(options)?.currentValue)
 
 /** The model that was chosen, or its twin with the larger memory where one is wanted and there. */
 function findModel(
@@ -153,6 +156,13 @@ function findPermission(option: AgentConfigOption | undefined, mode: string | nu
   return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
 }
 
+/** Some agents let everything run by a switch of its own. */
+const findConsent = (option: AgentConfigOption | undefined): string | null =>
+  option?.selectOptions
+    ? (listSelectOptions(option).find(({ value }) => /^(?:on|true|yes|all|allow|enabled)/i.test(value))
+        ?.value ?? null)
+    : 'true'
+
 /**
  * The options to change, and to what, so that a session works as the person chose. Null leaves it to the agent: what we
  * changed goes back to what the agent had before, also when it was switched to planning.
@@ -164,17 +174,21 @@ export function findOptionChanges(
 ): OptionChange[] {
   const planOption = findPlanOption(options)
   const permission = options.find(({ category }) => category === 'mode')
-  const back = beforePlan ?? listSelectOptions(planOption).find(({ value }) => value !== PLAN)?.value ?? null
+  const back =
+    beforePlan ?? listSelectOptions(planOption).find(({ value }) => !isPlanValue(value))?.value ?? null
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
+  const allowAll = options.find(({ category }) => category === 'permissions')
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],
     [options.find(({ category }) => category === 'thought_level'), settings.effort],
     [speed, findSpeed(speed, settings.speed)],
     [permission, findPermission(permission, settings.permissionMode)],
+    [allowAll, isFullAccessModeValue(settings.permissionMode) ? findConsent(allowAll) : null],
   ])
-  if (settings.mode === PLAN) wanted.set(planOption, PLAN)
-  else if (planOption?.currentValue === PLAN)
+  const plan = listSelectOptions(planOption).find(({ value }) => isPlanValue(value))?.value
+  if (settings.mode === 'plan') wanted.set(planOption, plan ?? null)
+  else if (planOption && isPlanValue(planOption.currentValue))
     wanted.set(planOption, wanted.get(planOption) ?? planOption.defaultValue?.toString() ?? back)
   return [...wanted].flatMap(([option, chosen]): OptionChange[] => {
     const value = chosen ?? option?.defaultValue?.toString() ?? null

@@ -46,7 +46,7 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
       unavailableMessage(
         'binary-missing',
         name,
-        'is not installed. Install it or set its path in Settings › AI.',
+        'is not installed. Install it or set its path in Settings › Runtimes.',
       ),
     )
   return { id, name, program, args, startMs: START_MS }
@@ -125,7 +125,7 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
           unavailableMessage(
             'binary-missing',
             name,
-            `needs the program "${program}", which was not found. Install it or check its command in Settings › AI.`,
+            `needs the program "${program}", which was not found. Install it or check its command in Settings › Runtimes.`,
           ),
         )
       return agent

@@ -9,6 +9,7 @@ import {
   type AgentSettings,
   findOptionChanges,
   findPlanOption,
+  isPlanValue,
   MODE_OPTION_ID,
   MODEL_OPTION_ID,
   type SessionModels,
@@ -59,7 +60,7 @@ export class SessionOptions {
       return option
     })
     const mode = findPlanOption(options)?.currentValue
-    if (typeof mode === 'string' && mode !== 'plan') this.beforePlan = mode
+    if (typeof mode === 'string' && !isPlanValue(mode)) this.beforePlan = mode
     this.tell(this.list)
   }
 
@@ -72,7 +73,7 @@ export class SessionOptions {
       try {
         await this.choose(option.id, value)
       } catch (error) {
-        const isLevel = option.category === 'mode' && value !== 'plan' && option.currentValue !== 'plan'
+        const isLevel = option.category === 'mode' && !isPlanValue(value) && !isPlanValue(option.currentValue)
         if (!isLevel || !onRefusedLevel || !(error instanceof AgentRefusal)) throw error
         onRefusedLevel(error)
       }
@@ -83,7 +84,7 @@ export class SessionOptions {
     const before = changed?.defaultValue ?? changed?.currentValue
     const remember = () => {
       // Planning is nothing to go back to.
-      if (before !== undefined && before !== value && before !== 'plan')
+      if (before !== undefined && before !== value && !isPlanValue(before))
         this.ours.set(configId, { before, value })
     }
     if (configId === MODE_OPTION_ID || configId === MODEL_OPTION_ID) {

@@ -13,10 +13,19 @@ import { captureState, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** One that fits whatever the person's settings make of a diff. */
-const PATCH = (
-  '--binary --full-index --no-renames --no-color --no-ext-diff --no-textconv ' +
-  '--src-prefix=a/ --dst-prefix=b/ --unified=3 --inter-hunk-context=0 --submodule=short'
-).split(' ')
+const PATCH = [
+  '--binary',
+  '--full-index',
+  '--no-renames',
+  '--no-color',
+  '--no-ext-diff',
+  '--no-textconv',
+  '--no-relative',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+  '--unified=3',
+  '--submodule=short',
+]
 
 export interface TaskWork {
   projectCwd: string

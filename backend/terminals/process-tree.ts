@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
+import { readdir as readdirLater, readFile as readFileLater } from 'node:fs/promises'
 
 interface Program {
   pid: number
@@ -47,5 +48,45 @@ export function isRunning(pid: number): boolean {
     return process.kill(pid, 0)
   } catch {
     return false
+  }
+}
+
+/** All that a script starts inherits it, also what leaves the script's session and so its tree. */
+const MARK = 'ORVO_SCRIPT_RUN'
+/** Named in the memory of a program that has windows. */
+const DRAWS = /\/lib(X11|xcb|wayland-client)\.so/
+
+export const markRun = (run: string): Record<string, string> => ({ [MARK]: run })
+
+/**
+ * What a script has started in the background; only Linux lets us see it. A browser or an editor that it has opened is the
+ * person's by now.
+ */
+export async function listBackground(run: string): Promise<number[]> {
+  if (process.platform !== 'linux') return []
+  const found: number[] = []
+  for (const name of await readdirLater('/proc')) {
+    if (!/^\d+$/.test(name) || Number(name) === process.pid) continue
+    const read = (file: string) => readFileLater(`/proc/${name}/${file}`, 'latin1').catch(() => '')
+    if (!(await read('environ')).split('\0').includes(`${MARK}=${run}`)) continue
+    if (!DRAWS.test(await read('maps'))) found.push(Number(name))
+  }
+  return found
+}
+/** Ends what an earlier backend that was killed has left of a script. */
+export async function endRun(run: string): Promise<void> {
+  for (const [signal, patience] of [
+    ['SIGTERM', 2000],
+    ['SIGKILL', 0],
+  ] as const) {
+    const left = await listBackground(run)
+    for (const pid of left)
+      try {
+        process.kill(pid, signal)
+      } catch {
+        // Gone already.
+      }
+    if (!left.length) return
+    await new Promise(resolve => setTimeout(resolve, patience))
   }
 }

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, constants, openSync, write, writeSync } from 'node:fs'
 import { type IPty, spawn } from '@lydell/node-pty'
-import { isRunning, listDescendants } from './process-tree.ts'
+import { isRunning, listBackground, listDescendants, markRun } from './process-tree.ts'
 
 export interface PseudoTerminalOptions {
   file: string
@@ -10,6 +10,8 @@ export interface PseudoTerminalOptions {
   env: Record<string, string>
   cols: number
   rows: number
+  /** Names the run of a script, which ends with all that it has put into the background. */
+  run?: string
   onData: (bytes: Buffer) => void
   /** After the last byte has been handed over. */
   onExit: (code: number | null) => void
@@ -50,7 +52,8 @@ export class PseudoTerminal {
   private silentTries = 0
 
   constructor(private readonly options: PseudoTerminalOptions) {
-    const { file, args, cwd, env, cols, rows } = options
+    const { file, args, cwd, cols, rows, run } = options
+    const env = { ...options.env, ...(run && markRun(run)) }
     const named = { name: 'xterm-256color', cols, rows, cwd, env, encoding: null }
     this.pty = spawn(file, args, named) as Pty
     this.pid = this.pty.pid
@@ -164,7 +167,9 @@ export class PseudoTerminal {
   /** Ends the program with everything it has started, first by asking. */
   async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
     // What somebody has detached from a shell is meant to outlive it.
-    const others = signal === 'SIGTERM' ? listDescendants(this.pid) : []
+    const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : []
+    const { run } = this.options
+    const others = [...new Set([...tree, ...(run ? await listBackground(run) : [])])]
     const signalAll = (name: NodeJS.Signals) => {
       for (const pid of [process.platform === 'win32' ? this.pid : -this.pid, ...others.filter(isRunning)])
         try {

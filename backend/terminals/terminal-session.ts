@@ -16,6 +16,7 @@ import type { ShellCommandRun } from './blocks/shell-command-run.ts'
 import { OutputFrames } from './output-frames.ts'
 import { OutputLinks } from './output-links.ts'
 import { OutputRing } from './output-ring.ts'
+import { endRun } from './process-tree.ts'
 import { PseudoTerminal } from './pseudo-terminal.ts'
 import { noteBusyPrinting } from './processor-share.ts'
 import type { ResolvedCommand, TerminalBinding } from './resolve-command.ts'
@@ -46,6 +47,8 @@ export interface StoredSession {
   exitCode: number | null
   lastExitSuccess: boolean | null
   epoch: number
+  /** Of a script that runs: who finds it so after a kill can still end it. */
+  run?: string
   blocks?: StoredBlocks
   /** Found in the output, so that it needn't be read for them. */
   links?: TerminalLink[]
@@ -198,12 +201,15 @@ export class TerminalSession {
       this.isAtPrompt = false
       let ended = () => {}
       this.exit = new Promise(done => (ended = done))
+      const id = randomUUID()
       this.pty = new PseudoTerminal({
         file,
         args,
         cwd,
         env,
         ...this.size,
+        // What somebody has detached from a shell is meant to outlive it.
+        run: this.kind === 'shell' ? undefined : id,
         onData: bytes => this.take(bytes),
         onExit: code => {
           this.finish(code)
@@ -214,7 +220,7 @@ export class TerminalSession {
         write: data => void this.pty?.write(data),
         keepsLines: basename(file) === 'fish',
       })
-      this.id = randomUUID()
+      this.id = id
       this.exitCode = null
       this.lastExitSuccess = null
       this.setStatus('running', 'ready')
@@ -373,6 +379,7 @@ export class TerminalSession {
 
   restore(stored: StoredSession, output: OutputRing | null): void {
     const lost = stored.status === 'running'
+    if (lost && stored.run) void endRun(stored.run)
     this.epoch = stored.epoch
     this.exitCode = stored.exitCode
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
@@ -398,6 +405,7 @@ export class TerminalSession {
       exitCode,
       lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
       epoch,
+      ...(status === 'running' && this.kind !== 'shell' && this.id && { run: this.id }),
       ...(this.blocks && { blocks: this.blocks.store() }),
       links: this.links.of(this.ring),
     }

@@ -98,6 +98,7 @@ export async function measure() {
   const cwd = join(folder, 'shop')
   mkdirSync(cwd)
   const megabytes = Number(process.env.BENCH_MEGABYTES ?? 100)
+  const count = Number(process.env.BENCH_BLOCKS ?? 1000)
   writeFileSync(join(cwd, 'big'), MEGABYTE.repeat(megabytes))
   const app = await openApp(folder)
   const { page } = app
@@ -140,7 +141,7 @@ export async function measure() {
     const blocks = [await measureFlood(page, false), await measureFlood(page, false)]
 
     await page.evaluate(() => window.sidecar.invoke('clear_terminal_pane', { paneId: 'shell' }))
-    for (let n = 0; n < 1000; n++) {
+    for (let n = 0; n < count; n++) {
       await composer(page).fill('seq 50')
       await page.keyboard.press('Enter')
       await page.waitForFunction(() => !document.querySelector('[aria-label="Command"]').readOnly)

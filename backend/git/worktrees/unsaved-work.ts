@@ -53,8 +53,14 @@ function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: 
 }
 
 /** What changed within submodules is asked there. */
-const STATUS =
-  '--porcelain -z --untracked-files=all --ignored=matching --ignore-submodules=dirty --no-renames'.split(' ')
+const STATUS = [
+  '--porcelain',
+  '-z',
+  '--untracked-files=all',
+  '--ignored=matching',
+  '--ignore-submodules=dirty',
+  '--no-renames',
+]
 
 /** Changed files that git was told not to look at. */
 async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {

@@ -98,6 +98,8 @@ export interface GitAreaState {
     mutatingBranchProjectIds: Set<string>
     /** A commit is being made or rewritten, for which hooks may take minutes. */
     committingProjectIds: Set<string>
+    /** Linked worktrees of which the work is committed, pushed or merged. */
+    busyWorktreeKeys: Set<string>
     loadingCommitDiffKeys: Set<string>
     loadingCommitStatKeys: Set<string>
     loadingRefDiffKeys: Set<string>
@@ -163,6 +165,7 @@ export function defaultGitAreaState(): GitAreaState {
       mutatingOperationProjectIds: new Set(),
       mutatingBranchProjectIds: new Set(),
       committingProjectIds: new Set(),
+      busyWorktreeKeys: new Set(),
       loadingCommitDiffKeys: new Set(),
       loadingCommitStatKeys: new Set(),
       loadingRefDiffKeys: new Set(),
@@ -192,11 +195,12 @@ export const gitFileHistoryKey = (projectId: string, cwd: string, path: string):
 export const gitBlameKey = (projectId: string, cwd: string, path: string, rev?: string | null): string =>
   `${projectId}:${cwd}:${path}:${rev ?? 'worktree'}`
 
-/** What the commit pane of a project stands for is at work, also while it can't be seen. */
+/** What a git pane stands for is at work, also while it can't be seen. */
 export function isGitPaneBusy({ git }: Pick<GitAreaState, 'git'>, runtimeKey: string): boolean {
-  const [kind, projectId = ''] = runtimeKey.split(':')
-  return (
-    kind === 'gitCommit' &&
-    [git.committingProjectIds, git.loadingRemoteProjectIds].some(busy => busy.has(projectId))
-  )
+  const [kind, projectId = ''] = runtimeKey.split(':', 2)
+  if (kind === 'gitWorktree') return git.busyWorktreeKeys.has(runtimeKey.slice(kind.length + 1))
+  if (kind !== 'gitCommit') return false
+  const isBusy = [git.committingProjectIds, git.loadingRemoteProjectIds].some(busy => busy.has(projectId))
+  // The commit pane shows any of the project's checkouts.
+  return isBusy || [...git.busyWorktreeKeys].some(key => key.startsWith(linkedWorktreeKey(projectId, '')))
 }

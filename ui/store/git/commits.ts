@@ -1,4 +1,5 @@
 import type { GitOperationResult } from '@shared/contract/git.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import {
@@ -43,8 +44,8 @@ export function createGitCommits(
   reads: Pick<RepositoryReads, 'refreshGitLinkedWorktree' | 'refreshGitStatusAfterMutation'>,
   { mutateProject }: GitMutations,
 ): GitCommits {
-  const { fail } = context
-  const { committingProjectIds } = context.state.git
+  const { fail, whileLoading } = context
+  const { busyWorktreeKeys, committingProjectIds } = context.state.git
   const progress = { progress: committingProjectIds }
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
     if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
@@ -63,7 +64,7 @@ export function createGitCommits(
       await reads.refreshGitLinkedWorktree(projectId, cwd)
     }
     try {
-      await send()
+      await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), send)
     } catch (error) {
       fail(error, { silent: rethrow })
       await refresh()

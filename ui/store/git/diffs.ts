@@ -4,6 +4,7 @@ import { gitCommitKey, gitRefDiffKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createCwdRevisionReader } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { putLookedAt } from './diff-cache.ts'
 
 export interface GitDiffReads {
   getGitCommitDiff: (projectId: string, sha: string) => GitCommitDiff | null
@@ -73,7 +74,7 @@ export function createGitDiffReads(context: GitStoreContext): GitDiffReads {
       const diff = await whileLoading(git.loadingCommitDiffKeys, key, () =>
         orNull(invokeBackend('get_git_commit_diff', { cwd: scope.path, sha })),
       )
-      if (diff && scope.isSamePlace()) git.commitDiffs[key] = markRaw(diff)
+      if (diff && scope.isSamePlace()) putLookedAt(git.commitDiffs, key, markRaw(diff))
       return diff
     },
     loadGitCommitFileDiff: (projectId, sha, path, previousPath) =>

@@ -4,6 +4,7 @@ import { gitBlameKey, gitFileHistoryKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { createCwdRevisionReader } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { putLookedAt } from './diff-cache.ts'
 
 const TRACKED_FILE_LIMIT = 100
 
@@ -105,7 +106,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
         read: () => invokeBackend('get_git_file_history', { cwd, path, cursor }),
         publish: page => {
           const before = more ? (git.fileHistories[key]?.entries ?? []) : []
-          git.fileHistories[key] = markRaw({ ...page, entries: [...before, ...page.entries] })
+          putLookedAt(git.fileHistories, key, markRaw({ ...page, entries: [...before, ...page.entries] }))
         },
       })
       return isCurrent ? (git.fileHistories[key] ?? null) : null
@@ -115,14 +116,14 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
     async refreshGitBlame(projectId, cwd, path, rev = null, ignoreWhitespace = false) {
       if (!cwd || !path) return null
       const key = gitBlameKey(projectId, cwd, path, rev)
-      const id = JSON.stringify([captureScope(projectId)?.key, ignoreWhitespace])
+      const id = JSON.stringify([captureScope(projectId)?.placeKey, ignoreWhitespace])
       // Nothing changes any more who wrote the lines of a commit.
       const isFixed = rev !== null && /^[0-9a-f]{40,64}$/i.test(rev)
       if (isFixed && git.blames[key] && publishedBlames.get(key) === id) return git.blames[key]
       const isCurrent = await readLatest('blame', key, [projectId, cwd], [path, rev, ignoreWhitespace], {
         read: () => invokeBackend('get_git_blame', { cwd, path, rev, ignoreWhitespace }),
         publish: blame => {
-          git.blames[key] = markRaw(blame)
+          putLookedAt(git.blames, key, markRaw(blame))
           publishedBlames.set(key, id)
         },
       })

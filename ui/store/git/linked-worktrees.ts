@@ -69,7 +69,10 @@ export function createLinkedWorktrees(
       if (!scope) throw new Error('The project is not available now.')
       const request = { projectCwd: scope.path, worktreePath, targetBranch, message, keepWorktree }
       try {
-        const reply = await invokeBackend('merge_git_worktree', { ...request, autoStageAll: true })
+        const place = linkedWorktreeKey(projectId, worktreePath)
+        const reply = await whileLoading(git.busyWorktreeKeys, place, () =>
+          invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
+        )
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
         forgetMergePreviews(git, projectId, worktreePath)
         publishWorktrees(projectId, reply.worktrees)

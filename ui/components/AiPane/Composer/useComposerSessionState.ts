@@ -2,6 +2,7 @@ import { agentDisplayName } from '@shared/agent-ids.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import { computed, type ComputedRef } from 'vue'
+import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { isAssistantThreadPurpose } from '@/model/ai/threads/thread-purposes.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
@@ -35,6 +36,11 @@ export function useComposerSessionState(options: {
 }): ComposerSessionState {
   const { isMobile } = useLayoutMode()
   const { dock, hasNextStep, session } = options
+  const bindings = useShortcutBindings()
+  const keyOf = (action: 'sendAiPrompt' | 'steerAiGeneration') => {
+    const label = formatShortcutLabel(bindings.value[action])
+    return label ? ` (${label})` : ''
+  }
   const isStreaming = computed(() => !!session() && isSessionBusy(session()!))
   const isOmp = computed(() => isOmpAgentId(session()?.provider))
 
@@ -56,7 +62,7 @@ export function useComposerSessionState(options: {
     if (isStreaming.value)
       return isMobile.value
         ? 'Tap send to steer — hold to queue...'
-        : 'Queue a follow-up — or Steer to redirect...'
+        : `Queue a follow-up${keyOf('sendAiPrompt')} — or Steer${keyOf('steerAiGeneration')} to redirect...`
     const agents = [...state.availableAgents, ...state.registryAgents]
     const name = isAssistantThreadPurpose(current?.purpose)
       ? 'Orvo'

@@ -10,7 +10,7 @@ import {
   type ModelSelection,
   type SelectedModel,
 } from '@/model/ai/models/model-palette.ts'
-import { agentUnavailableMessage } from '@/model/ai/transcript/turn-failure.ts'
+import { explainUnavailable } from '@/model/ai/transcript/turn-failure.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const PAGE = 8
@@ -45,7 +45,7 @@ export function useModelPalette(options: {
   globalDefault: () => { label: string; agentId: string } | null
   agentDefaultLabel: () => string
 }): ModelPalette {
-  const { probeAgentConfigOptions, state } = useVelmora()
+  const { loadAvailableAgents, probeAgentConfigOptions, state } = useVelmora()
   const query = ref('')
 
   /** Null until the agent was heard; one that was heard may still have no models to choose from. */
@@ -66,7 +66,7 @@ export function useModelPalette(options: {
         available: isAgentAvailable(agent),
         unavailableReason: isAgentAvailable(agent)
           ? null
-          : agentUnavailableMessage(agentUnavailableReason(agent)),
+          : explainUnavailable(agentUnavailableReason(agent), agent.availability?.detail),
         configOptions: optionsOf(agent.id),
       })),
     ),
@@ -158,9 +158,12 @@ export function useModelPalette(options: {
     },
     probe(agentId) {
       if (agentId) void probeAgentConfigOptions(agentId, options.cwd(), { force: true })
-      else
+      else {
+        // One may have been installed since.
+        if (!options.agents().every(isAgentAvailable)) void loadAvailableAgents()
         for (const { id } of options.agents().filter(isAgentAvailable))
           void probeAgentConfigOptions(id, options.cwd())
+      }
     },
   }
 }

@@ -1,5 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { until } from '@vueuse/core'
@@ -54,7 +55,7 @@ export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
             {
               label: 'Discuss in new AI thread',
               icon: 'i-lucide-message-square-plus',
-              onSelect: () => attempt(state, discuss(task)),
+              onSelect: () => discuss(task).catch(error => routing.setRoutingError(toErrorMessage(error))),
             },
           ]
         : []),

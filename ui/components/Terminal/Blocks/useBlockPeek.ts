@@ -1,5 +1,13 @@
-import { computed, type ComputedRef, nextTick, type Ref, ref, watch } from 'vue'
-import { createKeyedRegistry } from '@/commands/shortcuts/registries.ts'
+import {
+  computed,
+  type ComputedRef,
+  nextTick,
+  onScopeDispose,
+  type Ref,
+  ref,
+  shallowReactive,
+  watch,
+} from 'vue'
 
 /** A look at the commands behind a program that fills the screen. */
 export interface PaneBlockPeek {
@@ -8,14 +16,14 @@ export interface PaneBlockPeek {
   readonly peeking: boolean
   togglePeek: () => boolean
 }
-const usePeekRegistry = createKeyedRegistry<PaneBlockPeek>()
+const peeks = shallowReactive(new Map<string, PaneBlockPeek>())
 
 export function usePaneBlockPeek(paneId: () => string): {
   command: ComputedRef<string | null>
   peeking: ComputedRef<boolean>
   togglePeek: () => boolean
 } {
-  const handle = () => usePeekRegistry().get(paneId())
+  const handle = () => peeks.get(paneId())
   return {
     command: computed(() => handle()?.command ?? null),
     peeking: computed(() => handle()?.peeking ?? false),
@@ -60,7 +68,7 @@ export function useBlockPeek(options: PeekOptions): BlockPeek {
     if (hadFocus) options.focusTerminal()
     if (!isOn) options.followOutput()
   })
-  usePeekRegistry().register(options.paneId, {
+  const own: PaneBlockPeek = {
     get command() {
       return options.isTakeover() ? options.command() : null
     },
@@ -68,7 +76,9 @@ export function useBlockPeek(options: PeekOptions): BlockPeek {
       return isPeeking.value
     },
     togglePeek: toggle,
-  })
+  }
+  peeks.set(options.paneId, own)
+  onScopeDispose(() => peeks.get(options.paneId) === own && peeks.delete(options.paneId))
   return {
     isPeeking,
     toggle,

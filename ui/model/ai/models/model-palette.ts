@@ -173,7 +173,8 @@ export function buildModelPaletteItems(
       const label = agentDefaultLabel
       return [
         { kind: 'header', id: `header:${agentId}`, label: agentLabel, count: rows.length || null },
-        ...(available && label && !isSearching
+        // What was searched for may have nothing else to choose.
+        ...(available && label && (!isSearching || !(rows.length || group.unprobed))
           ? [{ kind: 'agent-default' as const, id: `default:${agentId}`, label, agentId, agentLabel }]
           : []),
         ...rows.map(row => ({

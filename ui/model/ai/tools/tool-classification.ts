@@ -126,7 +126,11 @@ export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
     ...(family && { family: family.family, verb: family.verb, liveVerb: family.liveVerb }),
     ...(family?.family === 'artifact' && { icon: 'i-lucide-library' }),
     label: family?.verb ?? label,
-    target: location?.path ?? (family ? family.target : toolTargetFromInput(call)),
+    // The place of a command is only where it runs.
+    target:
+      kind === 'execute'
+        ? (toolTargetFromInput(call) ?? call.displayName ?? null)
+        : (location?.path ?? (family ? family.target : toolTargetFromInput(call))),
     line: location?.line ?? null,
     server: kind === 'mcp' && !family ? server : null,
     ...(kind === 'app' && tool && appFields(tool, label, call, family)),

@@ -45,7 +45,8 @@ export function classifyTurnFailure(
   const reason = UNAVAILABLE.exec(message)?.[1]!.trim()
   if (reason) {
     const name = /Agent "([^"]+)"/.exec(message)?.[1] ?? 'The AI provider'
-    return { kind: 'provider', title: `${name} is unavailable`, detail: agentUnavailableMessage(reason) }
+    const detail = explainUnavailable(reason, plainFailure(message).trim())
+    return { kind: 'provider', title: `${name} is unavailable`, detail }
   }
   if ((failure.deniedToolCalls ?? 0) >= 2)
     return {

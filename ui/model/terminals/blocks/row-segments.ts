@@ -1,4 +1,5 @@
 import type { TerminalLink } from '@shared/contract/terminals.ts'
+import type { RowHighlight } from './block-search.ts'
 import type { BlockRow, StyledRun } from './packed-rows.ts'
 
 /** The part of a link that lies in a row. */
@@ -28,22 +29,32 @@ function linkAttributes(link: TerminalLink): Record<string, string> {
   }
 }
 
-/** Cuts a row where its look changes and where links begin and end. */
-export function rowSegments(row: BlockRow | null, links: readonly RowLink[]): RowSegment[] {
+/** Cuts a row where its look changes and where links and matches begin and end. */
+export function rowSegments(
+  row: BlockRow | null,
+  links: readonly RowLink[],
+  highlights: readonly RowHighlight[] = [],
+): RowSegment[] {
   if (!row) return []
   const segments: RowSegment[] = []
   for (const run of row.runs) {
-    const cuts = links.flatMap(({ start, end }) => [start, end]).filter(at => at > run.start && at < run.end)
+    const cuts = [...links, ...highlights]
+      .flatMap(({ start, end }) => [start, end])
+      .filter(at => at > run.start && at < run.end)
     const places = [run.start, ...cuts.toSorted((one, other) => one - other), run.end]
     for (let index = 1; index < places.length; index++) {
       const [start, end] = [places[index - 1]!, places[index]!]
       if (start === end) continue
       const link = links.find(one => one.start <= start && one.end > start)?.link ?? null
+      const marks = highlights.filter(one => one.start <= start && one.end > start)
+      const match = marks.length
+        ? { 'data-search-match': marks.some(one => one.isActive) ? 'active' : 'match' }
+        : null
       segments.push({
         text: row.text.slice(start, end),
         run: run.fg || run.bg ? run : null,
         link,
-        ...(link && { attributes: linkAttributes(link) }),
+        ...((link || match) && { attributes: { ...(link && linkAttributes(link)), ...match } }),
       })
     }
   }

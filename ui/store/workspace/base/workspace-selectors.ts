@@ -101,10 +101,10 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       }),
     )
   })
-  const getScriptDisplayStatus = (key: string) => statuses.value.get(key) ?? 'idle'
+  const getScriptDisplayStatus = (key: string) =>
+    statuses.value.get(key) ?? (isGitPaneBusy(state, key) ? 'running' : 'idle')
   /** Of what a pane runs, be it a thread; one that was put away says nothing any more. */
   function openStatus(key: string): string | null {
-    if (isGitPaneBusy(state, key)) return 'running'
     if (!key.startsWith('ai:')) return getScriptDisplayStatus(key)
     const thread = state.aiThreadSummaries[key.slice('ai:'.length)]
     if (thread?.archived) return null

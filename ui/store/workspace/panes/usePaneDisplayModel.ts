@@ -3,6 +3,7 @@ import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-type
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef } from 'vue'
+import { isGitPaneBusy } from '@/model/git/state.ts'
 import { getPaneIcon } from '@/model/workspace/panes/pane-icons.ts'
 import { useVelmora } from '../../useVelmora.ts'
 
@@ -13,7 +14,7 @@ export interface PaneDisplayModel {
   aiBinding: ComputedRef<AiBinding | null>
   runtimeKey: ComputedRef<string | null>
   status: ComputedRef<string>
-  /** Its terminal or script has something to tell. */
+  /** Its terminal, script or repository has something to tell. */
   showScriptStatus: ComputedRef<boolean>
 }
 
@@ -35,7 +36,10 @@ export function usePaneDisplayModel(pane: () => LayoutLeaf): PaneDisplayModel {
     runtimeKey,
     status,
     showScriptStatus: computed(
-      () => isTerminalBinding(binding.value) && status.value !== 'idle' && status.value !== 'stopped',
+      () =>
+        (isTerminalBinding(binding.value) || isGitPaneBusy(store.state, runtimeKey.value ?? '')) &&
+        status.value !== 'idle' &&
+        status.value !== 'stopped',
     ),
   }
 }

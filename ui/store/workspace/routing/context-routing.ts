@@ -43,6 +43,8 @@ export interface ContextRouting {
     open: () => Promise<PaneAddress | null>,
   ) => Promise<PaneAddress | null>
   openNewAiThreadFor: (context: PaneContext) => Promise<void>
+  /** Tells why something didn't get to an agent. */
+  setRoutingError: (message: string) => void
   openSinkPicker: (context: PaneContext, clearsSelection?: boolean) => void
   closeSinkPicker: () => void
 }
@@ -92,6 +94,7 @@ export function createContextRouting(
 
   const routing: ContextRouting = {
     picker,
+    setRoutingError: fail,
     resolveCandidates,
     resolveDefaultSink(context) {
       const found = pickDefaultSink(resolveCandidates(context))

@@ -1,0 +1,27 @@
+// `npm run try-agents`: two real agents do real work against a stand-in for their models. Needs the network once, for npm.
+import { spawnSync } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from './build.mjs'
+import { giveUp, installPackages, root } from './install.mjs'
+
+const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0']
+const folder = join(tmpdir(), 'orvo-try-agents')
+
+await installPackages()
+await build()
+mkdirSync(folder, { recursive: true })
+const isWindows = process.platform === 'win32'
+const npm = spawnSync(
+  isWindows ? 'npm.cmd' : 'npm',
+  ['install', '--prefix', folder, '--no-audit', '--no-fund', ...AGENTS],
+  { stdio: 'inherit', shell: isWindows },
+)
+if (npm.status !== 0) giveUp('The agents could not be installed.')
+const run = spawnSync(process.execPath, [join(root, 'node_modules/.bin/vitest'), 'run', '--project', 'app'], {
+  cwd: root,
+  stdio: 'inherit',
+  env: { ...process.env, ORVO_TRY_AGENTS: folder },
+})
+process.exit(run.status ?? 1)

@@ -1,0 +1,132 @@
+import { buildSearchPattern, type TerminalSearchOptions } from '@shared/terminals/search-pattern.ts'
+import { watchThrottled } from '@vueuse/core'
+import { computed, type ComputedRef, nextTick, ref, shallowRef } from 'vue'
+import { type BlockMatch, findBlockMatches, isSameMatch } from '@/model/terminals/blocks/block-search.ts'
+import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
+import { type BlockRows, NO_ROWS } from '@/model/terminals/blocks/packed-rows.ts'
+import type { TerminalSearch, TerminalSearchState } from '../useTerminalSearch.ts'
+import { type TerminalSearchBar, useTerminalSearchBar } from '../useTerminalSearchBar.ts'
+import type { BlocksViewModel } from './useBlocksViewModel.ts'
+
+const AGAIN_MS = 200
+const NONE: readonly BlockMatch[] = []
+
+interface BlockSearchOptions {
+  paneId: string
+  model: BlocksViewModel
+  /** Scrolls a row into sight. */
+  reveal: (match: BlockMatch) => void
+  focusTerminal: () => unknown
+  onError: (error: unknown) => void
+}
+export interface BlockSearch
+  extends TerminalSearchBar, Pick<TerminalSearch, 'searchMatches' | 'gotoSearchMatch'> {
+  matchesIn: (blockId: string) => readonly BlockMatch[]
+  active: ComputedRef<BlockMatch | undefined>
+}
+
+/** Searches what all commands have printed, the newest first. */
+export function useBlockSearch(options: BlockSearchOptions): BlockSearch {
+  const { model } = options
+  const pattern = shallowRef<RegExp | null>(null)
+  const found = shallowRef<ReadonlyMap<string, readonly BlockMatch[]>>(new Map())
+  const index = ref(-1)
+  /** Matches by the rows in which they were found, as long as those are the same. */
+  let known = new Map<string, { rows: BlockRows; matches: readonly BlockMatch[] }>()
+  const failed = new Set<string>()
+  let isRendering = false
+
+  const matches = computed(() => [...found.value.values()].flat())
+  const active = computed((): BlockMatch | undefined => matches.value[index.value])
+  const searchMatches = computed((): TerminalSearchState => ({
+    index: index.value,
+    total: matches.value.length,
+    activeVisible: true,
+  }))
+
+  function reveal(): void {
+    const match = active.value
+    if (!match) return
+    const wasFolded = model.reveal(match.blockId)
+    void nextTick(() => options.reveal(match))
+    if (wasFolded) void nextTick(() => nextTick(() => options.reveal(match)))
+  }
+  function search(block: HeldTerminalBlock, rows: BlockRows): readonly BlockMatch[] {
+    const before = known.get(block.id)
+    if (before?.rows === rows) return before.matches
+    const own = pattern.value ? findBlockMatches(block.id, rows, pattern.value) : NONE
+    known.set(block.id, { rows, matches: own })
+    return own
+  }
+  /** Blocks whose rows haven't been made yet are searched one by one. */
+  async function searchNext(pending: HeldTerminalBlock | undefined): Promise<void> {
+    if (!pending || isRendering) return
+    isRendering = true
+    try {
+      search(pending, await model.freezeRows(pending))
+    } catch (error) {
+      failed.add(pending.id)
+      options.onError(error)
+    }
+    isRendering = false
+    run(false)
+  }
+  function run(isNew: boolean): void {
+    const held = active.value
+    const next = new Map<string, readonly BlockMatch[]>()
+    let pending: HeldTerminalBlock | undefined
+    if (pattern.value)
+      for (const block of model.blocks.value) {
+        const rows = model.rowsOf(block)
+        const isMissing = rows === NO_ROWS && block.status !== 'running' && block.lineCount > 0
+        if (isMissing && !known.has(block.id)) {
+          if (!failed.has(block.id)) pending = block
+          continue
+        }
+        const own = isMissing ? known.get(block.id)!.matches : search(block, rows)
+        if (own.length) next.set(block.id, own)
+      }
+    found.value = next
+    const same = isNew || !held ? -1 : matches.value.findIndex(match => isSameMatch(match, held))
+    index.value = same >= 0 ? same : matches.value.length - 1
+    if (isNew || !held) reveal()
+    void searchNext(pending)
+  }
+  function setQuery(term: string, asked?: TerminalSearchOptions): void {
+    pattern.value = term && asked ? buildSearchPattern(term, asked) : null
+    known = new Map()
+    failed.clear()
+    run(true)
+  }
+  watchThrottled(
+    () => pattern.value && [model.list.value, model.cols.value, model.live.scrollback.value],
+    now => now && run(false),
+    { throttle: AGAIN_MS, trailing: true },
+  )
+
+  function gotoSearchMatch(direction: 'next' | 'previous'): void {
+    const { length } = matches.value
+    if (!length) return
+    index.value = (index.value + (direction === 'next' ? 1 : -1) + length) % length
+    reveal()
+  }
+  const bar = useTerminalSearchBar({
+    paneId: options.paneId,
+    searchMatches,
+    gotoSearchMatch,
+    setSearchQuery: (term, asked) => Promise.resolve(setQuery(term, asked)),
+    clearSearch() {
+      setQuery('')
+      model.concealRevealed()
+    },
+    focusTerminal: options.focusTerminal,
+    binding: () => null,
+  })
+  return {
+    ...bar,
+    searchMatches,
+    gotoSearchMatch,
+    matchesIn: blockId => found.value.get(blockId) ?? NONE,
+    active,
+  }
+}

@@ -1,0 +1,60 @@
+import type { BlockRows } from './packed-rows.ts'
+
+/** Where a match begins and ends, by rows of its block and letters within them. */
+export interface BlockMatch {
+  blockId: string
+  row: number
+  start: number
+  endRow: number
+  end: number
+}
+/** The part of a match that lies in one row. */
+export interface RowHighlight {
+  start: number
+  end: number
+  isActive: boolean
+}
+
+/** Also finds what a line holds that goes on over several rows. */
+export function findBlockMatches(blockId: string, rows: BlockRows, pattern: RegExp): BlockMatch[] {
+  const matches: BlockMatch[] = []
+  for (let first = 0; first < rows.length;) {
+    let text = rows.textAt(first)
+    const starts = [0]
+    let next = first + 1
+    for (; rows.isWrapped(next); next++) {
+      starts.push(text.length)
+      text += rows.textAt(next)
+    }
+    for (const { index, 0: found } of text.matchAll(pattern)) {
+      if (!found) continue
+      const end = index + found.length
+      const row = starts.findLastIndex(start => start <= index)
+      // One that ends with a row belongs to that row alone.
+      const endRow = starts.findLastIndex(start => start < end)
+      const place = { start: index - starts[row]!, end: end - starts[endRow]! }
+      matches.push({ blockId, row: first + row, endRow: first + endRow, ...place })
+    }
+    first = next
+  }
+  return matches
+}
+
+export function isSameMatch(one: BlockMatch | undefined, other: BlockMatch | undefined): boolean {
+  return one?.blockId === other?.blockId && one?.row === other?.row && one?.start === other?.start
+}
+
+/** What to mark in a row. */
+export function highlightsInRow(
+  matches: readonly BlockMatch[],
+  row: number,
+  active: BlockMatch | undefined,
+): RowHighlight[] {
+  return matches
+    .filter(match => match.row <= row && match.endRow >= row)
+    .map(match => ({
+      start: match.row === row ? match.start : 0,
+      end: match.endRow === row ? match.end : Infinity,
+      isActive: isSameMatch(match, active),
+    }))
+}

@@ -1,0 +1,53 @@
+import { Terminal } from '@xterm/headless'
+import { expect, test } from 'vitest'
+import { createBlockRenderer } from './block-renderer.ts'
+import type { LiveScreen } from './block-worker-messages.ts'
+import { LiveMirror } from './live-mirror.ts'
+import { BlockRows, blockRowsText, type PackedRows } from './packed-rows.ts'
+
+const bytes = (text: string) => new TextEncoder().encode(text)
+const render = (outputs: string[], cols = 20) =>
+  new Promise<BlockRows[]>(resolve => {
+    const done: BlockRows[] = []
+    const renderer = createBlockRenderer(Terminal, (id, rows) => {
+      done[id] = new BlockRows([rows])
+      if (done.filter(Boolean).length === outputs.length) resolve(done)
+    })
+    for (const [id, output] of outputs.entries()) renderer.render(id, cols, [bytes(output)])
+  })
+const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
+
+test('each output becomes rows as in a terminal of its own, whatever the one before has left behind', async () => {
+  const [wild, plain, wrapped] = await render([
+    '\x1b[?1049h\x1b[31m\x1b(0qqq\x1b[5;10r\x1b]0;open',
+    'a\r\n\r\nb\r\n\r\n\r\n',
+    `${'x'.repeat(25)}\r\n界界`,
+  ])
+  expect(textsOf(wild!)).toEqual([])
+  expect(textsOf(plain!)).toEqual(['a', '', 'b'])
+  expect(plain!.at(0)!.runs).toEqual([{ start: 0, end: 1, fg: 0, bg: 0 }])
+  expect(textsOf(wrapped!)).toEqual(['x'.repeat(20), 'xxxxx', '界界'])
+  expect(blockRowsText(wrapped!)).toBe(`${'x'.repeat(25)}\n界界`)
+})
+
+test('no row of a running command is lost as it leaves the screen, also of a flood', async () => {
+  const pages: PackedRows[] = []
+  let screen: LiveScreen | undefined
+  const mirror = new LiveMirror(Terminal, { cols: 20, rows: 10 }, news => {
+    pages.push(news.rows)
+    ;({ screen } = news)
+  })
+  const lines = Array.from({ length: 5000 }, (_, n) => `line ${n}`)
+  for (let from = 0; from < lines.length; from += 1700)
+    mirror.write([
+      bytes(
+        lines
+          .slice(from, from + 1700)
+          .map(line => `${line}\r\n`)
+          .join(''),
+      ),
+    ])
+  const last = await new Promise<PackedRows>(resolve => mirror.end(resolve))
+  expect(textsOf(new BlockRows([...pages, last]))).toEqual(lines)
+  expect(screen).toMatchObject({ alternate: false, lastLine: 'line 4999', lineCount: 5000 })
+})
