@@ -3,7 +3,7 @@ import { setMaxListeners } from 'node:events'
 import { setImmediate as others } from 'node:timers/promises'
 import { formatValue, resolveTemplate, type Scope } from './expressions.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
-import { FOR_EACH_CONCURRENCY } from '@shared/automations/node-catalog.ts'
+import { FOR_EACH_CONCURRENCY } from '@shared/automations/nodes/control.ts'
 import type {
   Automation,
   AutomationDebugRun,

@@ -1,4 +1,5 @@
-import type { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
+import type { AutomationStepType } from '@shared/automations/node-catalog.ts'
+import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
 import { formatValue, renderTemplate, resolveTemplate, type Scope } from './expressions.ts'
 import { templateSpans } from '@shared/automation-templates.ts'
@@ -41,12 +42,16 @@ export interface Surroundings {
   focus?: boolean
 }
 
-/** A node at work: its fields with the run's values in them, and what it can reach. */
+/**
+ * A node at work: its fields with the run's values in them, and what it can reach. Its step ends when what it answers
+ * settles; an error ends the run as well, or the turn of the loop around it.
+ */
 export interface NodeContext extends Surroundings {
   automation: Automation
   node: AutomationNode
   executionId: string
   step: AutomationDebugStep
+  /** Aborted when the whole run is to end; a step that goes on for five seconds more is given up. */
   signal: AbortSignal
   scope: () => Scope
   /** Writes a variable of the run; without a name nothing is kept. */
@@ -54,7 +59,7 @@ export interface NodeContext extends Surroundings {
   projects: () => readonly Project[]
   /** Shows in the record what a field was once the run's values stood in it. */
   noteInput: (field: string, value: unknown) => void
-  /** Ends the step's process, when the person wants that. */
+  /** Told how to end this step alone, as the person can; the end of the run calls it, too. */
   onKill: (kill: () => void) => void
 }
 
@@ -128,6 +133,8 @@ export interface NodeResult {
   way?: string
 }
 export type RunNode = (context: NodeContext) => Promise<NodeResult | void> | NodeResult | void
+/** What the backend must do for one room of the catalogue. */
+export type StepsOf<Room> = Readonly<Record<Extract<keyof Room, AutomationStepType>, RunNode>>
 
 /** Keeps the result under the name that the node has for it. */
 export function keep(context: NodeContext, output: unknown, field = 'outputVariable'): NodeResult {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { branchFromFolder, branchFromWorktree, migrateWorktree, readTaskWork } from './task-completion.ts'
@@ -26,7 +26,7 @@ const status = () => repo.git('status', '--porcelain')
 const branch = { branch: 'task/1-fix', message: 'Fix it', push: false }
 
 test('moves a worktree onto a branch of its own, which later fixes go on with', async () => {
-  expect(await work()).toMatchObject({ files: 2, commits: 1, targetBranch: 'main', othersChanged: false })
+  expect(await work()).toMatchObject({ files: 2, commits: 1, targetBranch: 'main', blockedBy: null })
   await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch })
   expect(branches()).toEqual(['main', 'task/1-fix'])
   writeFileSync(join(tree, 'new'), 'more\n')
@@ -49,6 +49,12 @@ test('brings the changes into the project folder, but never over those of the pe
   repo.write('other', 'mine\n')
   await bring('uncommittedChanges')
   expect(status()).toBe(' M file\n M other\n?? new\n')
+
+  // A change elsewhere stays beside a merge.
+  repo.git('checkout', 'file')
+  rmSync(join(cwd, 'new'))
+  await bring('merge')
+  expect([status(), repo.git('show', 'HEAD:file')]).toEqual([' M other\n', 'b\n'])
 })
 
 test("commits only the agents' files from the project folder, and gives the folder back as it was", async () => {

@@ -27,8 +27,8 @@ export interface FinishedWork {
   paths: string[]
   /** What is checked out in the project's folder. */
   targetBranch: string | null
-  /** Changes in the project's folder that aren't the agents'. */
-  othersChanged: boolean
+  /** A file with changes of somebody else in the project's folder that are in the way. */
+  blockedBy: string | null
 }
 interface FolderChanges {
   /** Those of the given files that differ from the last commit. */
@@ -54,7 +54,7 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
     const { root } = await requireRepository(projectCwd)
     const { own, others } = await findFolderChanges(root, paths)
     const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
-    return { ...found, targetBranch, othersChanged: others.length > 0 }
+    return { ...found, targetBranch, blockedBy: others[0] ?? null }
   }
   const [target, head, state] = await Promise.all([
     requireCommit(projectCwd, 'HEAD'),
@@ -67,9 +67,11 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
   // What isn't committed yet will be one more.
   const total = commits + (state === head ? 0 : 1)
-  const othersChanged = (await readGitStatus({ root: projectCwd }, 'normal')).entries.length > 0
+  const { root } = await requireRepository(projectCwd)
+  // What the work doesn't touch stays as it is, also when it isn't committed.
+  const { own } = await findFolderChanges(root, files)
   const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS) }
-  return { ...found, targetBranch, othersChanged }
+  return { ...found, targetBranch, blockedBy: own[0] ?? null }
 }
 
 async function commitRest(worktreePath: string, message: string): Promise<void> {
@@ -136,20 +138,24 @@ export interface MigrateWork {
 export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
   const { projectCwd, worktreePath, mode, message } = request
   const targetBranch = await currentBranch(projectCwd)
-  if (mode === 'merge') {
-    if (!targetBranch)
-      throw new GitError('No branch is checked out in the project folder. Check one out first.')
-    if ((await readGitStatus({ root: projectCwd }, 'normal')).entries.length)
-      throw new GitError('The project folder has uncommitted changes. Commit or stash them first.')
-    await mergeWorktree({ projectCwd, worktreePath, targetBranch, message, autoStageAll: true })
-    return { targetBranch }
-  }
+  if (mode === 'merge' && !targetBranch)
+    throw new GitError('No branch is checked out in the project folder. Check one out first.')
   const { root } = await requireRepository(projectCwd)
   const state = await captureState(worktreePath)
   const base = (await runGit(projectCwd, ['merge-base', 'HEAD', state])).trim()
   const touched = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
   const { own } = await findFolderChanges(root, touched.split('\0').filter(Boolean))
   if (own.length) throw new GitError(`The project folder has uncommitted changes in ${own[0]} already.`)
+  if (mode === 'merge') {
+    await mergeWorktree({
+      projectCwd,
+      worktreePath,
+      targetBranch: targetBranch!,
+      message,
+      autoStageAll: true,
+    })
+    return { targetBranch }
+  }
   const patch = await runGit(projectCwd, ['diff', '--binary', '--full-index', '--no-renames', base, state])
   if (patch)
     await runGit(root, ['apply', '--whitespace=nowarn', '-'], { input: patch }).catch((error: unknown) => {

@@ -62,6 +62,7 @@ export type ContextLocator =
       projectId?: string
       taskId?: string
       part: 'whole' | 'title' | 'body' | 'plan' | 'comment'
+      commentId?: string
       commentAuthor?: 'user' | 'ai' | 'system'
     }
 

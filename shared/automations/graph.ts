@@ -23,16 +23,9 @@ export function isTriggerNode({ type }: Pick<GraphNode, 'type'>): boolean {
 export function isTaskWorkflowTrigger({ type }: Pick<GraphNode, 'type'>): boolean {
   return type === 'taskWorkflowTrigger'
 }
-const TASK_ACTIONS = ['readTaskAction', 'updateTaskAction', 'commentTaskAction', 'moveTaskAction']
-/** Whether a node works on the task that its run is about. */
+/** Whether a node works on the task that its run is about: it could name another one, and doesn't. */
 export function needsTaskContext({ type, data }: Pick<GraphNode, 'type' | 'data'>): boolean {
-  const namesTask = typeof data.taskId === 'string' && data.taskId.trim() !== ''
-  return type === 'completeTaskStepAction' || (TASK_ACTIONS.includes(type) && !namesTask)
-}
-/** What the triggers of a graph tell its nodes beside the usual variables. */
-export function taskTriggerKinds({ nodes }: Graph): ('task' | 'change')[] {
-  if (nodes.some(({ type }) => type === 'taskStatusTrigger')) return ['task', 'change']
-  return nodes.some(isTaskWorkflowTrigger) ? ['task'] : []
+  return type === 'completeTaskStepAction' || (typeof data.taskId === 'string' && !data.taskId.trim())
 }
 
 export function groupEdgesBySource(edges: readonly GraphEdge[]): EdgesBySource {

@@ -1,32 +1,27 @@
-import { isTriggerNode } from '@shared/automations/graph.ts'
-import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import type { AutomationStepType } from '@shared/automations/node-catalog.ts'
 import type { RunNode } from '../run-context.ts'
-import { agentNodes } from './agents.ts'
-import { desktopNodes } from './desktop.ts'
-import { fileNodes } from './files.ts'
-import { flowNodes } from './flow.ts'
-import { recordNodes } from './records.ts'
-import { requestNodes } from './requests.ts'
+import { aiNodes } from './ai.ts'
+import { contextNodes } from './context.ts'
+import { controlNodes } from './control.ts'
+import { networkNodes } from './network.ts'
 import { scriptNodes } from './scripts.ts'
-import { shellNodes } from './shell-commands.ts'
+import { storageNodes } from './storage.ts'
+import { systemNodes } from './system.ts'
 import { taskNodes } from './tasks.ts'
 
 /** What each node does. Loops are the run's own business. */
-const NODES: Partial<Record<AutomationNodeType, RunNode>> = {
+const NODES: Readonly<Record<AutomationStepType, RunNode>> = {
   ...scriptNodes,
-  ...shellNodes,
-  ...fileNodes,
-  ...requestNodes,
-  ...recordNodes,
-  ...agentNodes,
+  ...aiNodes,
+  ...controlNodes,
+  ...storageNodes,
+  ...networkNodes,
+  ...contextNodes,
+  ...systemNodes,
   ...taskNodes,
-  ...desktopNodes,
-  ...flowNodes,
 }
 export const runNode: RunNode = context => {
-  // One that lies in the way has nothing to do.
-  if (isTriggerNode(context.node)) return
-  const run = NODES[context.node.type]
-  if (!run) throw new Error('This step can’t be run here.')
-  return run(context)
+  const { type } = context.node
+  // A trigger that lies in the way has nothing to do.
+  return type in NODES ? NODES[type as AutomationStepType](context) : undefined
 }

@@ -1,51 +1,15 @@
+import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { createCustomScriptBinding, createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { plainOutput } from '../../terminals/plain-output.ts'
+import type { scriptNodes as known } from '@shared/automations/nodes/scripts.ts'
 import {
   describeExit,
-  keep,
   type NodeContext,
   type NodeResult,
-  numberField,
   type RunNode,
+  type StepsOf,
 } from '../run-context.ts'
-
-const MAX_LOG = 100_000
-
-async function readLog({ invoke }: NodeContext, key: string): Promise<string> {
-  const { seedBase64 } = await invoke('read_terminal_log', { key })
-  return plainOutput(Buffer.from(seedBase64, 'base64').toString()).slice(-MAX_LOG)
-}
-
-/** Settles when a session has ended; it may have done so before anybody asks. */
-function listenForExits({ backend }: NodeContext) {
-  const exits = new Map<string, number | null>()
-  let tell = () => {}
-  const stop = backend.onEvent('session:exit', ({ sessionId, code }) => {
-    exits.set(sessionId, code)
-    tell()
-  })
-  return {
-    stop,
-    async exitOf(sessionId: string): Promise<number | null> {
-      while (!exits.has(sessionId)) await new Promise<void>(resolve => (tell = resolve))
-      return exits.get(sessionId)!
-    },
-  }
-}
-export async function waitForSession(context: NodeContext, key: string, start: () => Promise<string | null>) {
-  const exits = listenForExits(context)
-  try {
-    const sessionId = await start()
-    if (!sessionId) throw new Error('It could not be started.')
-    context.step.runtimeTarget ??= { kind: 'terminalSession', key }
-    context.onKill(() => void context.invoke('stop_session', { sessionId }))
-    return await exits.exitOf(sessionId)
-  } finally {
-    exits.stop()
-  }
-}
+import { readLog, scriptBinding, waitForSession } from './terminal-sessions.ts'
 
 async function runInTerminal(
   context: NodeContext,
@@ -71,15 +35,6 @@ async function runInTerminal(
   }
 }
 
-function scriptBinding(context: NodeContext): PaneBinding {
-  const { scriptId } = context.node.data
-  const isKnown = context
-    .projects()
-    .some(({ scriptGroups }) => scriptGroups.some(({ scripts }) => scripts.some(({ id }) => id === scriptId)))
-  if (!scriptId) throw new Error('No script is chosen for this step.')
-  if (typeof scriptId !== 'string' || !isKnown) throw new Error('The script of this step no longer exists.')
-  return createScriptBinding(scriptId)
-}
 const runScript: RunNode = context => {
   const { customScript, targetKind } = context.node.data
   if (targetKind !== 'customScript')
@@ -102,21 +57,8 @@ const stopScript: RunNode = async context => {
   }
   return { output: { terminalLog: await readLog(context, key) } }
 }
-const readScriptOutput: RunNode = async context => {
-  const log = await readLog(context, getBindingRuntimeKey(scriptBinding(context), ''))
-  return keep(
-    context,
-    log
-      .trimEnd()
-      .split('\n')
-      .slice(-(numberField(context, 'lineCount') ?? 200))
-      .join('\n'),
-  )
-}
-
-export const scriptNodes = {
+export const scriptNodes: StepsOf<typeof known> = {
   runScriptAction: runScript,
   restartScriptAction: context => runInTerminal(context, scriptBinding(context), 'restart_terminal_panes'),
   stopScriptAction: stopScript,
-  readScriptOutputAction: readScriptOutput,
-} satisfies Record<string, RunNode>
+}

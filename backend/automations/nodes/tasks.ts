@@ -1,4 +1,5 @@
-import { TASK_STEP_OUTCOMES } from '@shared/automations/node-catalog.ts'
+import type { taskNodes as known } from '@shared/automations/nodes/tasks.ts'
+import { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import { findTaskStatus } from '../find-task-status.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
@@ -9,6 +10,7 @@ import {
   type NodeContext,
   type NodeResult,
   type RunNode,
+  type StepsOf,
 } from '../run-context.ts'
 
 /** The task that a field names, or the one that the run is about. */
@@ -78,11 +80,11 @@ const completeStep: RunNode = context => {
   return { output: result }
 }
 
-export const taskNodes = {
+export const taskNodes: StepsOf<typeof known> = {
   readTaskAction: async context => keep(context, await findTask(context)),
   updateTaskAction: updateTask,
   commentTaskAction: commentTask,
   createTaskAction: createTask,
   moveTaskAction: moveTask,
   completeTaskStepAction: completeStep,
-} satisfies Record<string, RunNode>
+}

@@ -41,10 +41,10 @@ async function listFiles(cwd: string): Promise<string[]> {
 const lists = new Map<string, { readAtMs: number; files: Promise<string[]> }>()
 function filesOf(cwd: string): Promise<string[]> {
   const known = lists.get(cwd)
-  if (known && Date.now() - known.readAtMs < FRESH_MS) return known.files
+  if (known && performance.now() - known.readAtMs < FRESH_MS) return known.files
   const files = listFiles(cwd)
   lists.clear()
-  lists.set(cwd, { readAtMs: Date.now(), files })
+  lists.set(cwd, { readAtMs: performance.now(), files })
   return files
 }
 

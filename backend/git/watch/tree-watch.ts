@@ -35,7 +35,7 @@ export class TreeWatch {
   private refsChanged = false
   private timer: NodeJS.Timeout | undefined
   private poll: NodeJS.Timeout | undefined
-  private lastNotice = 0
+  private lastNotice = -Infinity
   /** Grows while notices follow each other, so that a single save soon after another is told at once. */
   private pauseMs = 0
   private closed = false
@@ -130,7 +130,7 @@ export class TreeWatch {
     this.events++
     this.refsChanged ||= refsChanged
     if (this.timer || this.closed) return
-    const wait = Math.max(this.pace.settleMs, this.lastNotice + this.pauseMs - Date.now())
+    const wait = Math.max(this.pace.settleMs, this.lastNotice + this.pauseMs - performance.now())
     this.timer = setTimeout(() => void this.tell(), wait)
   }
   private async tell(): Promise<void> {
@@ -145,7 +145,7 @@ export class TreeWatch {
     this.events = 0
     this.refsChanged = false
     this.timer = undefined
-    const now = Date.now()
+    const now = performance.now()
     const { settleMs, betweenMs } = this.pace
     const isSteady = now - this.lastNotice <= this.pauseMs + 2 * settleMs
     this.pauseMs = isSteady ? Math.min(betweenMs, 2 * this.pauseMs) : 2 * settleMs
@@ -176,7 +176,7 @@ export class TreeWatch {
     if (this.poll) return
     let last = ''
     this.poll = setInterval(async () => {
-      const args = ['status', '--porcelain=v2', '-z', '--branch']
+      const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=normal']
       const now = await runGit(this.repository.root, args).catch(() => last)
       if (last && now !== last) this.note(true)
       last = now

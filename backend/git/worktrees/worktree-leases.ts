@@ -47,7 +47,7 @@ export class WorktreeLeases {
       void watched.watch.start()
     }
     const holders = watched.leases.get(cwd) ?? new Map<string, number>()
-    watched.leases.set(cwd, holders.set(leaseId, Date.now() + LEASE_MS))
+    watched.leases.set(cwd, holders.set(leaseId, performance.now() + LEASE_MS))
     this.timer ??= setInterval(() => this.dropEnded(), LEASE_MS / 3)
     return null
   }
@@ -70,7 +70,7 @@ export class WorktreeLeases {
   }
 
   private dropEnded(): void {
-    const now = Date.now()
+    const now = performance.now()
     for (const [root, { watch, leases }] of this.byRoot) {
       for (const [cwd, holders] of leases) {
         for (const [id, end] of holders) if (end < now) holders.delete(id)

@@ -74,14 +74,14 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
 }
 
 /** The tree that both sides give together; conflicts are a failure, and nothing has changed. */
-async function mergeTrees(cwd: string, ours: string, theirs: string): Promise<string> {
+async function mergeTrees(cwd: string, target: string, ours: string, theirs: string): Promise<string> {
   const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
   const output = await runGit(cwd, args, { goodCodes: [1] })
   const [tree = '', ...files] = output.split('\n').filter(Boolean)
   if (!files.length) return tree
   const named = files.slice(0, 5).join(', ')
   throw new GitError(
-    `The merge would conflict in ${named}${files.length > 5 ? ' and others' : ''}. Merge the target branch into the worktree and settle the conflicts there first.`,
+    `The merge would conflict in ${named}${files.length > 5 ? ' and others' : ''}. Settle the conflicts in the worktree first: open a terminal there and run \`git merge ${target}\`. The conflicts then show here.`,
   )
 }
 
@@ -95,7 +95,7 @@ export async function mergeWorktree(
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const targetRef = `refs/heads/${target}`
   const before = await requireCommit(projectCwd, targetRef)
-  await mergeTrees(projectCwd, before, await captureState(worktreePath))
+  await mergeTrees(projectCwd, target, before, await captureState(worktreePath))
 
   const { entries } = await readGitStatus({ root: worktreePath }, 'normal')
   if (entries.length) {
@@ -126,7 +126,7 @@ export async function mergeWorktree(
     (await runGit(projectCwd, ['merge-base', before, head], { goodCodes: [1] })).trim() === before
   let merged = head
   if (!isAhead) {
-    const tree = await mergeTrees(projectCwd, before, head)
+    const tree = await mergeTrees(projectCwd, target, before, head)
     const text = `Merge ${worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`} into ${target}`
     merged = (await runGit(projectCwd, ['commit-tree', '-p', before, '-p', head, '-m', text, tree])).trim()
   }

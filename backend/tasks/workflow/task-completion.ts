@@ -25,6 +25,8 @@ import { isAtWork } from './task-workflow.ts'
 
 const MAX_BRANCH_NAME = 40
 const FOLDER_CHANGED = 'The project folder has other uncommitted changes. Commit or stash them first.'
+const changedAlready = (path: string) =>
+  `The project folder has uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`
 const NO_FORGE = "Pull requests can't be opened here yet. Choose another action after completion."
 
 /** Approving and completing, with the work in git that follows. */
@@ -86,7 +88,7 @@ export class TaskCompletion {
       paths: this.changedFiles(task),
     })
     const { files, commits } = found
-    const { othersChanged, ...rest } = found
+    const { blockedBy, ...rest } = found
     const merges = action === 'migrateToProject' && preview.migrateMode === 'merge'
     return {
       ...preview,
@@ -96,7 +98,8 @@ export class TaskCompletion {
       refusal:
         (action === 'openPullRequest' && NO_FORGE) ||
         (merges && !found.targetBranch && 'No branch is checked out in the project folder.') ||
-        ((merges || action === 'commitToBranch') && othersChanged && FOLDER_CHANGED) ||
+        (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
+        (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
         null,
     }
   }

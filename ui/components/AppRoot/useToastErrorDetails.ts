@@ -8,6 +8,14 @@ export interface ToastErrorDetails {
   message: string
 }
 
+/** Signs in a line of a toast, and the lines that it shows. */
+const [LINE, SHOWN_LINES] = [52, 6]
+/** What can't be read in a glance isn't taken away after one: the last lines of a hook often say what is wrong. */
+function isLong(text: string): boolean {
+  const lines = text.split('\n').map(line => Math.max(1, Math.ceil(line.length / LINE)))
+  return lines.reduce((sum, count) => sum + count, 0) > SHOWN_LINES
+}
+
 const MARKER = 'data-toast-error-details'
 
 /** What an error toast can show at length; null for every other toast. */
@@ -33,8 +41,10 @@ export function useToastErrorDetails(): void {
   function decorated(toast: Toast): Toast {
     const actions = toast.actions ?? []
     const hasDetails = actions.some(action => MARKER in action)
+    const details = toastErrorDetails(toast)
+    const stays = !!details && toast.duration !== 0 && isLong(details.message)
     const wanted =
-      toastErrorDetails(toast) && !hasDetails
+      details && !hasDetails
         ? [
             ...actions,
             {
@@ -51,8 +61,12 @@ export function useToastErrorDetails(): void {
           ]
         : actions
     const allGhost = wanted.every(action => action.variant === 'ghost')
-    if (wanted === actions && allGhost) return toast
-    return { ...toast, actions: wanted.map(action => ({ ...action, variant: 'ghost' as const })) }
+    if (wanted === actions && allGhost && !stays) return toast
+    return {
+      ...toast,
+      ...(stays && { duration: 0 }),
+      actions: wanted.map(action => ({ ...action, variant: 'ghost' as const })),
+    }
   }
 
   watch(

@@ -1,58 +1,5 @@
-import {
-  AUTOMATION_TRIGGER_TYPES,
-  type AutomationNodeType,
-  automationNodeTypeDescriptions,
-  automationNodeTypeIcons,
-  automationNodeTypeLabels,
-  isTaskNodeType,
-  TASK_NODE_TYPES,
-} from '@shared/automations/node-catalog.ts'
-
-/** These wait for forges. */
-const UNAVAILABLE: readonly AutomationNodeType[] = AUTOMATION_TRIGGER_TYPES.filter(type =>
-  type.startsWith('pullRequest'),
-)
-const GROUPS: readonly (readonly [string, string, readonly AutomationNodeType[]])[] = [
-  ['triggers', 'Triggers', AUTOMATION_TRIGGER_TYPES.filter(type => !isTaskNodeType(type))],
-  ['actions-scripts', 'Scripts', ['runScriptAction', 'restartScriptAction', 'stopScriptAction']],
-  [
-    'actions-ai',
-    'AI',
-    [
-      'runAiPromptAction',
-      'runAiStructuredOutputAction',
-      'waitForAiSessionAction',
-      'continueAiThreadAction',
-      'stopAiSessionAction',
-    ],
-  ],
-  ['actions-control', 'Control & variables', ['setVariableAction', 'branchAction', 'forEachAction']],
-  ['actions-storage', 'Storage', ['userDatabaseAction', 'kvStorageAction']],
-  ['actions-network', 'Network', ['httpRequestAction', 'graphqlRequestAction']],
-  [
-    'actions-context',
-    'Context gathering',
-    [
-      'readGitDiffAction',
-      'readShellOutputAction',
-      'readScriptOutputAction',
-      'readFileAction',
-      'writeFileAction',
-    ],
-  ],
-  [
-    'actions-system',
-    'System',
-    [
-      'sendNotificationAction',
-      'openAction',
-      'runShellCommandAction',
-      'gitOperationAction',
-      'runCommandPaletteCommandAction',
-    ],
-  ],
-  ['tasks', 'Tasks', TASK_NODE_TYPES],
-]
+import { type AutomationNodeType, NODE_GROUPS } from '@shared/automations/node-catalog.ts'
+import type { NodeRecord } from '@shared/automations/nodes/define-nodes.ts'
 
 export interface AddNodeItem {
   id: string
@@ -68,17 +15,17 @@ export interface AddNodeGroup {
 }
 /** The nodes that can be added, by kind; after a connection only what can follow one. */
 export function listAddNodeGroups(actionsOnly: boolean): AddNodeGroup[] {
-  const isShown = (type: AutomationNodeType) =>
-    !UNAVAILABLE.includes(type) && !(actionsOnly && type.endsWith('Trigger'))
-  return GROUPS.map(([id, label, types]) => ({
+  return NODE_GROUPS.map(({ id, label, nodes }) => ({
     id,
     label,
-    items: types.filter(isShown).map(nodeType => ({
-      id: `automation-node:${nodeType}`,
-      nodeType,
-      label: automationNodeTypeLabels[nodeType],
-      description: automationNodeTypeDescriptions[nodeType],
-      icon: `i-lucide-${automationNodeTypeIcons[nodeType]}`,
-    })),
+    items: (Object.entries(nodes) as [AutomationNodeType, NodeRecord][])
+      .filter(([type, { isUnavailable }]) => !isUnavailable && !(actionsOnly && type.endsWith('Trigger')))
+      .map(([nodeType, node]) => ({
+        id: `automation-node:${nodeType}`,
+        nodeType,
+        label: node.label,
+        description: node.description,
+        icon: `i-lucide-${node.icon}`,
+      })),
   })).filter(({ items }) => items.length)
 }

@@ -1,35 +1,26 @@
-import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
-import { actionFields } from './inspector/action-fields.ts'
-import { agentFields } from './inspector/agent-fields.ts'
-import { dataFields } from './inspector/data-fields.ts'
-import type { Data, InspectorField, InspectorFields } from './inspector/field.ts'
-import { taskFields } from './inspector/task-fields.ts'
-import { triggerFields } from './inspector/trigger-fields.ts'
+import { AUTOMATION_NODES, type AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import type { NodeField, NodeValues } from '@shared/automations/nodes/field.ts'
 
-const FIELDS: InspectorFields = {
-  ...triggerFields,
-  ...actionFields,
-  ...agentFields,
-  ...dataFields,
-  ...taskFields,
+/** A field as it is shown for a node as it is now. */
+export interface InspectorField {
+  key: string
+  field: NodeField
+  help?: string
+  placeholder?: string
 }
-
-/** What can be set for a node as it is now. */
 export function listInspectorFields(
   type: AutomationNodeType,
-  data: Data,
+  data: NodeValues,
   hasVariable: (name: string) => boolean,
 ): InspectorField[] {
-  return (FIELDS[type] ?? []).filter(
-    ({ lacks, needs, shown }) =>
-      (!shown || shown(data)) && (!needs || hasVariable(needs)) && (!lacks || !hasVariable(lacks)),
-  )
-}
-export function fieldValue(data: Data, key: string): unknown {
-  const [first = '', inner] = key.split('.')
-  return inner ? (data[first] as Data | undefined)?.[inner] : data[first]
-}
-export function withFieldValue(data: Data, key: string, value: unknown): Record<string, unknown> {
-  const [first = '', inner] = key.split('.')
-  return { ...data, [first]: inner ? { ...(data[first] as Data), [inner]: value } : value }
+  return Object.entries(AUTOMATION_NODES[type].fields).flatMap(([key, field]) => {
+    const { help, kind, needs, placeholder, shown } = field
+    if (kind === 'kept' || (shown && !shown(data)) || (needs && !hasVariable(needs))) return []
+    return {
+      key,
+      field,
+      help: typeof help === 'function' ? help(data) : help,
+      placeholder: typeof placeholder === 'function' ? placeholder(hasVariable) : placeholder,
+    }
+  })
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import {
   type AutomationIssue,
   checkCronTrigger,
@@ -6,9 +7,9 @@ import {
   checkStructuredOutputSchema,
 } from './issues.ts'
 
-test.each([
-  ['runScriptAction', { outputVariable: ' env ' }, 'outputVariable'],
-  ['runScriptAction', { outputVariable: 'environment', sessionVariable: 'run' }, undefined],
+test.each<[AutomationNodeType, Record<string, string>, string | undefined]>([
+  ['readFileAction', { outputVariable: ' env ' }, 'outputVariable'],
+  ['readFileAction', { outputVariable: 'environment', sessionVariable: 'run' }, undefined],
   ['runAiPromptAction', { sessionVariable: 'run' }, 'sessionVariable'],
   ['cronTrigger', { cron: '0 9 * *' }, 'cron'],
   ['cronTrigger', { cron: ' ' }, undefined],

@@ -1,6 +1,8 @@
 import { validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { isReservedVariableName } from '@shared/automation-templates.ts'
 import type { GraphNode } from '@shared/automations/graph.ts'
+import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
+import type { AutomationNode } from '@shared/automations/records.ts'
 
 export type AutomationIssueCode =
   | 'unavailableNodeType'
@@ -37,16 +39,11 @@ export function missingFieldIssue({ id }: GraphNode, field: string, message: str
   return { nodeId: id, severity: 'error', code: 'missingRequiredField', message, field }
 }
 
-const OUTPUT_FIELDS = [
-  'outputVariable',
-  'responseVariable',
-  'itemVariable',
-  'indexVariable',
-  'resultVariable',
-]
-export function checkReservedOutputVariables(node: GraphNode, issues: AutomationIssue[]): void {
-  const fields = node.type === 'runAiPromptAction' ? [...OUTPUT_FIELDS, 'sessionVariable'] : OUTPUT_FIELDS
-  for (const field of fields) {
+export function checkReservedOutputVariables(
+  node: GraphNode & Pick<AutomationNode, 'type'>,
+  issues: AutomationIssue[],
+): void {
+  for (const field of Object.keys(AUTOMATION_NODES[node.type].gives ?? {})) {
     const name = textOf(node.data[field])
     if (isReservedVariableName(name))
       issues.push(missingFieldIssue(node, field, `"${name}" is a reserved system variable name.`))

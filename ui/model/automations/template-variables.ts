@@ -1,5 +1,5 @@
 import { isValidVariableName } from '@shared/automation-templates.ts'
-import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import type { AutomationNode } from '@shared/automations/records.ts'
 
 export interface TemplateVariable {
@@ -9,50 +9,18 @@ export interface TemplateVariable {
 }
 export const GLOBAL_VARIABLE_DETAIL = 'Global variable'
 
-/** The fields by which a node names what it gives to others, and what that is. */
-const DECLARED: Partial<Record<AutomationNodeType, readonly (readonly [field: string, detail: string])[]>> = {
-  setVariableAction: [['name', 'Set variable']],
-  readGitDiffAction: [['outputVariable', 'Read git diff']],
-  readShellOutputAction: [['outputVariable', 'Read shell output']],
-  readScriptOutputAction: [['outputVariable', 'Read script output']],
-  readFileAction: [['outputVariable', 'Read file']],
-  writeFileAction: [['outputVariable', 'Write-file result']],
-  httpRequestAction: [['outputVariable', 'HTTP response']],
-  graphqlRequestAction: [['outputVariable', 'GraphQL response']],
-  userDatabaseAction: [['outputVariable', 'User database result']],
-  kvStorageAction: [['outputVariable', 'KV storage result']],
-  runAiStructuredOutputAction: [['outputVariable', 'Structured AI output']],
-  runAiPromptAction: [
-    ['responseVariable', 'AI response'],
-    ['sessionVariable', 'AI session reference'],
-  ],
-  waitForAiSessionAction: [['responseVariable', 'AI response']],
-  continueAiThreadAction: [['responseVariable', 'AI response']],
-  forEachAction: [
-    ['itemVariable', 'For each item'],
-    ['indexVariable', 'For each index'],
-    ['resultVariable', 'For each results'],
-  ],
-  readTaskAction: [['outputVariable', 'Task']],
-  createTaskAction: [['outputVariable', 'Task']],
-}
-/** What triggers give to every node of their run. */
-const GIVEN: Partial<Record<AutomationNodeType, readonly (readonly [name: string, detail: string])[]>> = {
-  aiThreadTrigger: [['thread', 'AI thread event']],
-  taskWorkflowTrigger: [['task', 'Task workflow']],
-  taskStatusTrigger: [
-    ['task', 'Task status change'],
-    ['change', 'Status change'],
-  ],
-}
+/** What the triggers of a graph tell its nodes beside the usual variables. */
+export const listSeeds = (nodes: readonly Pick<AutomationNode, 'type'>[]): string[] =>
+  nodes.flatMap(({ type }) => Object.keys(AUTOMATION_NODES[type].seeds ?? {}))
 
 export function collectLocalVariables({
   data,
   type,
 }: Pick<AutomationNode, 'data' | 'type'>): TemplateVariable[] {
-  const named = (DECLARED[type] ?? []).map(([field, detail]) => [data[field], detail] as const)
-  return [...named, ...(GIVEN[type] ?? [])].flatMap(([name, detail]) =>
-    isValidVariableName(name) ? [{ name: name.trim(), source: 'local' as const, detail }] : [],
+  const { gives = {}, seeds = {} } = AUTOMATION_NODES[type]
+  const named = Object.entries(gives).map(([field, detail]) => [data[field], detail] as const)
+  return [...named, ...Object.entries(seeds)].flatMap(([name, detail]) =>
+    isValidVariableName(name) ? [{ name: name.trim(), source: 'local' as const, detail: detail ?? '' }] : [],
   )
 }
 /** What templates of a graph can read, each name once: the first to declare it counts. */

@@ -1,9 +1,4 @@
-import {
-  groupEdgesBySource,
-  isTriggerNode,
-  reachableFrom,
-  taskTriggerKinds,
-} from '@shared/automations/graph.ts'
+import { groupEdgesBySource, isTriggerNode, reachableFrom } from '@shared/automations/graph.ts'
 import { isTaskNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
@@ -15,6 +10,7 @@ import {
   checkReservedOutputVariables,
   checkStructuredOutputSchema,
 } from './issues.ts'
+import { listSeeds } from './template-variables.ts'
 import { checkVariables } from './variable-references.ts'
 import {
   checkForEachNodes,
@@ -89,12 +85,7 @@ export function validateAutomationGraph(graph: AutomationGraph, known: Known): A
   for (const { data, id } of nodes)
     if (!reached.has(id))
       report('unreachableNode', id, `Action "${data.label}" is not reachable from any trigger.`)
-  const hasThread = triggers.some(({ type }) => type === 'aiThreadTrigger')
-  const names = [
-    ...known.globalVariables.map(({ name }) => name),
-    ...taskTriggerKinds(graph),
-    ...(hasThread ? ['thread'] : []),
-  ]
+  const names = [...known.globalVariables.map(({ name }) => name), ...listSeeds(nodes)]
   checkVariables(nodes, edges, new Set(names), issues)
   return issues
 }

@@ -1,11 +1,12 @@
 import {
-  CONDITION_OPERATORS,
   expressionIdentifiers,
   isReservedVariableName,
   isValidVariablePath,
   templateSpans,
 } from '@shared/automation-templates.ts'
 import { descendantsOf, type EdgesBySource } from '@shared/automations/graph.ts'
+import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
+import type { NodeField, NodeValues } from '@shared/automations/nodes/field.ts'
 import type { AutomationNode } from '@shared/automations/records.ts'
 import { type AutomationIssue, checkUnusedOutputVariable } from './issues.ts'
 
@@ -22,42 +23,21 @@ interface Reference {
   /** The session of an AI prompt itself, not a value. */
   session?: boolean
 }
-const OUTPUTS = [
-  'outputVariable',
-  'responseVariable',
-  'sessionVariable',
-  'itemVariable',
-  'indexVariable',
-  'resultVariable',
-]
-const READS_SESSION = ['waitForAiSessionAction', 'continueAiThreadAction', 'stopAiSessionAction']
-/** Texts that a node keeps as they are. */
-const PLAIN = ['label', 'schema', 'icon', 'cron']
+/** Kinds of fields in which templates can stand. */
+const TEMPLATED: readonly NodeField['kind'][] = ['agent', 'number', 'select', 'size', 'text']
 /** What a node doesn't look at as it is set; it may still hold what was written there before. */
-const UNUSED: Readonly<Record<string, (data: AutomationNode['data']) => readonly string[]>> = {
-  openAction: ({ targetKind }) => (targetKind === 'file' ? ['url'] : ['path']),
-  gitOperationAction: ({ operation }) => (operation === 'commit' ? [] : ['message']),
-  userDatabaseAction: ({ operation }) =>
-    operation === 'insert'
-      ? ['filter', 'patch']
-      : operation === 'update'
-        ? ['document']
-        : ['document', 'patch'],
-  kvStorageAction: ({ operation }) =>
-    operation === 'list' ? ['key', 'value'] : operation === 'set' ? ['prefix'] : ['prefix', 'value'],
-  branchAction: ({ conditionOp }) =>
-    CONDITION_OPERATORS.find(({ value }) => value === conditionOp)?.unary ? ['conditionRight'] : [],
-}
+const isRead = (field: NodeField, data: NodeValues) =>
+  TEMPLATED.includes(field.kind) &&
+  !(field.kind === 'text' && field.plain) &&
+  (field.read ?? field.shown)?.(data) !== false
 
 function producedBy({ data, type }: AutomationNode): string[] {
-  const keys = type === 'setVariableAction' ? ['name'] : OUTPUTS
-  const own = keys
-    .filter(key => key !== 'sessionVariable' || !READS_SESSION.includes(type))
-    .map(key => data[key])
-  return own.filter((name): name is string => typeof name === 'string' && name !== '')
+  const names = Object.keys(AUTOMATION_NODES[type].gives ?? {}).map(key => data[key])
+  return names.filter((name): name is string => typeof name === 'string' && name !== '')
 }
 function referencesOf(node: AutomationNode): Reference[] {
   const { data, type } = node
+  const { fields } = AUTOMATION_NODES[type]
   const found: Reference[] = []
   const add = (field: string, source: string) => {
     if (isValidVariablePath(source))
@@ -66,16 +46,17 @@ function referencesOf(node: AutomationNode): Reference[] {
       for (const variableName of expressionIdentifiers(source))
         found.push({ node, field, variableName, soft: true })
   }
-  const skipped = [...PLAIN, ...(UNUSED[type]?.(data) ?? [])]
-  for (const [field, value] of Object.entries(data))
-    if (typeof value === 'string' && !skipped.includes(field))
-      for (const { source } of templateSpans(value)) add(field, source)
+  for (const [key, field] of Object.entries(fields)) {
+    const value = data[key]
+    if (typeof value === 'string' && isRead(field, data))
+      for (const { source } of templateSpans(value)) add(key, source)
+  }
   const { conditionLeft, conditionOp, sessionVariable } = data
+  const readsSession = fields.sessionVariable?.kind === 'variable' && fields.sessionVariable.isSession
   if (conditionOp === 'expression' && typeof conditionLeft === 'string' && !conditionLeft.includes('{{'))
     for (const variableName of expressionIdentifiers(conditionLeft))
       found.push({ node, field: 'conditionLeft', variableName, soft: true })
-  const session =
-    READS_SESSION.includes(type) && typeof sessionVariable === 'string' ? sessionVariable.trim() : ''
+  const session = readsSession && typeof sessionVariable === 'string' ? sessionVariable.trim() : ''
   if (session)
     found.push({
       node,

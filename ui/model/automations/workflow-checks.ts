@@ -1,14 +1,10 @@
-import {
-  forEachBodyNodes,
-  isTaskWorkflowTrigger,
-  needsTaskContext,
-  taskTriggerKinds,
-} from '@shared/automations/graph.ts'
+import { forEachBodyNodes, isTaskWorkflowTrigger, needsTaskContext } from '@shared/automations/graph.ts'
 import { isTaskNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import type { TaskSize } from '@shared/task-sizes.ts'
 import { type AutomationIssue, missingFieldIssue } from './issues.ts'
-import { findMissingFields } from './required-fields.ts'
+import { listSeeds } from './template-variables.ts'
+import { findMissingFields } from './missing-fields.ts'
 
 const nameOf = ({ data, type }: AutomationNode) => data.label || type
 const listOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : [])
@@ -49,7 +45,7 @@ export function checkForEachNodes(graph: AutomationGraph, issues: AutomationIssu
 /** Nodes that work on the task of their run where nothing gives it one, and what a turn of a loop can't tell the run. */
 export function checkTaskNodes(graph: AutomationGraph, issues: AutomationIssue[]): void {
   const hasWorkflow = graph.nodes.some(isTaskWorkflowTrigger)
-  const hasTask = taskTriggerKinds(graph).length > 0
+  const hasTask = listSeeds(graph.nodes).includes('task')
   for (const node of graph.nodes) {
     if (isTaskNodeType(node.type)) checkMissingFields(node, issues)
     if (needsTaskContext(node) && (node.type === 'completeTaskStepAction' ? !hasWorkflow : !hasTask))

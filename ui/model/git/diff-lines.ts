@@ -111,14 +111,16 @@ const UNEVEN = /[\t\u1100-\uffff]/
 /** Whether each of its signs takes the room of one. */
 export const isEvenText = (text: string): boolean => !UNEVEN.test(text)
 
+/** The room of one sign that begins at a column. */
+export function signColumns(sign: string, column: number): number {
+  if (sign === '\t') return TAB_COLUMNS - (column % TAB_COLUMNS)
+  return sign > '\u10ff' && WIDE.test(sign) ? 2 : 1
+}
 /** How wide a text is in signs, with a tab every four. */
 export function expandedTextColumns(text: string): number {
   if (isEvenText(text)) return text.length
   let columns = 0
-  for (const sign of text) {
-    if (sign === '\t') columns += TAB_COLUMNS - (columns % TAB_COLUMNS)
-    else columns += sign > '\u10ff' && WIDE.test(sign) ? 2 : 1
-  }
+  for (const sign of text) columns += signColumns(sign, columns)
   return columns
 }
 

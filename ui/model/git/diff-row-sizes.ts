@@ -1,4 +1,4 @@
-import { COMMENT_COLUMNS_PER_CODE_COLUMN, TAB_COLUMNS } from './diff-lines.ts'
+import { COMMENT_COLUMNS_PER_CODE_COLUMN, isEvenText, signColumns } from './diff-lines.ts'
 import { type CommentThreadRow, FOLD_HEIGHT, SEPARATOR_HEIGHT, type SeparatorRow } from './diff-types.ts'
 
 /** Code columns that are assumed until they were measured. */
@@ -8,13 +8,13 @@ const MAX_ESTIMATED_THREAD = 640
 /** How many lines a text takes when it breaks anywhere. */
 export function countVisualLines(text: string, width: number, columns: number): number {
   if (!columns || width <= columns) return 1
-  if (!text.includes('\t')) return Math.ceil(width / columns)
+  if (isEvenText(text)) return Math.ceil(width / columns)
   let [lines, column] = [1, 0]
   for (const sign of text) {
-    const taken = sign === '\t' ? TAB_COLUMNS - (column % TAB_COLUMNS) : 1
+    const taken = signColumns(sign, column)
     if (column && column + taken > columns) {
       lines++
-      column = sign === '\t' ? TAB_COLUMNS : 1
+      column = signColumns(sign, 0)
     } else column += taken
   }
   return lines

@@ -173,4 +173,7 @@ test('a row is as high as its text needs', () => {
   expect(fitted.fit(0).sizeAt(2)).toBe(20)
   // A tab that doesn't fit begins a line of its own.
   expect(countVisualLines('a\tb\tc\td', 13, 7)).toBe(3)
+  // A letter that takes the room of two doesn't fit into what is left of an odd line.
+  expect(countVisualLines('文'.repeat(81), 162, 81)).toBe(3)
+  expect(countVisualLines(`\t${'文'.repeat(60)}`, 124, 80)).toBe(2)
 })

@@ -10,5 +10,39 @@ export function describeGitOperation({ kind, onto, headName, step, total }: GitO
     return `Rebasing${headName ? ` ${headName}` : ''}${onto ? ` onto ${onto}` : ''}${steps}`
   return kind === 'bisect' ? 'Bisecting' : `${kind === 'revert' ? 'Reverting' : 'Cherry-picking'}${steps}`
 }
+export interface ConflictSideNames {
+  name: string
+  subtitle: string
+  /** In place of the subtitle when this side has no such file. */
+  deleted: string
+  keep: string
+}
+const sideOfBranch = (which: 'current' | 'incoming', name: string): ConflictSideNames => ({
+  name,
+  subtitle: name,
+  deleted: `Deleted on ${which} branch`,
+  keep: `Keep ${which} file`,
+})
+/** What both sides of a conflict are to the person. In a rebase git calls their own work "theirs". */
+export function describeConflictSides(
+  operation: GitOperation | null | undefined,
+): Record<'ours' | 'theirs', ConflictSideNames> {
+  if (operation?.kind !== 'rebase')
+    return {
+      ours: sideOfBranch('current', 'Current branch'),
+      theirs: sideOfBranch('incoming', 'Incoming branch'),
+    }
+  const onto = operation.onto ?? 'the other branch'
+  const own = operation.headName ? `Your commit on ${operation.headName}` : 'Your commit'
+  return {
+    ours: {
+      name: onto,
+      subtitle: `Rebasing onto ${onto}`,
+      deleted: `Deleted on ${onto}`,
+      keep: `Keep file of ${onto}`,
+    },
+    theirs: { name: 'Your', subtitle: own, deleted: 'Deleted in your commit', keep: 'Keep your file' },
+  }
+}
 /** Whether it goes commit by commit, so that one can be left out. */
 export const isGitSequenceOperation = ({ kind }: GitOperation): boolean => SEQUENCES.includes(kind)

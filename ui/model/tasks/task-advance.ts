@@ -1,3 +1,4 @@
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
 import { type FlatTaskSettings, listStepModeRows, usesTaskSlices } from '@shared/tasks/effective-settings.ts'
 import type { TaskAction, TaskActionContext } from '@shared/tasks/task-permissions.ts'
@@ -20,6 +21,8 @@ export interface TaskAdvanceAction {
   status: string
   role: TaskStatusRole
   disabledReason?: string
+  /** What it allows that its label doesn't say. */
+  note?: string
 }
 type Statuses = readonly TaskStatus[]
 type Wording = [label: string, icon: string]
@@ -38,6 +41,7 @@ const TASK_COMPLETION_ADVANCES: Record<Exclude<TaskAdvanceKind, 'move'>, Wording
   skipCompletion: ['Complete without it', 'i-lucide-circle-check'],
   aiCommit: ['AI commit', 'i-lucide-git-commit-horizontal'],
 }
+const FULL_ACCESS = 'The agent may edit files and run commands without asking'
 /** While somebody works on the task, or it waits for work. */
 const ADVANCE_BLOCKING_STATES = ['running', 'awaitingInput', 'queued', 'waitingOnChildren']
 
@@ -95,7 +99,12 @@ export function resolveTaskAdvance(
     if (isAi.implementation && !awaitsPlanReview) return null
     if (slices && facts.childTotal)
       return facts.childDone === facts.childTotal ? moveTo(statuses, review) : null
-    return moveTo(statuses, role === 'planned' ? 'implementing' : review)
+    const move = moveTo(statuses, role === 'planned' ? 'implementing' : review)
+    const startsFreeAgent =
+      move?.role === 'implementing' &&
+      isAi.implementation &&
+      isFullAccessModeValue(settings.implementationPermissionMode.value)
+    return startsFreeAgent ? { ...move, note: FULL_ACCESS } : move
   }
   if (role === 'aiReviewing') return isAi.review ? null : moveTo(statuses, 'humanReview')
   if (role !== 'humanReview') return null

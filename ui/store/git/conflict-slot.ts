@@ -2,6 +2,7 @@ import type { GitConflictFile, GitConflictResolution } from '@shared/contract/gi
 import { markRaw } from 'vue'
 import { defaultConflictEditor, linkedWorktreeKey } from '@/model/git/state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
@@ -58,6 +59,7 @@ export function createGitConflictSlot(
       try {
         const worktree = markRaw(await invokeBackend('resolve_git_conflict_file', { cwd, path, resolution }))
         closeGitConflictEditor()
+        markGitWorktreeChanged(cwd)
         if (store.getProjectById(projectId)?.path === cwd) {
           git.worktrees[projectId] = worktree
           // The next conflict may be asked for before the rest is read.

@@ -17,7 +17,7 @@ import { refreshActiveGitResources } from './active-resources.ts'
 import { createCwdRevisionReader, markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitReadScope, GitStoreContext } from './git-store-context.ts'
 
-const GRAPH_LIMIT = 300
+export const GRAPH_LIMIT = 300
 
 export interface RefreshGitProjectOptions {
   withWorktree?: boolean

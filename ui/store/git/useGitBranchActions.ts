@@ -41,6 +41,20 @@ export function useGitBranchActions(): GitBranchActions {
     return false
   }
 
+  /** Asks before commits that others may have are written anew: git would refuse every push afterwards. */
+  async function mayRewrite(projectId: string, onto: string): Promise<boolean> {
+    const { branch, upstream } = store.getGitRepoSnapshot(projectId)?.summary ?? {}
+    const diff = upstream ? await store.refreshGitRefDiff(projectId, onto, upstream, true) : null
+    if (!diff?.mergeBaseSha || [diff.baseSha, diff.headSha].includes(diff.mergeBaseSha)) return true
+    const answer = await askConfirmation({
+      title: `Rebase ${branch} onto ${onto}?`,
+      description: `Commits that are already on ${upstream!.split('/')[0]} would be written anew. A push would then be refused.`,
+      confirmLabel: 'Rebase',
+      confirmColor: 'warning',
+    })
+    return answer === true
+  }
+
   return {
     async checkoutBranch(projectId, branch) {
       const before = branchOf(projectId)
@@ -123,6 +137,7 @@ export function useGitBranchActions(): GitBranchActions {
       return tellOperation(projectId, result, ['Merge', `Merged ${name}`])
     },
     async rebaseBranch(projectId, onto) {
+      if (!(await mayRewrite(projectId, onto))) return false
       const result = await attempt(options => store.rebaseGitBranch(projectId, onto, options), {
         title: 'Rebase failed',
         fallback: `The branch could not be rebased onto ${onto}.`,

@@ -204,7 +204,7 @@ test('work is deleted only when the person says so', async () => {
 })
 
 test('changed files that are being read arrive after a fetch, and never from before a change of ours', async () => {
-  const { id } = store.state.data.projects[0]!
+  const { id } = project()
   let files = ['one']
   const answer = () => ({ staged: [], unstaged: files.map(path => ({ path })), summary: {} })
   const snapshot = backend.answers.get_git_repo_snapshot!

@@ -22,6 +22,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
+import { type FinishedTaskStore, tellFinishedTask } from './tell-finished-task.ts'
 import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 
 type Changed = Promise<Task>
@@ -89,7 +90,7 @@ export function noteTaskWorktree(
 
 export function createTaskCommands(
   state: AppState,
-  store: Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>,
+  store: Pick<RepositoryReads, 'refreshGitLinkedWorktrees'> & FinishedTaskStore,
 ): TaskCommands {
   const { tasks } = state
 
@@ -101,6 +102,13 @@ export function createTaskCommands(
   async function runTaskMutation<N extends TaskCommand>(command: N, payload: CommandPayload<N>): Changed {
     return take((await invokeBackend(command, payload as never)) as Task)
   }
+  /** The same for what may end the work on a task. */
+  async function finishing(taskId: string, run: () => Changed): Changed {
+    const { status, workflow } = findTaskById(tasks, taskId) ?? {}
+    const task = await run()
+    if (status && workflow) tellFinishedTask(state, store, { status, workflow }, task)
+    return task
+  }
   function takeEntry(entry: TaskTimelineEntry): TaskTimelineEntry {
     applyTaskTimelineChanges(tasks, { taskId: entry.taskId!, upserted: [entry], removedIds: [] })
     return entry
@@ -109,26 +117,33 @@ export function createTaskCommands(
   return {
     createTask: async (projectId, draft) => take(await invokeBackend('create_task', { projectId, draft })),
     updateTask: (taskId, patch) => runTaskMutation('update_task', { taskId, patch }),
-    async moveTask(taskId, status, { beforeTaskId = null, afterTaskId = null, cancelRunningStep } = {}) {
-      const takeBack = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
-      try {
-        const place = { taskId, status, beforeTaskId, afterTaskId }
-        const payload = { ...place, ...(cancelRunningStep && { cancelRunningStep: true as const }) }
-        return take(await runTaskCommandWithEnvCheck(state, 'move_task', payload))
-      } catch (error) {
-        takeBack?.()
-        throw error
-      }
-    },
+    moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, cancelRunningStep } = {}) =>
+      finishing(taskId, async () => {
+        const takeBack = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
+        try {
+          const place = { taskId, status, beforeTaskId, afterTaskId }
+          const payload = { ...place, ...(cancelRunningStep && { cancelRunningStep: true as const }) }
+          return take(await runTaskCommandWithEnvCheck(state, 'move_task', payload))
+        } catch (error) {
+          takeBack?.()
+          throw error
+        }
+      }),
     stopTaskStep: taskId => runTaskMutation('stop_task_step', { taskId }),
     retryTaskStep: async taskId =>
       take(await runTaskCommandWithEnvCheck(state, 'retry_task_step', { taskId })),
-    approveTaskReview: taskId => runTaskMutation('approve_task_review', { taskId }),
+    approveTaskReview: taskId => finishing(taskId, () => runTaskMutation('approve_task_review', { taskId })),
     withdrawTaskApproval: taskId => runTaskMutation('withdraw_task_approval', { taskId }),
     requestTaskFixes: (taskId, findings) => runTaskMutation('request_task_fixes', { taskId, findings }),
     completeTask: (taskId, { runPostCompletion } = {}) =>
-      runTaskMutation('complete_task', { taskId, ...(runPostCompletion === false && { runPostCompletion }) }),
-    retryTaskPostCompletion: taskId => runTaskMutation('retry_task_post_completion', { taskId }),
+      finishing(taskId, () =>
+        runTaskMutation('complete_task', {
+          taskId,
+          ...(runPostCompletion === false && { runPostCompletion }),
+        }),
+      ),
+    retryTaskPostCompletion: taskId =>
+      finishing(taskId, () => runTaskMutation('retry_task_post_completion', { taskId })),
     commitTaskChanges: taskId => runTaskMutation('commit_task_changes', { taskId }),
     previewTaskCompletion: taskId => invokeBackend('preview_task_completion', { taskId }),
     setTaskBlockedBy: (taskId, blockerIds) => runTaskMutation('set_task_blocked_by', { taskId, blockerIds }),

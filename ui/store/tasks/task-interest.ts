@@ -6,9 +6,12 @@ const counts = new Map<string, number>()
 export function listTaskInterestProjects(): string[] {
   return [...counts.keys()].toSorted()
 }
+let told: Promise<void> = Promise.resolve()
 export function syncTaskInterest(): void {
-  void updateBackendInterest('tasks:changed', { projectIds: listTaskInterestProjects() })
+  told = updateBackendInterest('tasks:changed', { projectIds: listTaskInterestProjects() })
 }
+/** What is read before the backend knows what to tell may lack a change that nobody will ever tell. */
+export const whenTaskInterestIsTold = (): Promise<void> => told
 function count(projectId: string, change: 1 | -1): void {
   const before = counts.get(projectId) ?? 0
   if (before + change) counts.set(projectId, before + change)

@@ -10,7 +10,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 import { canReadTasks } from './task-access.ts'
-import { registerTaskInterest } from './task-interest.ts'
+import { registerTaskInterest, whenTaskInterestIsTold } from './task-interest.ts'
 import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
 
 /** Reads tasks when something on the page needs them. Each rejects when its read fails. */
@@ -61,6 +61,7 @@ export function createTaskLoaders(state: AppState): TaskLoaders {
       const statuses = ensureTaskStatuses()
       // Its failure counts below; until then nobody listens.
       statuses.catch(() => {})
+      await whenTaskInterestIsTold()
       const list = await invokeBackend('list_tasks', { projectId })
       return () => setProjectTasks(tasks, projectId, list)
     },

@@ -2,7 +2,6 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
-import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { RepositoryReads } from '../git/repository-reads.ts'
 import { createTaskCommands, type TaskCommands } from './task-commands.ts'
 import { createTaskDeletion, type TaskDeletion } from './task-deletion.ts'
@@ -10,6 +9,7 @@ import { createTaskEventHandlers, type TaskEventHandlers } from './task-events.t
 import { createTaskLoaders, type TaskLoaders } from './task-loaders.ts'
 import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
 import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
+import type { FinishedTaskStore } from './tell-finished-task.ts'
 import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
 
 /** Tasks, their boards and their timelines. */
@@ -25,8 +25,8 @@ export interface TasksOperations
 
 export function createTasksArea(
   state: AppState,
-  store: Pick<ProjectResolvers, 'getProjectById'> &
-    Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'>,
+  store: Pick<RepositoryReads, 'refreshGitLinkedWorktrees' | 'refreshGitStatusAfterMutation'> &
+    FinishedTaskStore,
 ): StoreArea<TasksOperations> {
   const commands = createTaskCommands(state, store)
   const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))

@@ -67,7 +67,8 @@ export function useTaskBoardActions(of: {
 
   async function run(operation: () => Promise<unknown>): Promise<boolean> {
     try {
-      return (await operation()) !== false
+      // Null when the person thought better of it.
+      return ![false, null].includes((await operation()) as null)
     } catch (error) {
       state.error = toErrorMessage(error)
       return false

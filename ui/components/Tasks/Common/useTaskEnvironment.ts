@@ -1,14 +1,14 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { resolvePaneEnv } from '@shared/project-envs.ts'
-import { computed, watch } from 'vue'
+import { computed } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { useListedWorktrees } from './useListedWorktrees.ts'
 
 /** Where a task is worked on, and where else it could be. */
 export function useTaskEnvironment(task: () => Task) {
   const store = useVelmora()
   const projectId = computed(() => task().projectId)
-  const listed = computed(() => projectId.value in store.state.git.linkedWorktrees)
-  watch(projectId, id => void (listed.value || store.refreshProjectEnvs(id)), { immediate: true })
+  const listed = useListedWorktrees(() => projectId.value)
   const envs = computed(() => store.getProjectEnvs(projectId.value))
   const env = computed(() => resolvePaneEnv(task().envId, envs.value, listed.value))
   return {

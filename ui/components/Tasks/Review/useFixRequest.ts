@@ -2,6 +2,7 @@ import type { Task, TaskReviewRecord } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, type Ref, ref, watch } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
+import { useKeyedPendingGate } from '@/components/Git/useKeyedPendingGate.ts'
 import {
   buildFixFindings,
   canRequestTaskFixes,
@@ -47,10 +48,7 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
     () => path.value,
     () => ({ picks: initialFixPicks(reports()), instructions: '' }),
   )
-  const gate = useWorkspaceDraft<boolean>(
-    () => [...path.value, 'pending'],
-    () => false,
-  )
+  const gate = useKeyedPendingGate(() => [...path.value, 'pending'])
   const error = ref<string | null>(null)
   let generation = 0
   watch(path, (now, before) => {
@@ -79,7 +77,7 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
     selectedCount,
     overLimit,
     canSend,
-    pending: computed(() => gate.value.value),
+    pending: computed(() => gate.pending.value),
     error,
     pickOf: (reportId, index) => draft.value.value.picks[fixPickKey(reportId, index)] ?? null,
     updatePick(reportId, index, patch) {
@@ -89,12 +87,11 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
       if (pick) draft.value.value = { instructions, picks: { ...picks, [key]: { ...pick, ...patch } } }
     },
     async send() {
-      if (!canSend.value || gate.value.value) return false
+      const release = canSend.value ? gate.start() : null
+      if (!release) return false
       const own = generation
       const { picks, instructions } = draft.value.value
       const clear = draft.captureClear()
-      const release = gate.captureUpdate()
-      gate.value.value = true
       error.value = null
       try {
         await store.requestTaskFixes(task().id, buildFixFindings(reports(), picks, instructions))
@@ -104,8 +101,7 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
         if (own === generation) error.value = toErrorMessage(failure)
         return false
       } finally {
-        release(() => false)
-        gate.clear()
+        release()
       }
     },
   }

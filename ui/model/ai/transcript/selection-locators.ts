@@ -163,5 +163,6 @@ export function taskContextLocatorFromSelection(
   const commentAuthor = COMMENT_AUTHORS.find(
     known => known === start.element.getAttribute('data-task-comment-author'),
   )
-  return { ...locator('comment'), ...(commentAuthor && { commentAuthor }) }
+  const commentId = commentOf(start)
+  return { ...locator('comment'), ...(commentId && { commentId }), ...(commentAuthor && { commentAuthor }) }
 }

@@ -1,3 +1,4 @@
+import type { aiNodes as known } from '@shared/automations/nodes/ai.ts'
 import { randomUUID } from 'node:crypto'
 import { fromJSONSchema, prettifyError } from 'zod'
 import { parseSessionRef } from '@shared/automation-templates.ts'
@@ -14,6 +15,7 @@ import {
   numberField,
   projectOf,
   type RunNode,
+  type StepsOf,
 } from '../run-context.ts'
 
 /** Waits for the agent as long as the node says, and ends it with the run. */
@@ -154,7 +156,7 @@ const structuredOutput: RunNode = async context => {
   return keep(context, value)
 }
 
-export const agentNodes = {
+export const aiNodes: StepsOf<typeof known> = {
   runAiPromptAction: runPrompt,
   continueAiThreadAction: continueThread,
   waitForAiSessionAction(context) {
@@ -163,4 +165,4 @@ export const agentNodes = {
   },
   stopAiSessionAction: context => context.work.stop(findThread(context)),
   runAiStructuredOutputAction: structuredOutput,
-} satisfies Record<string, RunNode>
+}

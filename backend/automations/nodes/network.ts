@@ -1,3 +1,4 @@
+import type { networkNodes as known } from '@shared/automations/nodes/network.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import {
   fieldText,
@@ -9,6 +10,7 @@ import {
   type NodeResult,
   numberField,
   type RunNode,
+  type StepsOf,
 } from '../run-context.ts'
 
 interface Answer {
@@ -95,7 +97,7 @@ const graphqlRequest: RunNode = context => {
   return ask(context, { method: 'POST', body: JSON.stringify(request), headers })
 }
 
-export const requestNodes = {
+export const networkNodes: StepsOf<typeof known> = {
   httpRequestAction: httpRequest,
   graphqlRequestAction: graphqlRequest,
-} satisfies Record<string, RunNode>
+}

@@ -1,7 +1,47 @@
 import { appendFile, mkdir, open, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import type { contextNodes as known } from '@shared/automations/nodes/context.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'
-import { filledText, keep, type NodeContext, numberField, projectOf, type RunNode } from '../run-context.ts'
+import {
+  fieldText,
+  filledCommand,
+  filledText,
+  keep,
+  type NodeContext,
+  numberField,
+  projectOf,
+  type RunNode,
+  type StepsOf,
+} from '../run-context.ts'
+import { fixed, requireSuccess, runCommand } from './run-command.ts'
+import { readLog, scriptBinding } from './terminal-sessions.ts'
+
+const DIFFS: Readonly<Record<string, string>> = {
+  all: 'git diff --no-ext-diff HEAD',
+  staged: 'git diff --no-ext-diff --cached',
+  unstaged: 'git diff --no-ext-diff',
+}
+
+const readShellOutput: RunNode = async context =>
+  keep(context, await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs')))
+const readGitDiff: RunNode = async context => {
+  const result = await runCommand(context, fixed(DIFFS[fieldText(context, 'mode')] ?? DIFFS.all!))
+  requireSuccess(result)
+  return keep(context, result.stdout)
+}
+
+const readScriptOutput: RunNode = async context => {
+  const log = await readLog(context, getBindingRuntimeKey(scriptBinding(context), ''))
+  return keep(
+    context,
+    log
+      .trimEnd()
+      .split('\n')
+      .slice(-(numberField(context, 'lineCount') ?? 200))
+      .join('\n'),
+  )
+}
 
 const MAX_READ = 50 * 1024 * 1024
 
@@ -40,7 +80,10 @@ const writeNode: RunNode = async context => {
   return keep(context, { path, bytes: Buffer.byteLength(content), mode })
 }
 
-export const fileNodes = { readFileAction: readFile, writeFileAction: writeNode } satisfies Record<
-  string,
-  RunNode
->
+export const contextNodes: StepsOf<typeof known> = {
+  readGitDiffAction: readGitDiff,
+  readShellOutputAction: readShellOutput,
+  readScriptOutputAction: readScriptOutput,
+  readFileAction: readFile,
+  writeFileAction: writeNode,
+}

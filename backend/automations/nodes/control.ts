@@ -1,6 +1,7 @@
+import type { controlNodes as known } from '@shared/automations/nodes/control.ts'
 import type { CONDITION_OPERATORS } from '@shared/automation-templates.ts'
 import { evaluateExpression, formatValue } from '../expressions.ts'
-import { fieldText, filledValue, type RunNode } from '../run-context.ts'
+import { fieldText, filledValue, type RunNode, type StepsOf } from '../run-context.ts'
 
 type Operator = (typeof CONDITION_OPERATORS)[number]['value']
 const number = (value: unknown) => (value === '' || value === null ? NaN : Number(value))
@@ -44,11 +45,11 @@ const branch: RunNode = context => {
   return { output: holds, way: String(holds) }
 }
 
-export const flowNodes = {
+export const controlNodes: StepsOf<typeof known> = {
   branchAction: branch,
   setVariableAction(context) {
     const value = filledValue(context, 'value')
     context.set(context.node.data.name, value)
     return { output: value }
   },
-} satisfies Record<string, RunNode>
+}

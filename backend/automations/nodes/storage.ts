@@ -1,6 +1,15 @@
+import type { storageNodes as known } from '@shared/automations/nodes/storage.ts'
 import { randomUUID } from 'node:crypto'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-import { filledJson, filledText, keep, type NodeContext, numberField, type RunNode } from '../run-context.ts'
+import {
+  filledJson,
+  filledText,
+  keep,
+  type NodeContext,
+  numberField,
+  type RunNode,
+  type StepsOf,
+} from '../run-context.ts'
 
 type Row = Record<string, unknown> & { id: string }
 
@@ -63,7 +72,7 @@ const storage: RunNode = context => {
   return keep(context, value)
 }
 
-export const recordNodes = { userDatabaseAction: database, kvStorageAction: storage } satisfies Record<
-  string,
-  RunNode
->
+export const storageNodes: StepsOf<typeof known> = {
+  userDatabaseAction: database,
+  kvStorageAction: storage,
+} satisfies Record<string, RunNode>

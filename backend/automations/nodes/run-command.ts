@@ -1,0 +1,18 @@
+import type { FilledCommand } from '../command-values.ts'
+import { describeExit, type NodeContext, projectOf } from '../run-context.ts'
+import type { ShellResult } from '../shell.ts'
+
+/** Runs a command in the folder of the node's project. */
+export function runCommand(
+  context: NodeContext,
+  { command, env: values }: FilledCommand,
+  timeoutMs: number | null = null,
+): Promise<ShellResult> {
+  const { environment, onKill, runShell, signal } = context
+  const env = { ...environment, ...values }
+  return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
+}
+export const fixed = (command: string): FilledCommand => ({ command, env: {} })
+export function requireSuccess({ exitCode, stderr }: ShellResult): void {
+  if (exitCode !== 0) throw new Error(stderr.trim() || describeExit('The command', exitCode))
+}

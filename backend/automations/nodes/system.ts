@@ -1,0 +1,100 @@
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { systemNodes as known } from '@shared/automations/nodes/system.ts'
+import { withOwnVariables } from '../command-values.ts'
+import {
+  describeExit,
+  filledCommand,
+  filledText,
+  projectOf,
+  type RunNode,
+  type StepsOf,
+} from '../run-context.ts'
+import { fixed, requireSuccess, runCommand } from './run-command.ts'
+import { waitForSession } from './terminal-sessions.ts'
+
+const notify: RunNode = context => {
+  const { backend, node } = context
+  const title = filledText(context, 'title').trim()
+  if (!title) throw new Error('The notification has no title.')
+  const urgency = node.data.urgency === 'low' || node.data.urgency === 'high' ? node.data.urgency : 'normal'
+  backend.emit('automation:notification', { title, body: filledText(context, 'body'), urgency })
+}
+const open: RunNode = async context => {
+  const { invoke, node } = context
+  if (node.data.targetKind !== 'file') {
+    const url = filledText(context, 'url').trim()
+    if (!URL.canParse(url)) throw new Error('This is no address that could be opened.')
+    await invoke('open_url', { url })
+    return
+  }
+  const name = filledText(context, 'path').trim()
+  if (!name) throw new Error('There is no path.')
+  const path = name.startsWith('file://') ? fileURLToPath(name) : name.replace(/^~(?=\/)/, () => homedir())
+  await invoke('open_path', { path: resolve(projectOf(context).path, path) })
+}
+const runPaletteCommand: RunNode = async context => {
+  const { commandId } = context.node.data
+  if (typeof commandId !== 'string') throw new Error('No command is chosen.')
+  await context.askPage('runCommandPalette', { commandId })
+}
+
+const runShellCommand: RunNode = async context => {
+  const filled = filledCommand(context)
+  if (!filled.command.trim()) throw new Error('There is no command to run.')
+  if (context.node.data.openPane !== true) {
+    const output = await runCommand(context, filled)
+    context.step.output = { value: output, truncated: false }
+    requireSuccess(output)
+    return { output }
+  }
+  const { label } = context.node.data
+  const command = withOwnVariables(filled)
+  const request = { name: label, command, cwd: projectOf(context).path, focus: context.focus === true }
+  const opened: { key?: string } = {}
+  const exitCode = await waitForSession(context, '', async () => {
+    const pane = (await context.askPage('openShellPane', request)) as { key: string; sessionId: string }
+    opened.key = pane.key
+    context.step.runtimeTarget = { kind: 'terminalSession', key: pane.key }
+    return pane.sessionId
+  })
+  const output = { ...opened, exitCode }
+  if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
+  return { output }
+}
+const gitOperation: RunNode = async context => {
+  const { invoke, node } = context
+  const cwd = projectOf(context).path
+  switch (node.data.operation) {
+    case 'push':
+      await invoke('push_git_repository', { cwd, limit: 1 })
+      break
+    case 'pull':
+      await invoke('pull_git_repository', { cwd, limit: 1 })
+      break
+    case 'sync':
+      await invoke('sync_git_repository', { cwd, limit: 1 })
+      break
+    case 'fetch':
+      await invoke('fetch_git_repository', { cwd, limit: 1 })
+      break
+    case 'stageAll':
+      requireSuccess(await runCommand(context, fixed('git add --all')))
+      break
+    default: {
+      const message = filledText(context, 'message')
+      if (!message.trim()) throw new Error('There is no commit message.')
+      const autoStageAll = node.data.autoStageAll !== false
+      await invoke('commit_git_changes', { cwd, message, noVerify: false, autoStageAll })
+    }
+  }
+}
+
+export const systemNodes: StepsOf<typeof known> = {
+  sendNotificationAction: notify,
+  openAction: open,
+  runShellCommandAction: runShellCommand,
+  gitOperationAction: gitOperation,
+  runCommandPaletteCommandAction: runPaletteCommand,
+}

@@ -1,0 +1,47 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import { envShortLabel, worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import type { AppState } from '@/model/app/app-state.ts'
+import { useToastQueue } from '@/platform/backend-bridge.ts'
+import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
+import type { GitPaneOpeners } from '../workspace/panes/git-pane-openers.ts'
+
+export type FinishedTaskStore = Pick<ProjectResolvers, 'getProjectById'> &
+  Pick<ProjectEnvs, 'getProjectEnvs'> &
+  Pick<GitPaneOpeners, 'openGitWorktreePaneInDedicatedTab'>
+
+/** Says where the work of a task lies that is done while its worktree stays: by default completing changes nothing in git. */
+export function tellFinishedTask(
+  state: AppState,
+  store: FinishedTaskStore,
+  before: Pick<Task, 'status' | 'workflow'> | undefined,
+  { envId, number, projectId, status, workflow }: Task,
+): void {
+  const isDone = (id: string) => roleOfStatus(state.tasks.statuses, id) === 'done'
+  const path = envId && worktreePathOfEnvId(envId)
+  const project = store.getProjectById(projectId)
+  if (!before || isDone(before.status) || !isDone(status) || !path || !project) return
+  const { postCompletion: result } = workflow
+  const isNews = JSON.stringify(result) !== JSON.stringify(before.workflow.postCompletion)
+  // On a branch of its own, or there was nothing.
+  if (isNews && result && !result.message) return
+  if (isNews && result?.outcome === 'skipped') return
+  const name = store.getProjectEnvs(projectId).find(({ id }) => id === envId)?.label ?? envShortLabel(envId)
+  const open = () =>
+    void store.openGitWorktreePaneInDedicatedTab(
+      projectId,
+      project.path,
+      path,
+      `Worktree · ${project.name} · ${name}`,
+    )
+  const stays = isNews && result?.message
+  useToastQueue().add({
+    title: stays ? `#${number} is done and merged.` : `#${number} is done.`,
+    description: stays
+      ? `${stays.charAt(0).toUpperCase()}${stays.slice(1)}.`
+      : `Its changes are still in the worktree ${name}.`,
+    icon: 'i-lucide-split',
+    actions: [{ label: 'Open worktree', color: 'neutral', variant: 'outline', onClick: open }],
+  })
+}
