@@ -111,7 +111,7 @@ test('panes leave a worktree when it is gone, but not when nobody can tell', asy
 })
 
 test('a pane of threads shows one that works where its tab does, and leaves what is gone', async () => {
-  backend.answers.ensure_ai_session_view = () => null
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const binding = createAiBinding('claude', '/shop', 'AI', 'first', { projectRootPath: '/shop' })
   await store.openPane({ binding, placement: { mode: 'newTab' }, callerThreadId: 'first' })
   const tabId = store.activeTab.value!.id

@@ -251,6 +251,7 @@ test('after closing a tab the one visited before it is shown, and it can be open
 
 test('a thread that comes back from the archive is shown again, unless its pane went on with another', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  backend.answers.snapshot_ai_session_state = () => null
   const paneId = await openShell()
   const tabId = active().id
   const shown = () => {

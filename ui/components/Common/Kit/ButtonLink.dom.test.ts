@@ -3,12 +3,14 @@ import Button from '@nuxt/ui/components/Button.vue'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { h } from 'vue'
+import { routeLocationKey } from 'vue-router'
 
 test('a button of the kit is a button that can be pressed, unless it is disabled', () => {
   const press = vi.fn()
   const make = (props: object) =>
     mount(App, {
       props: { toaster: null },
+      global: { provide: { [routeLocationKey as symbol]: {} } },
       slots: { default: () => h(Button, { label: 'Save', title: 'Keeps it', ...props, onClick: press }) },
     }).get('button, a').element as HTMLButtonElement
   const button = make({ type: 'submit', 'aria-label': 'Save all' })

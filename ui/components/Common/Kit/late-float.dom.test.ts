@@ -2,6 +2,7 @@ import App from '@nuxt/ui/components/App.vue'
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { type Component, defineComponent, h, shallowRef } from 'vue'
+import { routeLocationKey } from 'vue-router'
 import LateContextMenu from './LateContextMenu.ts'
 import UDropdownMenu from './UDropdownMenu.ts'
 
@@ -9,7 +10,7 @@ const menus = () => [...document.querySelectorAll('[role="menu"]')].map(menu => 
 const show = (part: () => ReturnType<typeof h>) =>
   mount(
     defineComponent(() => () => h(App, { toaster: null }, part)),
-    { attachTo: document.body },
+    { attachTo: document.body, global: { provide: { [routeLocationKey as symbol]: {} } } },
   )
 const withMenu = (menu: Component, label: string, rest: object = {}) =>
   h(menu, { items: [{ label }], modal: false, ...rest }, () => h('button', label))

@@ -21,6 +21,7 @@ beforeEach(async () => {
   backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
   backend.answers.get_git_status = () => ({ branch: 'main', rootPath: '/p' })
   backend.answers.list_git_worktrees = () => [tree]
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   backend.setProjects([project])
   store = await backend.openPage()
   await store.init()
