@@ -67,7 +67,11 @@ export class DiskCleanup {
         continue
       }
       const path = join(worktree.path, relativePath)
-      const { holder, files } = await this.check(worktree, item, chosen)
+      // One that can't be looked at keeps nobody from the others.
+      const { holder, files } = await this.check(worktree, item, chosen).catch((error: unknown) => ({
+        holder: { kind: 'guard' as const, error: toErrorMessage(error) },
+        files: 0,
+      }))
       fileCount += files
       const isWhole = item.kind === 'wholeWorktree'
       const bytes = item.uniqueBytes

@@ -43,9 +43,15 @@ export interface FolderSurvey {
 export function surveyFolder(folder: string): FolderSurvey {
   const survey: FolderSurvey = { repositories: [], foreign: null }
   const user = process.getuid?.()
-  for (const { place, names } of walkFolders(folder)) {
-    if (place !== folder && names.includes('.git')) survey.repositories.push(place.toString())
+  const noteOwner = (place: Place) => {
     if (user && !survey.foreign && lstatSync(place).uid !== user) survey.foreign = place.toString()
+  }
+  try {
+    for (const { place, names } of walkFolders(folder, noteOwner))
+      if (place !== folder && names.includes('.git')) survey.repositories.push(place.toString())
+  } catch (error) {
+    // Others may keep theirs closed. It stays for that reason, whatever else there is.
+    if (!survey.foreign) throw error
   }
   return survey
 }

@@ -1,4 +1,4 @@
-import { lstat, open, readlink } from 'node:fs/promises'
+import { lstat, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   GitDiffFile,
@@ -7,6 +7,7 @@ import type {
   GitWorktreeChange,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
+import { openPlainFile } from '../../read-plain-file.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readOperation } from '../operation.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
@@ -72,10 +73,10 @@ async function countNewFile(path: string, key: string): Promise<LineCount> {
   const name = `${path}\0${key}`
   const known = counted.get(name)
   if (known) return known
-  const file = await open(path).catch(() => null)
-  if (!file) return NOTHING
+  const opened = await openPlainFile(path).catch(() => null)
+  if (!opened) return NOTHING
+  const { file, size } = opened
   try {
-    const { size } = await file.stat()
     if (size === 0) return NOTHING
     const piece = Buffer.alloc(Math.min(size, PIECE))
     let additions = 0

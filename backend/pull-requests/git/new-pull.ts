@@ -1,13 +1,16 @@
-import { readFile, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { BranchMergePreview } from '@shared/pull-requests/creation.ts'
+import { resolveInside } from '../../agents/resolve-inside.ts'
 import { readLog } from '../../git/commits.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
+import { readPlainFile } from '../../read-plain-file.ts'
 import { type GitLogin, runAtForge } from './network.ts'
 
 const MAX_COMMITS = 250
+export const MAX_TEMPLATE = 256 * 1024
 /** Where the forges look for the text with which a description begins. */
 const TEMPLATE = /^(pull|merge)_request_template(\.(md|markdown|txt))?$/i
 const TEMPLATE_FOLDERS = ['.github', '.forgejo', '.gitea', '.gitlab/merge_request_templates', '.', 'docs']
@@ -27,7 +30,9 @@ async function readTemplate(root: string): Promise<string> {
     const names = await readdir(join(root, folder)).catch(() => [])
     const isDefault = folder.startsWith('.gitlab') ? /^default\.md$/i : TEMPLATE
     const name = names.find(known => isDefault.test(known))
-    if (name) return await readFile(join(root, folder, name), 'utf8').catch(() => '')
+    // What a link leads to outside of the repository is nobody's business at the forge.
+    const path = name && resolveInside(root, join(folder, name))
+    if (path) return (await readPlainFile(path, MAX_TEMPLATE).catch(() => null))?.toString() ?? ''
   }
   return ''
 }

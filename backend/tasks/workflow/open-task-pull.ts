@@ -1,8 +1,9 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PostCompletionResult, Task } from '@shared/contract/task-records.ts'
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
+import { MAX_TEMPLATE } from '../../pull-requests/git/new-pull.ts'
+import { readPlainFile } from '../../read-plain-file.ts'
 
 /** What tasks want of code forges. */
 export interface TaskForge {
@@ -58,9 +59,10 @@ export async function openTaskPull(
   const isDraft = settings.pullRequestState.value === 'draft'
   const ownTemplate = settings.pullRequestTemplate.value
   const body = async (usual: string) => {
-    const chosen = ownTemplate
-      ? await readFile(join(projectCwd, ownTemplate), 'utf8').catch(() => usual)
-      : usual
+    const own = ownTemplate
+      ? await readPlainFile(join(projectCwd, ownTemplate), MAX_TEMPLATE).catch(() => null)
+      : null
+    const chosen = own?.toString() ?? usual
     const template = settings.pullRequestBodyTemplate.value ? chosen : ''
     const about = [task.title, task.body, template && `Follow the headings of this template:\n${template}`]
       .filter(Boolean)

@@ -35,9 +35,9 @@ export function useThreadReading(options: {
   watch(
     () => {
       const { archived, unreadBadge } = session.value ?? {}
-      // An answer is read beside the pane at work as well; a question wants somebody to come.
-      const isRead = unreadBadge === 'completion' && dataVisible.value && isWindowFocused.value
-      return !!unreadBadge && (isSeen.value || isRead) && !archived && !markedUnreadThreads.has(threadId())
+      // An answer is read beside the pane at work as well, but not from another program; a question wants somebody to come.
+      const isRead = unreadBadge === 'completion' ? dataVisible.value && isWindowFocused.value : isSeen.value
+      return !!unreadBadge && isRead && !archived && !markedUnreadThreads.has(threadId())
     },
     isRead => isRead && markRead(),
   )

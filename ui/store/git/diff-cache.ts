@@ -35,7 +35,7 @@ onAppStateReset(state, () => diffs.clear(), { detached: true })
 
 const MAX_LOOKED_AT = 100
 /** What was looked at longest ago goes; a pane that still shows it reads it again when it is next drawn. */
-export function putLookedAt<T>(records: Record<string, T>, key: string, value: T): void {
+export function putLookedAt<T>(records: Record<string, T | null>, key: string, value: T): void {
   records[key] = value
   const keys = Object.keys(records)
   if (keys.length > MAX_LOOKED_AT) delete records[keys.find(other => other !== key)!]

@@ -36,8 +36,9 @@ export function createGitStashesAndTags(
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
   const getGitStashes = (projectId: string) => git.stashes[projectId] ?? []
-  /** Counts changes of the stashes: what was read before one is old. */
+  /** Count changes of the stashes and tags: what was read before one is old. */
   const changes = new Map<string, number>()
+  const tagChanges = new Map<string, number>()
   const getGitTags = (projectId: string) => git.tags[projectId] ?? []
 
   async function read<T>(
@@ -81,6 +82,7 @@ export function createGitStashesAndTags(
       progress: git.mutatingTagProjectIds,
       changesFiles: false,
       refresh: tags => {
+        tagChanges.set(projectId, (tagChanges.get(projectId) ?? 0) + 1)
         git.tags[projectId] = tags
         return changesHere ? {} : null
       },
@@ -116,7 +118,10 @@ export function createGitStashesAndTags(
     async refreshGitTags(projectId) {
       const ask = (cwd: string) => invokeBackend('list_git_tags', { cwd })
       const { loadingTagsProjectIds: loading } = git
-      return (git.tags[projectId] = await read(projectId, loading, getGitTags(projectId), ask))
+      const before = tagChanges.get(projectId)
+      const tags = await read(projectId, loading, getGitTags(projectId), ask)
+      if (tagChanges.get(projectId) === before) git.tags[projectId] = tags
+      return getGitTags(projectId)
     },
     async createGitTag(projectId, { name, sha, message }, options) {
       const request = { name, sha, message: message?.trim() || null }

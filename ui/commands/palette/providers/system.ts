@@ -339,11 +339,11 @@ function toolCommands(store: Velmora): SystemCommand[] {
       keywords: 'kill process port tcp listener server localhost',
       onSelect: store.openKillProcessOnPortDialog,
     },
-    ...(isOffered('setting', 'terminal.block-terminal') ? forgettingCommands(store) : []),
+    ...(isOffered('setting', 'terminal.block-terminal') ? commandHistoryCommands(store) : []),
   ]
 }
 /** They forget what composers recall, in the terminal that has the keyboard, in its project, or everywhere. */
-function forgettingCommands(store: Velmora): OwnCommand[] {
+function commandHistoryCommands(store: Velmora): OwnCommand[] {
   const forget = (scope: TerminalCommandHistoryScope) =>
     invokeBackend('clear_terminal_command_history', { scope })
   const keywords = 'clear forget command history recall terminal shell'

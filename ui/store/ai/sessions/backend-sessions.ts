@@ -1,3 +1,4 @@
+import { toRaw } from 'vue'
 import { clearStreamingFields } from '@shared/ai/reduce-session-event.ts'
 import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
@@ -115,6 +116,11 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       synced(() => invokeBackend('create_ai_session', { spec: specOf(session), ...allowance })),
     )
     check()
+    if (!Object.values(state.aiSessions).some(held => toRaw(held) === toRaw(session))) {
+      // Closed meanwhile; nobody else knows of this agent.
+      await invokeBackend('close_ai_session', { sessionId: created.id })
+      throw new Error('The conversation was closed.')
+    }
     session.backendSessionId = created.id
     // What the agent tells at its start comes only to those who have asked for it before.
     await leases.ensure(created.id)

@@ -101,14 +101,20 @@ export function createOpenHandlerRegistry(now: () => number = Date.now): OpenHan
     waiting = waiting.filter(entry => !isFor(entry))
     // The pane ends its set-up first.
     await Promise.resolve()
-    for (const { intent, onDeclined } of due) if (!(await handler.handle(intent))) onDeclined?.()
+    for (const { intent, onDeclined } of due)
+      try {
+        if (!(await handler.handle(intent))) onDeclined?.()
+      } catch (error) {
+        // Those behind it are still to come.
+        console.error('[open-intents] a pane failed:', error)
+      }
   }
 
   return {
     get,
     register(paneId, handler) {
       const remove = handlers.set(keyOf(paneId, handler.handlerId), handler)
-      drain(paneId, handler).catch(error => console.error('[open-intents] a pane failed:', error))
+      void drain(paneId, handler)
       return remove
     },
     declare: handler => declared.set(keyOf(handler.bindingKind, handler.handlerId), handler),
