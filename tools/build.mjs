@@ -4,7 +4,8 @@ import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { giveUp, installPackages, root } from './install.mjs'
+import { installPackages } from './install.mjs'
+import { giveUp, root } from './root.mjs'
 
 const common = ['shared', 'package-lock.json', 'package.json']
 const outputs = {

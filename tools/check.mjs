@@ -2,7 +2,7 @@
 // With file names it lints and formats only those.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { root } from './install.mjs'
+import { root } from './root.mjs'
 import { findWrongImports } from './import-directions.mjs'
 import { findStoreCircles } from './store-circles.mjs'
 

@@ -2,7 +2,7 @@
 // other the browser would load the whole set, with the first window as much as with the palette.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { root } from './install.mjs'
+import { root } from './root.mjs'
 
 export function listComposedIcons() {
   const set = join(root, 'node_modules', '@iconify-json', 'lucide', 'icons.json')

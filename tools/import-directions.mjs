@@ -1,7 +1,7 @@
 // Imports point one way: a folder may use only the folders listed for it (and itself).
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
-import { root } from './install.mjs'
+import { root } from './root.mjs'
 
 const below = ['shared', 'ui/model', 'ui/platform', 'ui/settings']
 const everything = [

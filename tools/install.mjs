@@ -2,16 +2,10 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
+import { giveUp, root } from './root.mjs'
+import { prepareCompiler } from './system-packages.mjs'
 
-export const root = fileURLToPath(new URL('..', import.meta.url))
 const stamp = `${root}node_modules/.installed`
-
-/** Ends the program with one sentence that says what to do. */
-export function giveUp(sentence) {
-  console.error(`\n${sentence}`)
-  process.exit(1)
-}
 
 export async function installPackages() {
   const [major, minor] = process.versions.node.split('.').map(Number)
@@ -33,7 +27,6 @@ export async function installPackages() {
       shell: process.platform === 'win32',
       env: { ...process.env, ...(process.env.CI ? optimise : {}) },
     }).status === 0
-  const { prepareCompiler } = await import('./system-packages.mjs')
   if (!install() && !((await prepareCompiler()) && install()))
     giveUp(
       'The packages could not be installed. Check the network connection and the messages above, then run the same command again.',

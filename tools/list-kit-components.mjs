@@ -1,6 +1,6 @@
 // Writes the types of the interface kit's global components. Run it after upgrading the kit.
 import { readdirSync, writeFileSync } from 'node:fs'
-import { root } from './install.mjs'
+import { root } from './root.mjs'
 
 const names = readdirSync(`${root}node_modules/@nuxt/ui/dist/runtime/components`)
   .filter(name => name.endsWith('.vue'))

@@ -5,7 +5,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { build, mergeConfig, loadConfigFromFile } from 'vite'
-import { root } from './install.mjs'
+import { root } from './root.mjs'
 
 const folder = join(root, 'dist', 'measured')
 export const pause = time => new Promise(done => setTimeout(done, time))

@@ -3,7 +3,8 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
-import { installPackages, root } from './install.mjs'
+import { installPackages } from './install.mjs'
+import { root } from './root.mjs'
 import { prepareBrowser } from './system-packages.mjs'
 
 const args = process.argv.slice(2)

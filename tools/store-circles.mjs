@@ -2,7 +2,7 @@
 // it calls, and only `store-slices.ts` knows them all. Otherwise every file soon depends on every other.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
-import { root } from './install.mjs'
+import { root } from './root.mjs'
 
 // Whose files know each other through one file by design. Circles that lead through it are left alone.
 const joints = new Set([

@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline/promises'
-import { giveUp, root } from './install.mjs'
+import { giveUp, root } from './root.mjs'
 
 /** How each system installs packages; the names of ours are the same in all of them. */
 const MANAGERS = {

@@ -2,7 +2,8 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
-import { installPackages, root } from './install.mjs'
+import { installPackages } from './install.mjs'
+import { root } from './root.mjs'
 import { prepareTests } from './system-packages.mjs'
 
 await prepareTests()

@@ -4,7 +4,8 @@ import { mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from './build.mjs'
-import { giveUp, installPackages, root } from './install.mjs'
+import { installPackages } from './install.mjs'
+import { giveUp, root } from './root.mjs'
 
 const AGENTS = ['opencode-ai@1.19.5', '@google/gemini-cli@0.61.0']
 const folder = join(tmpdir(), 'orvo-try-agents')

@@ -1,12 +1,4 @@
 import type { Backend } from '../service.ts'
-import type { Migration } from '../storage/migration.ts'
-
-export const forgeTables: Migration[] = [
-  {
-    name: 'forge-answers',
-    sql: 'CREATE TABLE forge_answer (key TEXT PRIMARY KEY, at INTEGER NOT NULL, body TEXT NOT NULL) WITHOUT ROWID',
-  },
-]
 
 const MAX_KEPT = 2000
 /** So many more are let grow before the oldest go. */

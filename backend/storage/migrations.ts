@@ -1,5 +1,5 @@
 import { threadTables } from '../ai/thread-store.ts'
-import { forgeTables } from '../pull-requests/kept-answers.ts'
+import { forgeTables } from '../pull-requests/forge-tables.ts'
 import { taskTables } from '../tasks/task-store.ts'
 import { commandHistoryTables } from '../terminals/history/command-history.ts'
 import { appDataTables } from '../workspace/app-data.ts'

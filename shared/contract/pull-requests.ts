@@ -1,3 +1,4 @@
+import type { ForgeItemId } from '../pull-requests/item-id.ts'
 import type { ForgeFields } from '../forge-refs.ts'
 import type { ForgeAvailability } from '../pull-requests/availability.ts'
 import type { CheckRerunTarget, CommitChecks, PullRequestChecks } from '../pull-requests/checks.ts'
@@ -39,7 +40,6 @@ import type {
 } from '../pull-requests/reactions.ts'
 import type {
   BranchPrStatus,
-  ForgeItemId,
   ForgeUser,
   PullRequestActions,
   PullRequestCommit,

@@ -1,5 +1,6 @@
 import type { ForgeRef } from '../forge-refs.ts'
-import type { ChecksStatus, ForgeItemId } from './records.ts'
+import type { ForgeItemId } from './item-id.ts'
+import type { ChecksStatus } from './records.ts'
 
 export type CheckConclusion =
   | 'success'

@@ -1,4 +1,4 @@
-import type { ForgeItemId } from './records.ts'
+import type { ForgeItemId } from './item-id.ts'
 
 /** How often each was given. */
 export interface ReactionSummary {

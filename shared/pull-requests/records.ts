@@ -1,9 +1,7 @@
 import type { ForgeRef } from '../forge-refs.ts'
 import type { PullRequestFilter } from './filters.ts'
+import type { ForgeItemId } from './item-id.ts'
 import type { ReactionSummary } from './reactions.ts'
-
-/** Decimal ids are numbers while a number can hold them, so an id read back from the page is the same. */
-export type ForgeItemId = number | string
 
 export type PullRequestState = 'open' | 'closed'
 export type ReviewDecision = 'approved' | 'changesRequested' | 'reviewRequired'

@@ -1,7 +1,7 @@
 import type { GitDiffFile } from '../contract/git-records.ts'
 import type { ForgeRef } from '../forge-refs.ts'
 import type { ReactionSummary } from './reactions.ts'
-import type { ForgeItemId } from './records.ts'
+import type { ForgeItemId } from './item-id.ts'
 
 /** The old or the new file. */
 export type ReviewSide = 'LEFT' | 'RIGHT'

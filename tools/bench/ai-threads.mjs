@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import Sqlite from 'better-sqlite3'
-import { root } from '../install.mjs'
+import { root } from '../root.mjs'
 
 export const title = 'AI threads'
 export const TURNS = 2000

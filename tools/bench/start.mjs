@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { root } from '../install.mjs'
+import { root } from '../root.mjs'
 
 export const title = 'Start, requests and memory'
 

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { root } from '../install.mjs'
+import { root } from '../root.mjs'
 import { median, openApp } from './start.mjs'
 import {
   beside,

@@ -1,3 +1,4 @@
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { CheckRerunTarget, CheckRun } from '@shared/pull-requests/checks.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
@@ -9,7 +10,6 @@ import type {
   ReactionTarget,
 } from '@shared/pull-requests/reactions.ts'
 import type {
-  ForgeItemId,
   MergeMethod,
   PullRequestDetail,
   PullRequestEdit,

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { ForgeRef } from '@shared/forge-refs.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { ForgeRepository } from '@shared/pull-requests/forge-accounts.ts'
-import type { ForgeItemId } from '@shared/pull-requests/records.ts'
+import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type {
   ChangeResult,
   Difference,
