@@ -21,10 +21,9 @@ export function createProjectActivityIndex(
   state: AppState,
   { allScripts, getProjectForBinding, getProjectForCwd }: WorkspaceSelectors,
 ): ProjectActivityIndex {
-  /** By runtime key, so that a new status costs one look-up and no walk through all panes. */
+  /** By runtime key, so that a new status costs one look-up and no walk through all panes. Scripts tell it themselves. */
   const owners = computed(() => {
     const byKey = new Map<string, string | null>()
-    for (const { id, projectId } of allScripts.value.values()) byKey.set(id, projectId)
     for (const { root } of allTabs(state))
       for (const { id, binding, envBindings } of listLayoutPanes(root))
         for (const shown of [binding, ...Object.values(envBindings ?? {})])
@@ -32,16 +31,23 @@ export function createProjectActivityIndex(
             byKey.set(getBindingRuntimeKey(shown, id), getProjectForBinding(shown)?.id ?? null)
     // What runs on without a pane.
     for (const { key, kind, binding, cwd } of state.activity.items)
-      if (RUNNABLE.some(known => known === kind) && !byKey.has(key))
+      if (RUNNABLE.some(known => known === kind) && !byKey.has(key) && !allScripts.value.has(key))
         byKey.set(key, (getProjectForBinding(binding ?? null) ?? getProjectForCwd(cwd))?.id ?? null)
     return byKey
   })
+  /** Undefined for what nobody knows. */
+  function ownerOf(key: string): string | null | undefined {
+    const owner = owners.value.get(key)
+    return owner === undefined ? allScripts.value.get(key)?.projectId : owner
+  }
   const running = computed(() => {
     const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])
     const projects = new Set<string | null>()
     for (const key of keys) {
-      const known = scriptIdAliases(key).find(alias => owners.value.has(alias))
-      if (known && paneDisplayStatus(state, key) === 'running') projects.add(owners.value.get(known)!)
+      const owner = scriptIdAliases(key)
+        .map(ownerOf)
+        .find(found => found !== undefined)
+      if (owner !== undefined && paneDisplayStatus(state, key) === 'running') projects.add(owner)
     }
     return projects
   })

@@ -1,6 +1,8 @@
 import type { Project, ProjectScript, ScriptGroup } from '@shared/contract/workspace.ts'
+import { toRaw } from 'vue'
 import { scriptGroupIcon, sortScriptGroups } from '@/model/explorer/script-group-order.ts'
 import { pinnedFirst } from '@/model/explorer/scripts-tree.ts'
+import { computedEach } from '@/store/app/computed-each.ts'
 import { isLocalDesktopHost } from '@/store/app/open-local.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
@@ -60,11 +62,25 @@ export function buildGroupScripts(
   }))
 }
 
-const scriptsOf = (store: Velmora, project: Project, group: ScriptGroup) =>
-  buildGroupScripts(store, project, group, ({ id }) => ({
-    id: `script:${id}`,
-    onSelect: () => store.openScriptInDedicatedTab(id),
-  }))
+type ScriptItems = ReadonlyMap<string, CommandPaletteItem[]>
+const scriptItems = new WeakMap<Velmora, (project: Project) => ScriptItems>()
+/** Stands in the palette three times, and there may be thousands: so it is kept until the project or a pin changes. */
+function scriptsOf(store: Velmora, project: Project, group: ScriptGroup): CommandPaletteItem[] {
+  let itemsOf = scriptItems.get(store)
+  if (!itemsOf) {
+    itemsOf = computedEach((listed: Project): ScriptItems => {
+      // A project that changes is another record, so nothing in it has to be watched.
+      const known = toRaw(listed)
+      const choose = ({ id }: ProjectScript) => ({
+        id: `script:${id}`,
+        onSelect: () => store.openScriptInDedicatedTab(id),
+      })
+      return new Map(known.scriptGroups.map(one => [one.id, buildGroupScripts(store, known, one, choose)]))
+    })
+    scriptItems.set(store, itemsOf)
+  }
+  return itemsOf(project).get(group.id) ?? []
+}
 const packageItem = (store: Velmora, project: Project, group: ScriptGroup): CommandPaletteItem => ({
   id: `package:${group.id}`,
   kind: 'package',
