@@ -7,6 +7,9 @@ import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from '../
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
+/** An entry is another one when its thread has changed; till then what the palette shows of it stays. */
+const threadItems = new WeakMap<AiSessionHistoryEntry, CommandPaletteItem>()
+
 /** Threads with agents: new ones, and those that there are. */
 export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const projects = orderedProjects(store)
@@ -113,8 +116,12 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   }
   const threads = groups.flatMap(({ entries, project }) =>
     entries.map(entry => {
+      const known = threadItems.get(entry)
+      if (known && known.search?.projectId === project?.id) return known
       const onSelect = () => store.openAiThreadFromHistory(entry)
-      return threadItem(entry, { description: 'Open thread in workspace pane', onSelect }, project?.id)
+      const item = threadItem(entry, { description: 'Open thread in workspace pane', onSelect }, project?.id)
+      threadItems.set(entry, item)
+      return item
     }),
   )
   const assistantThreads = store.aiThreadSummaryList.value

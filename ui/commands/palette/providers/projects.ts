@@ -15,8 +15,9 @@ const MANAGERS = ['pnpm', 'yarn', 'bun', 'npm']
 export function getInstallCommand({ sourceType, packageManager, scripts }: ScriptGroup): string | null {
   if (sourceType === 'cargo') return 'cargo fetch'
   if (sourceType !== 'node') return null
-  const first = scripts.map(({ command }) => command.split(' ')[0]!).find(word => MANAGERS.includes(word))
-  const manager = packageManager ?? first
+  const programOf = ({ command }: ProjectScript) => command.split(' ')[0]!
+  const first = packageManager ? undefined : scripts.find(script => MANAGERS.includes(programOf(script)))
+  const manager = packageManager ?? (first && programOf(first))
   return manager ? `${manager} install` : null
 }
 
