@@ -24,6 +24,7 @@ export interface ActivitySlice {
 function stop({ executionId, sessionId, stop: how, threadId }: ActivityItem): Promise<null> {
   if (how === 'terminalSession' && sessionId) return invokeBackend('stop_session', { sessionId })
   if (how === 'aiTurn' && threadId) return invokeBackend('stop_ai_session_thread', { threadId })
+  if (how === 'aiAgentProcess' && threadId) return invokeBackend('close_ai_session_thread', { threadId })
   if (how === 'automationExecution' && executionId)
     return invokeBackend('cancel_automation_execution', { executionId })
   return Promise.resolve(null)

@@ -1,3 +1,4 @@
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { buildUiState } from '@/model/app/ui-state.ts'
@@ -61,7 +62,7 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
 
 test('a space without tabs begins with the default template, but never over what was opened meanwhile', async () => {
   const { state } = store
-  const root = { kind: 'leaf' as const, id: 'made', binding: null }
+  const root = createBoundLeaf(null)
   const template = { name: 'Start', icon: null, description: null, createdAt: '', updatedAt: '' }
   state.data.templates = [{ ...template, id: 'start', root }]
   state.data.defaultTemplateId = 'start'
@@ -72,7 +73,7 @@ test('a space without tabs begins with the default template, but never over what
   store.openSpace(SHOP)
   expect(store.activeTab.value).toMatchObject({ root: null, spaceProjectId: SHOP })
   answer()
-  await vi.waitFor(() => expect(store.activeTab.value!.root).toMatchObject({ kind: 'leaf' }))
+  await vi.waitFor(() => expect(store.activeTab.value!.root).toMatchObject({ kind: 'terminal' }))
   expect(shown()).toHaveLength(1)
 
   state.settings.defaultWorkspaceTemplateBehavior = 'disabled'
