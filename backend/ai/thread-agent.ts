@@ -70,12 +70,20 @@ export class ThreadAgent {
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     this.isBriefed = turns.length === 0
     const request = { cwd, mcpServers, settings: this.record.view, resume, signal }
+    let refusal: string | undefined
     const session = await AgentSession.open(launch, request, {
       event: event => this.hear(event),
       files: files => this.listener.files?.(files),
+      refusedLevel: message => (refusal = message),
     })
     this.session = session
-    this.record.change(view => (view.backendSessionId = session.id))
+    this.record.change(view => {
+      view.backendSessionId = session.id
+      // What the person chose while it started waits for the next turn.
+      if (view.pendingSettings && view.pendingSettings.appliesAt !== 'restart') return
+      const { permissionMode } = view
+      view.pendingSettings = refusal ? { permissionMode, appliesAt: 'restart', error: refusal } : null
+    })
     return session
   }
   private hear(event: AiSessionEvent): void {
