@@ -7,15 +7,15 @@ import type { ThreadRecord } from './thread-record.ts'
 
 /** Lets nobody work without asking, unless it was started in a trusted folder. */
 const AGENT = `
-const modes = { currentModeId: 'ask', availableModes: ['ask', 'yolo'].map(id => ({ id, name: id })) }
+const modes = { currentModeId: 'ask', availableModes: ['ask', 'yolo', 'plan'].map(id => ({ id, name: id })) }
 const answers = {
   initialize: { protocolVersion: 1, agentCapabilities: {} },
   'session/new': { sessionId: 's', modes },
-  'session/set_mode': process.env.TRUSTED && {},
 }
 require('node:readline').createInterface({ input: process.stdin }).on('line', line => {
-  const { id, method } = JSON.parse(line)
-  const result = answers[method]
+  const { id, method, params } = JSON.parse(line)
+  const isSet = method === 'session/set_mode' && (process.env.TRUSTED || params.modeId !== 'yolo')
+  const result = isSet ? {} : answers[method]
   const error = { code: -32603, message: 'This folder is not trusted.' }
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, ...(result ? { result } : { error }) }))
 })`
@@ -34,12 +34,17 @@ test('a thread says why its agent asks all the same, until it needn’t any more
     startMs: 20_000,
   })
   const agent = new ThreadAgent(record, { launch, mcpServers: async () => [] }, { event() {} })
-  await agent.open()
+  const { options } = await agent.open()
   expect(view.pendingSettings).toEqual({
     permissionMode: 'yolo',
     appliesAt: 'restart',
     error: expect.stringContaining('not trusted'),
   })
+  // Back from planning it works as before.
+  await options.apply({ ...view, mode: 'plan' })
+  expect(options.list[0]!.currentValue).toBe('plan')
+  await options.apply(view, ({ message }) => agent.noteLevel(message))
+  expect(options.list[0]!.currentValue).toBe('ask')
   await agent.close()
   env.TRUSTED = 'yes'
   await agent.open()

@@ -77,14 +77,18 @@ export class ThreadAgent {
       refusedLevel: message => (refusal = message),
     })
     this.session = session
+    this.record.change(view => (view.backendSessionId = session.id))
+    this.noteLevel(refusal)
+    return session
+  }
+  /** The agent has taken all settings, or it asks where it was allowed to go ahead, and says why. */
+  noteLevel(refusal?: string): void {
     this.record.change(view => {
-      view.backendSessionId = session.id
-      // What the person chose while it started waits for the next turn.
-      if (view.pendingSettings && view.pendingSettings.appliesAt !== 'restart') return
-      const { permissionMode } = view
+      const { pendingSettings, permissionMode } = view
+      // What the person chose meanwhile waits for the next turn.
+      if (pendingSettings && pendingSettings.appliesAt !== 'restart') return
       view.pendingSettings = refusal ? { permissionMode, appliesAt: 'restart', error: refusal } : null
     })
-    return session
   }
   private hear(event: AiSessionEvent): void {
     if (event.kind === 'init') return this.record.change(view => (view.cliSessionId = event.sessionId))
