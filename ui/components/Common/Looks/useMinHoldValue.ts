@@ -12,18 +12,18 @@ export function useMinHoldValue<T>(
 ): Readonly<Ref<T>> {
   const { active = () => true, minHoldMs, swapImmediately } = options
   const shown = shallowRef(source()) as Ref<T>
-  let shownAt = Date.now()
+  let shownAt = performance.now()
   let timer: ReturnType<typeof setTimeout> | undefined
   function show(value: T): void {
     shown.value = value
-    shownAt = Date.now()
+    shownAt = performance.now()
   }
   watch(
     [source, active],
     ([next, isActive]) => {
       clearTimeout(timer)
       if (next === shown.value) return
-      const left = shownAt + minHoldMs - Date.now()
+      const left = shownAt + minHoldMs - performance.now()
       const isAbsent = next === null || shown.value === null
       if (left <= 0 || !isActive || isAbsent || swapImmediately?.(shown.value, next)) show(next)
       else timer = setTimeout(() => show(next), left)
