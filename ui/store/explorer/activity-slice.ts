@@ -105,7 +105,9 @@ export function createActivitySlice(
     isUnknownActivityKey: key => !state.activity.items.some(item => item.key === key),
     async stopActivityItem(item) {
       try {
-        await stop(item)
+        // The turn may have ended since the list was made; then its agent is what is still there.
+        const isIdle = item.stop === 'aiTurn' && state.aiThreadSummaries[item.threadId ?? '']?.busy === false
+        await stop(isIdle ? { ...item, stop: 'aiAgentProcess' } : item)
       } catch (error) {
         console.error('Failed to stop activity item:', error)
         state.error = toErrorMessage(error)
