@@ -137,28 +137,23 @@ export interface ScriptsTreeSource {
   projectsOfDashboard: (dashboard: SavedDashboard) => readonly string[]
 }
 
-/** What the scripts panel lists. */
-export function buildScriptsNodes(source: ScriptsTreeSource): readonly ExplorerItem[] {
-  const { explorer, limit, spaceProjectId: space } = source
-  const { expandedListIds } = explorer
-  const dashboards = byOrder(explorer.dashboardOrder)(source.dashboards)
-
-  const savedShell = (binding: ShellBinding): TerminalNode[] =>
-    explorer.savedShellIds.includes(getShellLocationKey(binding)) ? [terminalNode(binding, explorer)] : []
-  const dashboardNode = (dashboard: SavedDashboard): ExplorerItem => ({
-    id: dashboard.id,
-    kind: 'dashboard',
-    label: dashboard.name,
-    projectId: source.projectOfDashboard(dashboard),
-    dashboard,
-    statusKeys: dashboardStatusKeys(dashboard),
-  })
-  function groupNode(project: Project, group: ScriptGroup): ExplorerItem {
+function savedShell(binding: ShellBinding, explorer: ScriptsTreeSource['explorer']): TerminalNode[] {
+  return explorer.savedShellIds.includes(getShellLocationKey(binding))
+    ? [terminalNode(binding, explorer)]
+    : []
+}
+/** The packages of a project with their scripts: nearly all that the panel holds. */
+export function buildPackageNodes(
+  project: Project,
+  { explorer, limit }: Pick<ScriptsTreeSource, 'explorer' | 'limit'>,
+): readonly ExplorerItem[] {
+  const { expandedListIds, pinnedGroupIds, pinnedScriptIds } = explorer
+  const projectId = project.id
+  return sortScriptGroups(project.path, project.scriptGroups, pinnedGroupIds).map((group): ExplorerItem => {
     const { id, label } = group
-    const projectId = project.id
-    const shell = savedShell(createPackageShellBinding(project, group))
-    const scripts = pinnedFirst(group.scripts, explorer.pinnedScriptIds).map(script =>
-      scriptNode(script, projectId, explorer.pinnedScriptIds),
+    const shell = savedShell(createPackageShellBinding(project, group), explorer)
+    const scripts = pinnedFirst(group.scripts, pinnedScriptIds).map(script =>
+      scriptNode(script, projectId, pinnedScriptIds),
     )
     const cut = { listId: id, scope: 'script', limit, expandedListIds, projectId }
     return {
@@ -167,13 +162,32 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ExplorerI
       label,
       projectId,
       group,
-      pinned: explorer.pinnedGroupIds.includes(id),
+      pinned: pinnedGroupIds.includes(id),
       defaultExpanded: true,
       ui: INNER_CAPTION,
       statusKeys: keysOf([...shell, ...scripts]),
       children: [...shell, ...collapsedListToggle<ExplorerItem>(scripts, cut)] as ExplorerItem[],
     }
-  }
+  })
+}
+
+/** What the scripts panel lists. Who builds it often keeps the packages of each project. */
+export function buildScriptsNodes(
+  source: ScriptsTreeSource,
+  packagesOf = (project: Project) => buildPackageNodes(project, source),
+): readonly ExplorerItem[] {
+  const { explorer, limit, spaceProjectId: space } = source
+  const { expandedListIds } = explorer
+  const dashboards = byOrder(explorer.dashboardOrder)(source.dashboards)
+
+  const dashboardNode = (dashboard: SavedDashboard): ExplorerItem => ({
+    id: dashboard.id,
+    kind: 'dashboard',
+    label: dashboard.name,
+    projectId: source.projectOfDashboard(dashboard),
+    dashboard,
+    statusKeys: dashboardStatusKeys(dashboard),
+  })
   function projectNode(project: Project): ExplorerItem {
     const { id, name: label } = project
     const base = { id, kind: 'project', label, projectId: id, project } as const
@@ -182,10 +196,8 @@ export function buildScriptsNodes(source: ScriptsTreeSource): readonly ExplorerI
       return { ...base, ...look, missing: true, children: [folderMissingNode(id)] }
     }
     const own = dashboards.filter(dashboard => source.projectOfDashboard(dashboard) === id).map(dashboardNode)
-    const shell = savedShell(createProjectShellBinding(project))
-    const groups = sortScriptGroups(project.path, project.scriptGroups, explorer.pinnedGroupIds).map(group =>
-      groupNode(project, group),
-    )
+    const shell = savedShell(createProjectShellBinding(project), explorer)
+    const groups = packagesOf(project)
     const cut = { listId: id, scope: 'package', limit, expandedListIds, projectId: id }
     const children = [...own, ...shell, ...collapsedListToggle(groups, cut)] as ExplorerItem[]
     if (!children.length && !space)
@@ -220,31 +232,30 @@ export interface ScriptsLeaf {
   projectIds: readonly string[]
   statusKeys: readonly string[]
 }
-export function listScriptsLeaves({
-  projects,
-  dashboards,
-  explorer,
-  projectsOfDashboard,
-}: Pick<ScriptsTreeSource, 'projects' | 'dashboards' | 'projectsOfDashboard'> & {
-  explorer: Pick<ExplorerState, 'savedShellIds'>
-}): ScriptsLeaf[] {
+export function listScriptsLeaves(
+  projects: readonly Project[],
+  explorer: Pick<ExplorerState, 'savedShellIds'>,
+): ScriptsLeaf[] {
   const shell = (binding: ShellBinding): ScriptsLeaf[] => {
     const id = getShellLocationKey(binding)
     const isSaved = explorer.savedShellIds.includes(id)
     return isSaved ? [{ id, projectIds: [binding.projectId], statusKeys: [id] }] : []
   }
-  return [
-    ...projects.flatMap(project => [
-      ...shell(createProjectShellBinding(project)),
-      ...project.scriptGroups.flatMap(group => [
-        ...shell(createPackageShellBinding(project, group)),
-        ...group.scripts.map(({ id }) => ({ id, projectIds: [project.id], statusKeys: [id] })),
-      ]),
+  return projects.flatMap(project => [
+    ...shell(createProjectShellBinding(project)),
+    ...project.scriptGroups.flatMap(group => [
+      ...shell(createPackageShellBinding(project, group)),
+      ...group.scripts.map(({ id }) => ({ id, projectIds: [project.id], statusKeys: [id] })),
     ]),
-    ...dashboards.map(dashboard => ({
-      id: dashboard.id,
-      projectIds: projectsOfDashboard(dashboard),
-      statusKeys: dashboardStatusKeys(dashboard),
-    })),
-  ]
+  ])
+}
+export function listDashboardLeaves({
+  dashboards,
+  projectsOfDashboard,
+}: Pick<ScriptsTreeSource, 'dashboards' | 'projectsOfDashboard'>): ScriptsLeaf[] {
+  return dashboards.map(dashboard => ({
+    id: dashboard.id,
+    projectIds: projectsOfDashboard(dashboard),
+    statusKeys: dashboardStatusKeys(dashboard),
+  }))
 }

@@ -106,9 +106,17 @@ function keepKnown(list: readonly string[], known: readonly string[]): string[] 
   return filterKnownIds(list, id => ids.has(id))
 }
 
+export function followDashboards({ explorer }: ExplorerAreaState, { dashboards }: AppData): void {
+  const ids = dashboards.map(({ id }) => id)
+  const order = mergeOrder(explorer.dashboardOrder, ids)
+  // What hangs on a list is drawn anew when it is replaced.
+  if (!sameList(explorer.dashboardOrder, order)) explorer.dashboardOrder = order
+}
 /** Follows projects, packages, scripts and dashboards that come and go. */
-export function followAppData(state: ExplorerAreaState, { projects, dashboards }: AppData): void {
+export function followAppData(state: ExplorerAreaState, data: AppData): void {
+  const { projects } = data
   followContainers(state, projects)
+  followDashboards(state, data)
   const { explorer } = state
   const projectIds = projects.map(({ id }) => id)
   const groups = projects.flatMap(({ scriptGroups }) => scriptGroups)
@@ -117,10 +125,6 @@ export function followAppData(state: ExplorerAreaState, { projects, dashboards }
   const shellKeys = listProjectShellKeys(projects)
   const next = {
     projectOrder: mergeOrder(explorer.projectOrder, projectIds),
-    dashboardOrder: mergeOrder(
-      explorer.dashboardOrder,
-      dashboards.map(({ id }) => id),
-    ),
     collapsedEnvProjectIds: keepKnown(explorer.collapsedEnvProjectIds, projectIds),
     expandedListIds: keepKnown(explorer.expandedListIds, [...projectIds, ...groupIds]),
     pinnedGroupIds: keepKnown(explorer.pinnedGroupIds, groupIds),
@@ -128,7 +132,6 @@ export function followAppData(state: ExplorerAreaState, { projects, dashboards }
     savedShellIds: keepKnown(explorer.savedShellIds, shellKeys),
     pinnedShellIds: keepKnown(explorer.pinnedShellIds, shellKeys),
   }
-  // What hangs on a list is drawn anew when it is replaced.
   for (const list of Object.keys(next) as (keyof typeof next)[])
     if (!sameList(explorer[list], next[list])) explorer[list] = next[list]
 }

@@ -6,7 +6,7 @@ import {
 import type { Project } from '@shared/contract/workspace.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { mergeOrder } from '@/model/app/lists.ts'
+import { mergeOrder, sameList } from '@/model/app/lists.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { resolveAiThreadEntry, threadDisplayTitle } from '@/model/ai/threads/thread-entries.ts'
 import {
@@ -17,6 +17,7 @@ import {
 import { type AiHistoryProjectGroup, sortThreadEntries } from '@/model/explorer/ai-tree.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { computedEach } from '../app/computed-each.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
@@ -41,17 +42,14 @@ export interface ThreadHistory {
   renameAiSession: (threadId: string, title: string, options?: { rethrow?: boolean }) => Promise<boolean>
 }
 
-interface ListedThread {
-  entry: AiSessionHistoryEntry
-  isArchived: boolean
+/** The threads of one place, with their entries in the order in which they are listed. */
+interface ThreadList {
+  threads: readonly AiThreadSummary[]
+  entries: ComputedRef<AiSessionHistoryEntry[]>
 }
-function toListedThread(summary: AiThreadSummary): ListedThread | null {
-  const { archived: isArchived, purpose } = summary
-  // The assistant's threads have a list of their own, but once archived they are found only here.
-  if (!isUserThreadPurpose(purpose) || (!isArchived && isAssistantThreadPurpose(purpose))) return null
-  const entry = threadSummaryToHistoryEntry(summary)
-  return isListableThreadLink(entry.link) ? { entry, isArchived } : null
-}
+/** Null holds the threads of no project. */
+const placeKey = (isArchived: boolean, projectId: string | null) =>
+  `${isArchived ? 'archived' : 'active'}:${projectId ?? ''}`
 
 export function createThreadHistory(
   state: AppState,
@@ -96,33 +94,37 @@ export function createThreadHistory(
     })
   }
 
-  /** Each thread's entry is made anew only when that thread has changed. */
-  const entries = new WeakMap<object, ComputedRef<ListedThread | null>>()
-  function listedThread(summary: AiThreadSummary): ListedThread | null {
-    let entry = entries.get(summary)
-    if (!entry) entries.set(summary, (entry = computed(() => toListedThread(summary))))
-    return entry.value
-  }
-  const listed = computed(() =>
-    Object.values(state.aiThreadSummaries).flatMap(one => listedThread(one) ?? []),
-  )
-  /** Null holds the threads of no project. */
-  const groupByProject = (isArchived: boolean) => {
-    const wanted = listed.value.filter(one => one.isArchived === isArchived).map(({ entry }) => entry)
-    const groups = new Map<string | null, AiSessionHistoryEntry[]>()
-    for (const entry of sortThreadEntries(wanted)) {
-      const { cwd, projectRootPath, purpose } = entry
-      const isAboutNone = isAssistantThreadPurpose(purpose) && !projectRootPath
-      const id = isAboutNone ? null : (store.getProjectForCwd(projectRootPath ?? cwd)?.id ?? null)
-      const group = groups.get(id)
-      if (group) group.push(entry)
-      else groups.set(id, [entry])
+  /** Where a thread is listed, if it is. */
+  const placeOf = computedEach(({ archived, cwd, link, projectRootPath, purpose }: AiThreadSummary) => {
+    const isAssistant = isAssistantThreadPurpose(purpose)
+    // The assistant's threads have a list of their own, but once archived they are found only here.
+    if (!isUserThreadPurpose(purpose) || (!archived && isAssistant) || !isListableThreadLink(link))
+      return null
+    const project = isAssistant && !projectRootPath ? null : store.getProjectForCwd(projectRootPath ?? cwd)
+    return placeKey(archived, project?.id ?? null)
+  })
+  const entryOf = computedEach(threadSummaryToHistoryEntry)
+  /** News of a thread touches only the list that it stands in. */
+  const lists = computed<ReadonlyMap<string, ThreadList>>(before => {
+    const byPlace = new Map<string, AiThreadSummary[]>()
+    for (const thread of Object.values(state.aiThreadSummaries)) {
+      const place = placeOf(thread)
+      if (place === null) continue
+      const threads = byPlace.get(place)
+      if (threads) threads.push(thread)
+      else byPlace.set(place, [thread])
     }
-    return groups
-  }
-  const entriesByProject = computed(() => groupByProject(false))
-  const archivedByProject = computed(() => groupByProject(true))
-  const entriesOf = (projectId: string | null) => entriesByProject.value.get(projectId) ?? []
+    return new Map(
+      [...byPlace].map(([place, threads]) => {
+        const known = before?.get(place)
+        if (known && sameList(known.threads, threads)) return [place, known]
+        return [place, { threads, entries: computed(() => sortThreadEntries(threads.map(entryOf))) }]
+      }),
+    )
+  })
+  const entriesAt = (isArchived: boolean, projectId: string | null) =>
+    lists.value.get(placeKey(isArchived, projectId))?.entries.value ?? []
+  const entriesOf = (projectId: string | null) => entriesAt(false, projectId)
 
   return {
     getActiveAiSessionEntriesForProject: entriesOf,
@@ -134,13 +136,12 @@ export function createThreadHistory(
       ]
     },
     getArchivedAiSessionHistoryGroupedByProject() {
-      const groups = archivedByProject.value
       const { explorer, data } = state
       const ids = data.projects.map(({ id }) => id)
       return [...mergeOrder(explorer.projectOrder, ids), null].flatMap(id => {
-        const entries = groups.get(id)
+        const entries = entriesAt(true, id)
         const project = data.projects.find(other => other.id === id) ?? null
-        return entries ? [{ project, entries }] : []
+        return entries.length ? [{ project, entries }] : []
       })
     },
     async deleteAiSessionHistoryEntry(threadId) {

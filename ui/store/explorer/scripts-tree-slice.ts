@@ -1,4 +1,4 @@
-import type { SavedDashboard } from '@shared/contract/workspace.ts'
+import type { Project, SavedDashboard } from '@shared/contract/workspace.ts'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { computed, type ComputedRef } from 'vue'
@@ -7,16 +7,20 @@ import {
   type DropPosition,
   mergeOrder,
   moveListItem,
+  sameList,
   toggleListMember,
   toggleListItem,
 } from '@/model/app/lists.ts'
 import {
+  buildPackageNodes,
   buildScriptsNodes,
+  listDashboardLeaves,
   listScriptsLeaves,
   type ScriptsLeaf,
   type ExplorerItem,
 } from '@/model/explorer/scripts-tree.ts'
 import { aggregateScriptStatus } from '@/model/terminals/script-status.ts'
+import { computedEach } from '../app/computed-each.ts'
 import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 
@@ -82,25 +86,43 @@ export function createScriptsTreeSlice(
         : listLayoutPanes(tab.root).flatMap(({ binding }) => getProjectForBinding(binding)?.id ?? []),
     )
   }
+  const limit = computed(() => Math.max(1, Math.round(state.settings.explorerDefaultVisibleItems)))
+  const packagesOf = computedEach((project: Project) =>
+    buildPackageNodes(project, { explorer, limit: limit.value }),
+  )
   const explorerItems = computed(() =>
-    buildScriptsNodes({
-      projects: state.data.projects,
-      spaceProjectId: activeSpace.value,
-      dashboards: state.data.dashboards,
-      explorer,
-      missingProjectIds: state.missingProjectIds,
-      limit: Math.max(1, Math.round(state.settings.explorerDefaultVisibleItems)),
-      projectOfDashboard: ({ id }) => getDashboardProject(id)?.id ?? null,
-      projectsOfDashboard,
-    }),
+    buildScriptsNodes(
+      {
+        projects: state.data.projects,
+        spaceProjectId: activeSpace.value,
+        dashboards: state.data.dashboards,
+        explorer,
+        missingProjectIds: state.missingProjectIds,
+        limit: limit.value,
+        projectOfDashboard: ({ id }) => getDashboardProject(id)?.id ?? null,
+        projectsOfDashboard,
+      },
+      packagesOf,
+    ),
   )
   const getRowStatus = (keys: readonly string[] = []) =>
     aggregateScriptStatus(
       keys.map(key => (isShellPlace(key) ? getShellStatus(key) : getScriptDisplayStatus(key))),
     )
-  const leaves = computed(() => listScriptsLeaves({ ...state.data, explorer, projectsOfDashboard }))
-  const withStatus = (status: DisplayStatus) =>
-    computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === status))
+  // Dashboards change often and are few; scripts may be thousands.
+  const scripts = computed(() => listScriptsLeaves(state.data.projects, explorer))
+  const dashboards = computed(() =>
+    listDashboardLeaves({ dashboards: state.data.dashboards, projectsOfDashboard }),
+  )
+  function withStatus(status: DisplayStatus): ComputedRef<readonly ScriptsLeaf[]> {
+    const [ofScripts, ofDashboards] = [scripts, dashboards].map(leaves =>
+      computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === status)),
+    )
+    return computed<readonly ScriptsLeaf[]>(before => {
+      const now = [...ofScripts!.value, ...ofDashboards!.value]
+      return before && sameList(before, now) ? before : now
+    })
+  }
   return {
     explorerItems,
     getRowStatus,

@@ -10,7 +10,12 @@ import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 const TAB_ICON = 'i-lucide-panels-top-left'
 
 /** Names where a tab belongs, or what runs in it if that isn't the question. */
-function tabItem({ store }: PaletteSource, tab: WorkspaceTab): CommandPaletteItem {
+function tabItem(
+  { store }: PaletteSource,
+  tab: WorkspaceTab,
+  space: string | null,
+  isInSpace: boolean,
+): CommandPaletteItem {
   const { state } = store
   const binding = store.getPaneBinding(getPreferredPaneId(state, tab) ?? '')
   const script = binding?.kind === 'script' ? store.getScriptById(binding.scriptId) : null
@@ -20,8 +25,6 @@ function tabItem({ store }: PaletteSource, tab: WorkspaceTab): CommandPaletteIte
   const suffix = script && script.label !== label ? script.label : kind
   const command = script?.scriptContent ?? script?.command ?? kind
 
-  const space = state.settings.spacesFilterTabs ? store.activeSpace.value : null
-  const isInSpace = store.tabsOfSpace(space).some(({ id }) => id === tab.id)
   const spaceProject =
     store.getProjectById(isInSpace ? space : tab.spaceProjectId) ?? store.getLayoutProject(tab.root)
   const place = spaceProject?.name ?? 'All'
@@ -86,5 +89,8 @@ export function buildWorkspaceItems(source: PaletteSource): CommandPaletteItem[]
       },
       onSelect: () => store.openDashboard(id),
     }))
-  return [...tabs.map(tab => tabItem(source, tab)), ...reopen, ...dashboards]
+  const space = store.state.settings.spacesFilterTabs ? store.activeSpace.value : null
+  const inSpace = new Set(store.tabsOfSpace(space).map(({ id }) => id))
+  const open = tabs.map(tab => tabItem(source, tab, space, inSpace.has(tab.id)))
+  return [...open, ...reopen, ...dashboards]
 }

@@ -1,7 +1,7 @@
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { followAppData } from '@/model/explorer/stored-explorer.ts'
+import { followAppData, followDashboards } from '@/model/explorer/stored-explorer.ts'
 import { changedAppData } from '@/model/workspace/stored-data.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 
@@ -9,7 +9,8 @@ import { createStaleResultGuard } from '../../app/stale-results.ts'
 export function applyAppDataChange(state: AppState, change: Partial<AppDataChange>): void {
   const changed = changedAppData(toRaw(state.data), change)
   Object.assign(state.data, changed)
-  if (changed.projects || changed.dashboards) followAppData(state, state.data)
+  if (changed.projects) followAppData(state, state.data)
+  else if (changed.dashboards) followDashboards(state, state.data)
 }
 
 /** Takes over what a command has changed, unless a newer backend has given its own records meanwhile. */

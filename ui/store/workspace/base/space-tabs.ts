@@ -3,6 +3,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { computed, type ComputedRef, type Ref, shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
+import { sameList } from '@/model/app/lists.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import {
   isProjectInSpace,
@@ -71,7 +72,11 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
 
   const tabsOfSpace = (projectId: string | null) =>
     state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
-  const visibleTabs = computed(() => tabsOfSpace(spaceFiltersTabs.value ? openSpaceKey() : null))
+  const visibleTabs = computed<WorkspaceTab[]>(before => {
+    const tabs = tabsOfSpace(spaceFiltersTabs.value ? openSpaceKey() : null)
+    // The whole strip is drawn and measured anew when the list is another one.
+    return before && sameList(before, tabs) ? before : tabs
+  })
   const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
   const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
 

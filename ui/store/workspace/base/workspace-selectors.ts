@@ -80,7 +80,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const panes = computed(
     () => new Map(allTabs(state).flatMap(({ root }) => listLayoutPanes(root).map(pane => [pane.id, pane]))),
   )
-  const openPanesByKey = computed(() => {
+  const openPanesByKey = computed<ReadonlyMap<string, readonly PaneAddress[]>>(before => {
     const byKey = new Map<string, PaneAddress[]>()
     for (const { id: tabId, root } of state.tabs)
       for (const { id: paneId, binding } of listLayoutPanes(root)) {
@@ -89,7 +89,20 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
         for (const key of new Set([...(own ? [own] : []), ...threads]))
           byKey.set(key, [...(byKey.get(key) ?? []), { tabId, paneId }])
       }
-    return byKey
+    return keepEqual<ReadonlyMap<string, readonly PaneAddress[]>>(before, byKey, map =>
+      [...map].flatMap(([key, panes]) => [key, ...panes.flatMap(({ tabId, paneId }) => [tabId, paneId])]),
+    )
+  })
+  /** The keys of the terminals that are open at each place. */
+  const shellKeysByPlace = computed(() => {
+    const byPlace = new Map<string, string[]>()
+    for (const key of openPanesByKey.value.keys()) {
+      const place = stripEnvSuffix(key).split(':instance:')[0]!
+      const keys = byPlace.get(place)
+      if (keys) keys.push(key)
+      else byPlace.set(place, [key])
+    }
+    return byPlace
   })
   /** Of everything that runs or ran, by both spellings of its key: whole lists of scripts ask at every change. */
   const statuses = computed(() => {
@@ -142,12 +155,8 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       .map(alias => openPanesByKey.value.get(alias))
       .find(panes => panes) ?? []
 
-  function getShellStatus(locationKey: string): string {
-    const own = [...openPanesByKey.value.keys()].filter(
-      key => stripEnvSuffix(key).split(':instance:')[0] === locationKey,
-    )
-    return aggregateScriptStatus(own.map(getScriptDisplayStatus))
-  }
+  const getShellStatus = (locationKey: string) =>
+    aggregateScriptStatus((shellKeysByPlace.value.get(locationKey) ?? []).map(getScriptDisplayStatus))
   function getDashboardStatus(dashboardId: string): string {
     const saved = state.data.dashboards.find(({ id }) => id === dashboardId)
     const keys = listLayoutPanes(saved?.root ?? null).map(({ id, binding }) =>
