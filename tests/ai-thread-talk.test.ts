@@ -54,6 +54,8 @@ test('a question waits with the answers typed so far, and the agent gets them', 
   await backend.invoke('respond_ai_pending_input', given)
   expect(textOfTurn(await thread.idle())).toBe('You said: accept {"color":"blue","count":5}')
   await expect(backend.invoke('respond_ai_pending_input', given)).rejects.toThrow('answered already')
+  expect(await activity()).toMatchObject([{ threadId, live: false, stop: 'aiAgentProcess' }])
+  await backend.invoke('close_ai_session_thread', { threadId })
   expect(await activity()).toEqual([])
 })
 

@@ -37,6 +37,8 @@ const MAX_WRITTEN = 10_000_000
 export interface AgentListener {
   event(event: AiSessionEvent): void
   files?(files: ToolFiles): void
+  /** The agent works, but asks where it was allowed to go ahead. */
+  refusedLevel?(message: string): void
 }
 export interface SessionRequest {
   cwd: string
@@ -318,9 +320,10 @@ export class AgentSession {
       this.tell({ kind: 'context-restored', mode })
     }
     this.options.begin(session)
-    await this.options.apply(settings, ({ message }) =>
-      console.warn(`[agents] ${this.launch.name} refused a permission mode:`, message),
-    )
+    await this.options.apply(settings, ({ message }) => {
+      console.warn(`[agents] ${this.launch.name} refused a permission mode:`, message)
+      this.listener.refusedLevel?.(message)
+    })
   }
   /** Nothing when the agent has forgotten the session. */
   private async restore(method: string, params: { sessionId: string }): Promise<SessionStart | null> {

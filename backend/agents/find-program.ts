@@ -44,7 +44,8 @@ export function isFetched(npmPackage: string, version: string): boolean {
 
 /** Where a program lies; nothing when it isn't installed. */
 export function findProgram(command: string): string | null {
-  if (isAbsolute(command)) return isProgram(command) ? command : null
+  if (isAbsolute(command))
+    return [command, ...ENDINGS.map(ending => command + ending)].find(isProgram) ?? null
   for (const folder of (process.env.PATH ?? '').split(delimiter))
     for (const ending of ENDINGS) {
       const path = join(folder, command + ending)

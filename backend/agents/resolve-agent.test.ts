@@ -13,6 +13,8 @@ test.each([
   ['no-such-program', 'unavailable'],
   ['node', undefined],
   ['./agent', undefined],
+  ['/no/such/agent --stdio', 'unavailable'],
+  [process.execPath, undefined],
 ])('an own agent that runs %s is %s', (command, state) => {
   const own = { id: 'custom-own', name: 'Own', command, args: [], env: {}, icon: null }
   const listed = listEnabledAgents({ customAgents: [own] }).find(({ id }) => id === own.id)

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path'
 import { baseAgentId, BUILTIN_AGENTS, parseAgentProfileId } from '@shared/agent-ids.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { enabledRegistryAgentsOf } from '@shared/settings/agent-settings.ts'
@@ -120,7 +121,8 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
     try {
       const { env, name, program } = resolveAgent(settings, agent.id)
       // A path may begin in the folder of a thread, and an agent may look for programs in places of its own.
-      if (!/[/\\]/.test(program) && !env.PATH && !findProgram(program))
+      const isKnowable = isAbsolute(program) || (!/[/\\]/.test(program) && !env.PATH)
+      if (isKnowable && !findProgram(program))
         throw new Error(
           unavailableMessage(
             'binary-missing',

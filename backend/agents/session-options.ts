@@ -73,8 +73,13 @@ export class SessionOptions {
       try {
         await this.choose(option.id, value)
       } catch (error) {
-        const isLevel = option.category === 'mode' && !isPlanValue(value) && !isPlanValue(option.currentValue)
+        const isLevel = option.category === 'mode' && !isPlanValue(value)
         if (!isLevel || !onRefusedLevel || !(error instanceof AgentRefusal)) throw error
+        // It must leave its planning all the same.
+        if (isPlanValue(option.currentValue)) {
+          if (this.beforePlan === null || this.beforePlan === value) throw error
+          await this.choose(option.id, this.beforePlan)
+        }
         onRefusedLevel(error)
       }
   }

@@ -335,6 +335,9 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.findBySession(sessionKey)
       if (!thread) return null
       const { view, details } = thread.record
+      // What an agent does for a step of a task is told as news of the task.
+      const isStep = view.turns.findLast(({ role }) => role === 'user')?.source?.kind === 'taskStep'
+      if (isStep && event.kind !== 'agent-notification') return null
       const projects = listProjects(backend.database.documents)
       return resolveNotification(settings(), projects, summarizeThread(view, details), event)
     },

@@ -70,13 +70,25 @@ export class ThreadAgent {
     const mcpServers = await this.source.mcpServers(projectRootPath ?? cwd, threadId)
     this.isBriefed = turns.length === 0
     const request = { cwd, mcpServers, settings: this.record.view, resume, signal }
+    let refusal: string | undefined
     const session = await AgentSession.open(launch, request, {
       event: event => this.hear(event),
       files: files => this.listener.files?.(files),
+      refusedLevel: message => (refusal = message),
     })
     this.session = session
     this.record.change(view => (view.backendSessionId = session.id))
+    this.noteLevel(refusal)
     return session
+  }
+  /** The agent has taken all settings, or it asks where it was allowed to go ahead, and says why. */
+  noteLevel(refusal?: string): void {
+    this.record.change(view => {
+      const { pendingSettings, permissionMode } = view
+      // What the person chose meanwhile waits for the next turn.
+      if (pendingSettings && pendingSettings.appliesAt !== 'restart') return
+      view.pendingSettings = refusal ? { permissionMode, appliesAt: 'restart', error: refusal } : null
+    })
   }
   private hear(event: AiSessionEvent): void {
     if (event.kind === 'init') return this.record.change(view => (view.cliSessionId = event.sessionId))

@@ -100,7 +100,11 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   expect(store.listInterrupted()).toEqual(['t'])
   settleInterrupted(view)
   expect(view).toMatchObject({ status: 'ready', currentStreamingText: '' })
-  expect(view.turns[1]).toMatchObject({ streaming: false, items: [{ call: { outcome: 'cancelled' } }, {}] })
+  expect(view.turns[1]).toMatchObject({
+    stoppedByClosing: true,
+    streaming: false,
+    items: [{ call: { outcome: 'cancelled' } }, {}],
+  })
   // It must not go out behind what the person says next.
   expect(view.queuedPrompts).toMatchObject([{ text: 'and then', dispatchError: expect.any(String) }])
 })

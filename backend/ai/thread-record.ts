@@ -177,7 +177,9 @@ export function settleInterrupted(view: AiSessionView): void {
   const wasBusy = isSessionBusy(view) || view.status === 'awaiting-input' || view.status === 'authenticating'
   view.turns = view.turns.map((turn, index) => {
     const isCut = turn.streaming || (wasBusy && index === view.turns.length - 1)
-    return isCut && turn.role === 'assistant' ? { ...cutTurn(turn), stopped: true } : turn
+    return isCut && turn.role === 'assistant'
+      ? { ...cutTurn(turn), stopped: true, stoppedByClosing: true }
+      : turn
   })
   clearStreamingFields(view)
   view.backendSessionId = null

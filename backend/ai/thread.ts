@@ -4,7 +4,7 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
-import type { AiSessionView, QueuedPrompt } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { TurnAuthor, TurnSource } from '@shared/ai/turn-origins.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
@@ -210,7 +210,9 @@ export class Thread {
     const { turns } = this.view
     this.turnMode = prompt.mode ?? this.view.mode
     if (isPlanning(session.options.list) !== (this.turnMode === 'plan'))
-      await session.options.apply({ ...this.view, mode: this.turnMode })
+      await session.options.apply({ ...this.view, mode: this.turnMode }, ({ message }) =>
+        this.agent.noteLevel(message),
+      )
     const { details } = this.record
     const systemPrompt = isBriefed ? null : details.systemPrompt
     const reports = (details.reports ?? []).map(({ agent, text }) => `${agent} reported back:\n\n${text}`)
@@ -304,14 +306,12 @@ export class Thread {
     }
   }
   private hear(told: AiSessionEvent): void {
-    const event = this.storeImages(told)
+    const event = this.withKnownChange(this.storeImages(told))
     if (event.kind === 'subagent-update') return this.subagents.hear(event.sessionId, event.event)
     if (event.kind === 'tool-complete') {
       this.subagents.noteEnd(event.toolId, !event.success)
-      const item = this.view.turns
-        .at(-1)
-        ?.items.findLast(known => known.kind === 'tool' && known.call.id === event.toolId)
-      if (item?.kind === 'tool') void this.background.noteCommand(item.call)
+      const call = this.findCall(event.toolId)
+      if (call) void this.background.noteCommand(call)
     }
     recordTurnTimingEvent(this.view, event, Date.now())
     if (event.kind === 'pending-input-resolved') this.noteAnswer(event)
@@ -337,6 +337,17 @@ export class Thread {
     const action = rule === 'allow' ? 'accept' : 'decline'
     setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))
     return true
+  }
+  private findCall(id: string | undefined): AiToolCall | undefined {
+    const items = this.view.turns.at(-1)?.items
+    const item = items?.findLast(known => known.kind === 'tool' && known.call.id === id)
+    return item?.kind === 'tool' ? item.call : undefined
+  }
+  /** Some agents tell a change with its call, and no more when they ask for it. */
+  private withKnownChange(event: AiSessionEvent): AiSessionEvent {
+    if (event.kind !== 'permission-request' || !event.detail || event.detail.diffs.length) return event
+    const diffs = this.findCall(event.toolCallId)?.diffs
+    return diffs?.length ? { ...event, detail: { ...event.detail, diffs } } : event
   }
   /** Records hold only the paths of pictures. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {

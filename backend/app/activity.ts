@@ -35,9 +35,10 @@ function linkedTask({ link }: Thread['record']['view']): ActivityItem['task'] {
   if (link?.kind !== 'task' || !link.taskNumber) return undefined
   return { projectId: String(link.projectId), taskId: String(link.taskId), number: Number(link.taskNumber) }
 }
-export function describeThread({ record, isWorking }: Thread): ActivityItem | null {
+/** A thread whose agent works, or is still there for the next prompt. */
+export function describeThread({ agent, record, isWorking }: Thread): ActivityItem | null {
   const { view, details } = record
-  if (!isWorking) return null
+  if (!isWorking && !agent.session) return null
   const task = linkedTask(view)
   const label = threadTitle(view, details)
   const { cwd, projectRootPath, provider, threadId } = view
@@ -47,9 +48,10 @@ export function describeThread({ record, isWorking }: Thread): ActivityItem | nu
     label,
     binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
     cwd: projectRootPath ?? cwd,
-    displayStatus: 'running',
-    live: true,
-    stop: 'aiTurn',
+    displayStatus: isWorking ? 'running' : 'idle',
+    // What an agent has left running ends with it.
+    live: isWorking || view.backgroundTasks.some(({ state }) => state === 'running'),
+    stop: isWorking ? 'aiTurn' : 'aiAgentProcess',
     threadId,
     ...(task && { task }),
   }

@@ -11,6 +11,7 @@ import { createTask, requireTitle } from './new-task.ts'
 import { moveTask, putInStatus } from './move-task.ts'
 import { TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
+import { resolveTaskNotification } from './task-notification.ts'
 import { taskPullHandlers } from './task-pulls.ts'
 import { TaskRecords } from './task-records.ts'
 import { setBlockers, setParent } from './task-relations.ts'
@@ -63,6 +64,16 @@ export function createTasksService(backend: Backend, work: AgentWork): TasksServ
   const slicePlans = new SlicePlans(records)
   engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])
   const completion = new TaskCompletion(records, places, work, settingsOf, settings)
+  records.onChange((projectId, changed, before) => {
+    for (const task of changed) {
+      const former = before.get(task.id)
+      const told = former && resolveTaskNotification(settings(), former, task)
+      // Nobody has to look at a plan that is accepted by itself.
+      const isSettled =
+        task.workflow.reason === 'proposalPending' && settingsOf(task).effective.autoAcceptSlicePlans.value
+      if (told && !isSettled) backend.emit('task:notification', { projectId, taskId: task.id, ...told })
+    }
+  })
 
   /** Changes one task and answers it as it is afterwards. */
   function change(taskId: string, work: Parameters<typeof records.edit>[1]): Task {

@@ -128,6 +128,8 @@ export interface AiTurn {
   source?: TurnSource
   queueKind?: 'queue' | 'steer'
   stopped?: boolean
+  /** It was at work as the program ended. */
+  stoppedByClosing?: boolean
   /** The agent ended it with an error. */
   failed?: boolean
   /** The agent began the turn by itself, woken by the end of a background task or not. */

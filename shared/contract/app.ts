@@ -32,7 +32,7 @@ export interface ActivityItem {
   /** Stopping it would interrupt work. */
   live: boolean
   /** How it is stopped; absent when there is nothing to stop. */
-  stop?: 'terminalSession' | 'aiTurn' | 'automationExecution'
+  stop?: 'terminalSession' | 'aiTurn' | 'aiAgentProcess' | 'automationExecution'
   sessionId?: string
   threadId?: string
   executionId?: string

@@ -142,4 +142,6 @@ export interface TasksEvents {
   'task-timeline:changed': TaskChangeSet<TaskTimelineEntry> & { taskId: string }
   'task-slice-proposals:changed': { taskId: string; upserted: TaskSliceProposal[] }
   'task-summary:changed': TaskSummaryChange
+  /** For a person who looks elsewhere. */
+  'task:notification': { projectId: string; taskId: string; title: string; body: string }
 }

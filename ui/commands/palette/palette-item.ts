@@ -88,6 +88,6 @@ export function buildSystemPaletteItem({ id, icon, keywords, ...shown }: SystemI
     id: `system:${id}`,
     kind: 'system',
     icon: `i-lucide-${icon}`,
-    search: { fields: { context: keywords } },
+    search: { fields: { context: keywords, command: keywords } },
   }
 }

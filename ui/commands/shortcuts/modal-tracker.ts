@@ -51,9 +51,8 @@ export function useModalOpenTracker(
   }
 }
 
-/** Whether a dialog covers the workspace, whose commands must then rest. The kit's own dialogs tell it by their backdrop. */
-export function areShortcutsBlockedByModal(): boolean {
-  return (
-    blockingCount.value > 0 || document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
-  )
-}
+/** The kit's own dialogs aren't counted: their backdrop tells of them. */
+export const isKitDialogOpen = (): boolean =>
+  document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
+/** Whether a dialog covers the workspace, whose commands must then rest. */
+export const areShortcutsBlockedByModal = (): boolean => blockingCount.value > 0 || isKitDialogOpen()

@@ -3,6 +3,9 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef } from 'vue'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 
+/** How many details of one search may wait for its answer. */
+const MAX_EARLY = 400
+
 /** A search on its way; without folders it looks where repositories usually lie. */
 interface Scan {
   folders: readonly string[] | null
@@ -35,7 +38,7 @@ export function useProjectCandidateDiscovery(
     const [scanId, path, values] = detail
     const candidate = candidates.value.find(known => known.path === path)
     if (candidate && scanOf.get(path) === scanId) Object.assign(candidate, values)
-    else if (scans.value.length) early.push(detail)
+    else if (early.length < MAX_EARLY * scans.value.length) early.push(detail)
   }
   const subscriptions = Promise.all([
     subscribeBackendEvent('onboarding:candidate-tooling', ({ scanId, path, tooling }) =>

@@ -145,6 +145,8 @@ export function useExplorerPanelScroller(options: {
     { passive: false },
   )
   watch([options.active, () => options.panels().join()], () => isOwnChoice || reset(), { flush: 'sync' })
+  // The fingers may leave unseen then.
+  useEventListener(window, 'blur', () => stroke && reset())
   let width = 0
   useResizeObserver(options.rail, ([entry]) => {
     const now = entry?.contentRect.width ?? 0

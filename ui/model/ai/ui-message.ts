@@ -84,6 +84,7 @@ export interface UiMessageMetadata {
   completionStats?: TurnCompletionStats
   fileChanges?: TurnFileChanges
   stopped?: boolean
+  stoppedByClosing?: boolean
   failed?: boolean
   attachments?: AiAttachment[]
   displaySegments?: PromptDisplaySegment[]
@@ -307,6 +308,7 @@ export function turnToUiMessage(turn: AiTurn, variant: MessageVariant, closed = 
       completionStats: turn.completionStats,
       fileChanges: turn.fileChanges ?? undefined,
       stopped: turn.stopped || undefined,
+      stoppedByClosing: turn.stoppedByClosing || undefined,
       failed: turn.failed || undefined,
     },
   }

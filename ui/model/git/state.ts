@@ -110,7 +110,13 @@ export interface GitAreaState {
     /** Unsent commit messages by project. */
     commitMessageDrafts: ByKey<string>
     /** The clone that runs, if one does, and why the last one failed. */
-    clonePicker: { cloning: boolean; cloneError: string | null; url: string | null }
+    clonePicker: {
+      cloning: boolean
+      cloneError: string | null
+      url: string | null
+      /** The project that came of an address. */
+      cloned: ByKey<string>
+    }
     /** Where the projects' own checkouts stand; null where there is no repository. */
     checkouts: ByKey<GitStatus | null>
   }
@@ -173,7 +179,7 @@ export function defaultGitAreaState(): GitAreaState {
       loadingBlameKeys: new Set(),
       pendingCommitMessageRestores: {},
       commitMessageDrafts: {},
-      clonePicker: { cloning: false, cloneError: null, url: null },
+      clonePicker: { cloning: false, cloneError: null, url: null, cloned: {} },
       checkouts: {},
     },
   }

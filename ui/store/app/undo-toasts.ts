@@ -2,6 +2,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { ToastQueue } from '@/platform/toast-queue.ts'
+import { recordError } from './app-log.ts'
 import { onAppStateReset } from './state-reset.ts'
 
 const DURATION_MS = 10_000
@@ -53,6 +54,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
         if (!isPending) throw new Error('Too late to undo: the change is already final.')
         await undo()
       } catch (error) {
+        recordError(state, 'undo', error, { silent: true })
         const description = toErrorMessage(error)
         toasts().add({ title: 'Undo failed', description, color: 'error', icon: 'lucide:triangle-alert' })
       }

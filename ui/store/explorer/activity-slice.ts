@@ -24,6 +24,7 @@ export interface ActivitySlice {
 function stop({ executionId, sessionId, stop: how, threadId }: ActivityItem): Promise<null> {
   if (how === 'terminalSession' && sessionId) return invokeBackend('stop_session', { sessionId })
   if (how === 'aiTurn' && threadId) return invokeBackend('stop_ai_session_thread', { threadId })
+  if (how === 'aiAgentProcess' && threadId) return invokeBackend('close_ai_session_thread', { threadId })
   if (how === 'automationExecution' && executionId)
     return invokeBackend('cancel_automation_execution', { executionId })
   return Promise.resolve(null)
@@ -104,7 +105,9 @@ export function createActivitySlice(
     isUnknownActivityKey: key => !state.activity.items.some(item => item.key === key),
     async stopActivityItem(item) {
       try {
-        await stop(item)
+        // The turn may have ended since the list was made; then its agent is what is still there.
+        const isIdle = item.stop === 'aiTurn' && state.aiThreadSummaries[item.threadId ?? '']?.busy === false
+        await stop(isIdle ? { ...item, stop: 'aiAgentProcess' } : item)
       } catch (error) {
         console.error('Failed to stop activity item:', error)
         state.error = toErrorMessage(error)

@@ -50,6 +50,7 @@ export function createRepositoryClone(
       const [projectId] = added
       if (!projectId)
         throw new Error(failed[0]?.message ?? 'Cloned repository was not registered as a project')
+      git.clonePicker.cloned[url] = projectId
       store.resolvePendingProject(key, projectId)
       return projectId
     } catch (error) {

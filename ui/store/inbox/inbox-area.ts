@@ -13,6 +13,11 @@ export function createInboxArea(
 ): StoreArea<InboxOperations> {
   return {
     operations: {},
+    events: {
+      async 'task:notification'({ body, title, ...target }) {
+        await notifications.sendNotification(title, body, { target }).catch(console.warn)
+      },
+    },
     loads: {
       declare: [
         () => notifications.init(),

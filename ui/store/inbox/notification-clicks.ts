@@ -12,7 +12,7 @@ import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
 type Opener = Pick<ThreadOpener, 'openAiThreadFromHistory'> &
-  Pick<PaneOpeners, 'openPane'> &
+  Pick<PaneOpeners, 'openPane' | 'openTaskPane'> &
   Pick<ActivitySlice, 'refreshActivity'>
 
 /** Goes to the pane that shows what has run, or opens one. */
@@ -28,7 +28,11 @@ async function openTerminal(state: AppState, store: Opener, inboxKey: string): P
 export function followNotificationClicks(state: AppState, store: Opener): void {
   if (!hasBackend()) return
   getActivePlatformAdapter().notification.onClick(async target => {
-    const { inboxKey, requestId } = isPlainRecord(target) ? target : {}
+    const { inboxKey, projectId, requestId, taskId } = isPlainRecord(target) ? target : {}
+    if (typeof projectId === 'string' && typeof taskId === 'string') {
+      await attempt(state, store.openTaskPane(projectId, taskId))
+      return
+    }
     if (typeof inboxKey !== 'string') return
     const threadId = threadIdOfInboxKey(inboxKey)
     if (!threadId) return openTerminal(state, store, inboxKey)

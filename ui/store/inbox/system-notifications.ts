@@ -10,7 +10,7 @@ export interface InboxNotificationTarget {
   requestId?: string
 }
 export interface NotificationOptions {
-  target?: InboxNotificationTarget
+  target?: InboxNotificationTarget | { projectId: string; taskId: string }
   inboxKind?: InboxItemKind
   urgency?: NotificationUrgency
   /** False for one that the person asked for. */

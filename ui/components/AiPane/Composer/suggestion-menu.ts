@@ -18,6 +18,8 @@ export interface SuggestionRow {
   isCode?: boolean
   isMuted?: boolean
   disabled?: boolean
+  /** Bears a tick. */
+  isInForce?: boolean
   /** Isn't chosen by a key before somebody goes to it. */
   isLastResort?: boolean
   /** Is chosen before the rows above it that answer the query less well. */

@@ -11,6 +11,8 @@ export interface ComposerCommand {
   text?: string
   run?: () => unknown
   isAvailable?: boolean
+  /** What it switches to is in force. */
+  isActive?: boolean
   heading?: string
 }
 
@@ -51,6 +53,7 @@ export function useComposerSlashCommands(options: {
     label: command.name,
     description: command.description,
     disabled: command.isAvailable === false,
+    isInForce: command.isActive,
     pick(editor, range) {
       const { run, text } = command
       // Only what was typed for the command goes, not the rest of the prompt.

@@ -6,8 +6,12 @@ import { createSuggestionExtension } from './suggestion-menu.ts'
 const MAX_SHOWN = 8
 export const isEmojiQuery = (query: string): boolean => /^[\w+-]+$/.test(query)
 
-/** Whether a backtick is still open there, or three of them. */
-const isInCodeContext = (textBefore: string) => textBefore.split('`').length % 2 === 0
+/** Whether a block of code is open there, or a backtick in the same line. */
+export function isInCodeContext(textBefore: string): boolean {
+  const fences = textBefore.match(/^```[^`\n]*$/gm) ?? []
+  const line = textBefore.slice(textBefore.lastIndexOf('\n') + 1)
+  return fences.length % 2 === 1 || line.split('`').length % 2 === 0
+}
 
 /** Offers emoji by their names after a colon. */
 export function useEmojiSuggestion(): ReturnType<typeof createSuggestionExtension> {

@@ -19,6 +19,7 @@ export function useThreadSlashCommands(options: {
     description: `Switch to ${to} mode`,
     icon,
     heading: '',
+    isActive: options.mode.value === to,
     run: () => (options.mode.value = to),
   })
   return computed(() => [

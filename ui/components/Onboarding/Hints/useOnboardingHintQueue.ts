@@ -18,6 +18,8 @@ export function useOnboardingHintQueue(): OnboardingHints {
   const head = computed(() => state.onboardingHintQueue[0] ?? null)
   const bounds = shallowRef<DOMRect | null>(null)
   const keyOf = ({ target }: OnboardingHint) => ('paneKey' in target ? target.paneKey : target.sessionKey)
+  /** The question that the head was first shown at: another one isn't its occasion. */
+  const requestId = shallowRef<string | null>(null)
   const drop = () => void state.onboardingHintQueue.shift()
   function dismiss(): void {
     if (!head.value) return
@@ -36,7 +38,11 @@ export function useOnboardingHintQueue(): OnboardingHints {
     }
     if (hint.id === 'firstAgentEdit') return false
     const thread = store.getAiThreadSummary(hint.target.sessionKey.slice('ai:'.length))
-    return !thread?.pending.some(({ kind }) => kind === 'permission' || kind === 'question')
+    return !thread?.pending.some(
+      request =>
+        (request.kind === 'permission' || request.kind === 'question') &&
+        (!requestId.value || request.requestId === requestId.value),
+    )
   })
   watch(isOver, over => over && dismiss(), { immediate: true })
 
@@ -47,7 +53,9 @@ export function useOnboardingHintQueue(): OnboardingHints {
     // It would keep the others waiting for ever.
     if (!panes.length) return drop()
     const places = panes.flatMap(({ paneId }) => hintTargetElements(hint, paneId))
-    const next = places.map(visibleHintRect).find(box => box !== null) ?? null
+    const place = places.find(element => visibleHintRect(element))
+    const next = place ? visibleHintRect(place) : null
+    requestId.value ??= place?.getAttribute('data-onboarding-request-id') ?? null
     const now = bounds.value
     const isSame =
       next && now && (['x', 'y', 'width', 'height'] as const).every(side => next[side] === now[side])
@@ -59,6 +67,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
     head,
     hint => {
       bounds.value = null
+      requestId.value = null
       if (hint) resume()
       else pause()
     },

@@ -5,7 +5,7 @@ import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { announcePaneContextDrag, endPaneContextDrag } from '@/store/workspace/routing/pane-context-drag.ts'
-import { startWorkspaceDrag, workspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
+import { endWorkspaceDrag, startWorkspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
 import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { currentTaskDrag } from './task-drag.ts'
 
@@ -20,7 +20,7 @@ export function useTaskBoardDragOut(
   function clearTaskDragOut(): void {
     if (!isOut) return
     isOut = false
-    workspaceDrag.value = null
+    endWorkspaceDrag()
     endPaneContextDrag()
   }
   return {

@@ -70,6 +70,6 @@ export function pendingSettingsSummary(
     .join(', ')
   const later = pending?.provider ? 'Applies when this thread is idle' : 'Applies when the agent restarts'
   const when = pending?.appliesAt === 'nextTurn' ? 'Applies from the next turn' : later
-  const error = pending?.error
+  const error = pending?.error?.replace(/\.$/, '')
   return { summary, hint: error ? `Not applied: ${error}. ${when}` : when, failed: !!error }
 }

@@ -37,6 +37,7 @@ test.each([
   ],
   ['react_to_message', {}, { sentence: 'Reacted' }],
   ['Bash', { command: ' npm test ' }, { kind: 'execute', label: 'Terminal', target: 'npm test' }],
+  ['Task', { description: 'Read the docs' }, { label: 'Read the docs' }],
   ['mystery', {}, { kind: 'other', server: null, target: null }],
 ])('%s with %j', (name, args, expected) => {
   expect(call(name, args)).toMatchObject(expected)

@@ -11,6 +11,7 @@ import {
   toolTargetFromInput,
 } from './tool-kinds.ts'
 import { type ToolAction, toolOutputActions, type ToolRef } from './tool-refs.ts'
+import { isRecord, parseMaybeJson, textOf } from '../tool-values.ts'
 import { toolDisplayName } from '../ui-message.ts'
 
 /** A tool call in one line: an icon, a verb, what it is about. */
@@ -82,7 +83,16 @@ export function isBrowserToolCall(name: string, input: unknown): boolean {
   return isOurs && isBrowserToolName(tool)
 }
 
+/** What a sub-agent is to do is its name, here as in the list of them. */
+function subagentName({ input, name }: CallToClassify): string | null {
+  const value = parseMaybeJson(input)
+  if (!isRecord(value) || !(/^(?:task|agent)$/i.test(name) || textOf(value.subagent_type))) return null
+  return textOf(value.description) || null
+}
+
 function displayLabel(call: CallToClassify, tool: AppTool | null): string {
+  const subagent = tool ? null : subagentName(call)
+  if (subagent) return subagent
   // Some agents show a tool by its technical name.
   const isNamed = call.displayName && !call.displayName.endsWith(tool?.name ?? ' ')
   if (isNamed || !tool) return toolDisplayName(call.name, call.displayName)

@@ -81,6 +81,16 @@ test('a group fails with its last command, and its time is known when all times 
   expect(groupsOf(itemsOf(done, tool('execute')))).toMatchObject([{ durationMs: null }])
 })
 
+test('what was refused counts as no change, and a file may be named only with its change', () => {
+  const edit = (path: string, more: Partial<ToolPart> = {}) =>
+    tool('edit', { diffs: [{ path, oldText: 'a', newText: 'b' }], ...more })
+  const declined = edit('price.ts', { outcome: 'declined', state: 'output-error' })
+  const [mixed] = groupsOf(itemsOf(edit('notes.txt'), declined))
+  expect(mixed).toMatchObject({ summary: 'notes.txt', additions: 1, deletions: 1 })
+  expect(mixed!.steps[0]).toMatchObject({ presentation: { target: 'notes.txt' } })
+  expect(groupsOf(itemsOf(declined))).toMatchObject([{ summary: 'price.ts', additions: 0, deletions: 0 }])
+})
+
 test('one message to several threads is one group, also with words between', () => {
   const send = (threadId: string, words: string) =>
     tool('message_thread', { kind: undefined, input: { threadId, text: words } })

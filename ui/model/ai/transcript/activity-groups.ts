@@ -1,4 +1,10 @@
-import { type ActivityStep, toolPartLineCounts, toolStepMs, type ToolStep } from './activity-steps.ts'
+import {
+  type ActivityStep,
+  isUndone,
+  toolPartLineCounts,
+  toolStepMs,
+  type ToolStep,
+} from './activity-steps.ts'
 import { activityGroupTitle, type ActivityGroupKind, type ActivityTitle } from './activity-titles.ts'
 import { recognizeAppTool } from '../tools/tool-classification.ts'
 import { textOf, toolCallArguments } from '../tool-values.ts'
@@ -64,7 +70,7 @@ const isRunning = (step: ActivityStep) =>
 function closeGroup(kind: ActivityGroupKind, steps: ActivityStep[]): ActivityGroup {
   const tools = steps.filter((step): step is ToolStep => step.type === 'tool')
   const times = tools.map(({ part }) => toolStepMs(part))
-  const counts = tools.map(({ part }) => toolPartLineCounts(part))
+  const counts = tools.map(step => (isUndone(step) ? null : toolPartLineCounts(step.part)))
   const failed = tools.at(-1)?.part.state === 'output-error'
   return {
     id: steps[0]!.id,

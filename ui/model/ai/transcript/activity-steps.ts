@@ -36,6 +36,10 @@ export function toolStepStatus(
   return live ? 'running' : 'interrupted'
 }
 
+/** It was refused, broken off or went wrong, so nothing came of it. */
+export const isUndone = ({ part }: ToolStep): boolean =>
+  part.outcome !== undefined || part.state === 'output-error'
+
 export interface StepStatusLook {
   label: string
   icon: string
@@ -97,7 +101,10 @@ const counts = new WeakMap<ToolPart, LineCounts | null>()
 export function toolPartPresentation(part: ToolPart): ToolCallPresentation {
   let presentation = presentations.get(part)
   if (!presentation) {
-    const { displayInput = null, input, kind = null, locations, output, title, toolName } = part
+    const { diffs, displayInput = null, input, kind = null, output, title, toolName } = part
+    // Some agents name the files only with their changes.
+    const isNamedByDiffs = !part.locations.length && /^(?:edit|delete|move)$/.test(kind ?? '')
+    const locations = isNamedByDiffs ? diffs.map(({ path }) => ({ path })) : part.locations
     presentation = classifyToolCall({
       name: toolName,
       displayName: title,

@@ -1,4 +1,4 @@
-import type { ActivityStep, ToolStep } from './activity-steps.ts'
+import { type ActivityStep, isUndone, type ToolStep } from './activity-steps.ts'
 
 export type ActivityGroupKind = 'app' | 'thread' | 'explore' | 'edit' | 'run' | 'mcp' | 'browser' | 'other'
 export interface ActivityTitle {
@@ -39,7 +39,9 @@ function exploreTitle(steps: readonly ActivityStep[]): ActivityTitle {
   return { title: 'Explored', liveTitle: 'Exploring', summary: pieces.filter(Boolean).join(', ') }
 }
 function editTitle(steps: readonly ActivityStep[]): ActivityTitle {
-  const paths = toolSteps(steps).flatMap(({ part, presentation }) =>
+  const tools = toolSteps(steps)
+  const done = tools.filter(step => !isUndone(step))
+  const paths = (done.length ? done : tools).flatMap(({ part, presentation }) =>
     part.diffs.length ? part.diffs.map(({ path }) => path) : [presentation.target],
   )
   const names = distinct(distinct(paths).map(baseName))

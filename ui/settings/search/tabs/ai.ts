@@ -18,7 +18,14 @@ export const agentsEntries = (): SettingsSearchEntry[] =>
 
 export const defaultModelsEntries = (): SettingsSearchEntry[] => [
   ...entryRows('default-models', 'Models', [
-    ['default-agent', 'Default agent', { keys: ['defaultAiProvider', 'defaultAiModel', 'defaultAiSpeed'] }],
+    [
+      'default-agent',
+      'Default agent',
+      {
+        keys: ['defaultAiProvider', 'defaultAiModel', 'defaultAiSpeed'],
+        description: 'Every script set to “Default” below uses it.',
+      },
+    ],
   ]),
   ...entryRows('default-models', 'Permission mode', [
     ['permission-modes', 'Permission mode', 'aiDefaultPermissionModes'],
@@ -47,16 +54,50 @@ export const browserEntries = (): SettingsSearchEntry[] =>
 export const threadsEntries = (): SettingsSearchEntry[] => [
   ...entryRows('threads', 'Sessions', [
     ['system-prompt', 'System prompt', { keys: ['aiSystemPrompt'], keywords: ['instructions'] }],
-    ['goal-retries', 'Goal retries', 'aiGoalMaxRetries'],
-    ['next-step-suggestions', 'Next-step suggestions', 'aiNextStepSuggestions'],
-    ['model-picker-close', 'Close model picker after selecting', 'aiModelPickerCloseOnSelect'],
-    ['monitors', 'Agent monitors', 'aiMonitors'],
-    ['touch-enter-sends', 'Enter sends on touch devices', 'touchEnterSends'],
+    [
+      'goal-retries',
+      'Goal retries',
+      { keys: ['aiGoalMaxRetries'], description: 'Consecutive failures to retry. 0 disables retries.' },
+    ],
+    [
+      'next-step-suggestions',
+      'Next-step suggestions',
+      {
+        keys: ['aiNextStepSuggestions'],
+        description: 'After a turn, the agent recaps and suggests your next step',
+      },
+    ],
+    [
+      'model-picker-close',
+      'Close model picker after selecting',
+      {
+        keys: ['aiModelPickerCloseOnSelect'],
+        description: 'Otherwise the dropdown stays open and focus moves to the effort options',
+      },
+    ],
+    [
+      'monitors',
+      'Agent monitors',
+      { keys: ['aiMonitors'], description: 'Agents can wait for app events and be woken when they happen' },
+    ],
+    [
+      'touch-enter-sends',
+      'Enter sends on touch devices',
+      { keys: ['touchEnterSends'], description: 'Otherwise Enter adds a new line and the send button sends' },
+    ],
     ['max-turns', 'Max agent turns', 'aiMaxTurns'],
   ]),
   ...entryRows('threads', 'Threads', [
-    ['recent-threads', 'Recent threads shown', 'aiMaxRecentThreads'],
-    ['open-threads', 'When opening threads', 'aiReuseProjectPane'],
+    [
+      'recent-threads',
+      'Recent threads shown',
+      { keys: ['aiMaxRecentThreads'], description: 'Per project in the Explorer, before “Show more”.' },
+    ],
+    [
+      'open-threads',
+      'When opening threads',
+      { keys: ['aiReuseProjectPane'], description: 'A pane already showing the thread still wins.' },
+    ],
   ]),
 ]
 

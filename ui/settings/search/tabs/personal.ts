@@ -268,7 +268,14 @@ export function notificationsEntries({
         'AI threads',
         { keys: aiNotificationRows.map(({ key }) => key), keywords: namesOf(aiNotificationRows) },
       ],
-      ['agent-notifications', 'Agent notifications', 'aiAgentNotifications'],
+      [
+        'agent-notifications',
+        'Agent notifications',
+        {
+          keys: ['aiAgentNotifications'],
+          description: 'Agents can notify you when something needs your attention',
+        },
+      ],
       [
         'pull-requests',
         'Pull requests',

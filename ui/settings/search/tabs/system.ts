@@ -17,7 +17,15 @@ export const labsEntries = ({ isRemoteControlClient }: SettingsSearchContext): S
   ...entryRows('labs', 'Experiments', [
     ['mobile-preview', 'Mobile shell preview', { keys: ['mobilePreview'], markerless: true }],
     ['acp-v2', 'ACP v2', { keys: ['acpV2'], markerless: true }],
-    ['disk-space', 'Disk space', { keys: ['diskSpaceUi'], markerless: true }],
+    [
+      'disk-space',
+      'Disk space',
+      {
+        keys: ['diskSpaceUi'],
+        description: 'Asks before a worktree is made while the disk is nearly full.',
+        markerless: true,
+      },
+    ],
   ]),
   ...entryRows('labs', 'Window', [
     [
@@ -28,7 +36,11 @@ export const labsEntries = ({ isRemoteControlClient }: SettingsSearchContext): S
     [
       'window-buttons',
       'Window buttons',
-      { keys: ['windowControlVisibility'], options: windowControlsVisibilityOptions },
+      {
+        keys: ['windowControlVisibility'],
+        description: 'Auto hides minimize and maximize on Linux, matching the GNOME default.',
+        options: windowControlsVisibilityOptions,
+      },
     ],
   ]),
   ...entryRows('labs', 'Performance', [

@@ -170,6 +170,7 @@ export const gitEntries = (): SettingsSearchEntry[] => [
       'Fetch in the background',
       {
         keys: ['gitAutoFetchEnabled', 'gitAutoFetchIntervalMinutes'],
+        description: 'All Git projects',
         keywords: ['pull', 'remote', 'interval'],
       },
     ],
@@ -177,8 +178,22 @@ export const gitEntries = (): SettingsSearchEntry[] => [
   ...entryRows('git', 'Panes', [
     ['diff-layout', 'Diff layout', { keys: ['gitDiffViewMode'], keywords: ['unified', 'split'] }],
     ['reuse-pane', 'Opening a Git pane', 'gitReuseProjectPane'],
-    ['max-recent-commits', 'Commits listed in the Explorer', 'gitMaxRecentCommits'],
-    ['show-more-commits', '“Show more commits” row', 'gitShowMoreCommitsRow'],
+    [
+      'max-recent-commits',
+      'Commits listed in the Explorer',
+      {
+        keys: ['gitMaxRecentCommits'],
+        description: "Recent commits shown under each project's Git section.",
+      },
+    ],
+    [
+      'show-more-commits',
+      '“Show more commits” row',
+      {
+        keys: ['gitShowMoreCommitsRow'],
+        description: 'Ends the commit list with a row that opens the full commit graph.',
+      },
+    ],
   ]),
   ...entryRows('git', 'Folders', [
     ['clone-directory', 'Clone into', { keys: ['gitCloneParentDirectory'], keywords: ['folder'] }],

@@ -30,6 +30,8 @@ export function containsDragSource(element: Element): boolean {
 /** While something is dragged the page gets neither of the last two: then the end went by unseen, its source having gone. */
 const DRAG_END_EVENTS = ['dragend', 'drop', 'pointerdown', 'pointermove'] as const
 let end = (): void => {}
+/** For a drag that goes on, but no longer through the workspace. */
+export const endWorkspaceDrag = (): void => end()
 
 /** Without an event for what a list of its own drags. */
 export function startWorkspaceDrag(

@@ -58,7 +58,10 @@ export function createEnvSwitching(
     const folders = [...gone].flatMap(id => worktreePathOfEnvId(id) ?? [])
     for (const tab of allTabs(state)) {
       const active = tab.activeEnvByProject?.[projectId]
-      if (isGone(envs, active)) chooseEnv(tab, projectId, local.id)
+      if (isGone(envs, active)) {
+        chooseEnv(tab, projectId, local.id)
+        context.markDashboardDirty(tab)
+      }
       editPanes(tab, leaf => {
         if (isAiLeaf(leaf)) return aiPanes.leaveFolders(leaf, project, folders)
         if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from 'vitest'
+import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { buildUiState } from '@/model/app/ui-state.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
@@ -6,9 +7,10 @@ import type { Velmora } from '../../store-slices.ts'
 
 const [SHOP, BLOG] = ['id:/shop', 'id:/blog']
 let store: Velmora
+let backend: FakeBackend
 
 beforeEach(async () => {
-  const backend = new FakeBackend()
+  backend = new FakeBackend()
   backend.answers.ensure_terminal_pane = () => ({ key: 'k', sessionId: 's', epoch: 1, stateSeq: 1 })
   backend.answers.drop_terminal_pane = () => undefined
   backend.addProject('/shop')
@@ -56,6 +58,31 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   expect(store.getPaneBinding(store.activePaneId.value!)).toMatchObject({ projectId: BLOG, cwd: '/blog' })
   store.openSpace('unknown')
   expect(store.activeSpace.value).toBe(BLOG)
+})
+
+test('a space without tabs begins with the default template, but never over what was opened meanwhile', async () => {
+  const { state } = store
+  const root = createBoundLeaf(null)
+  const template = { name: 'Start', icon: null, description: null, createdAt: '', updatedAt: '' }
+  state.data.templates = [{ ...template, id: 'start', root }]
+  state.data.defaultTemplateId = 'start'
+  let answer = (): void => {}
+  backend.answers.apply_workspace_template = () =>
+    new Promise(resolve => (answer = () => resolve({ root, workspaceName: 'Start' })))
+
+  store.openSpace(SHOP)
+  expect(store.activeTab.value).toMatchObject({ root: null, spaceProjectId: SHOP })
+  answer()
+  await vi.waitFor(() => expect(store.activeTab.value!.root).toMatchObject({ kind: 'terminal' }))
+  expect(shown()).toHaveLength(1)
+
+  state.settings.defaultWorkspaceTemplateBehavior = 'disabled'
+  store.openSpace(BLOG)
+  await store.newTerminalInActiveTab()
+  const own = store.activeTab.value!.root
+  answer()
+  await new Promise(resolve => setTimeout(resolve))
+  expect([shown().length, store.activeTab.value!.root]).toEqual([1, own])
 })
 
 test('closing stays within the space, which is never empty', async () => {

@@ -1,4 +1,9 @@
+import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { watch } from 'vue'
+import { getDefaultTemplateId } from '@/model/workspace/stored-data.ts'
+import { findWorkspaceTemplate, hasExtensionPane } from '@/model/workspace/templates.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { stampWorkspaceTemplate } from '../templates/template-calls.ts'
 import { normalizeProjectSpacesState, projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -16,13 +21,33 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
   const { state, openSpaceKey, visibleTabs, isTabVisible } = context
   const isPending = (key: string) => state.pendingProjects.some(pending => pending.key === key)
 
+  /** The tab is there at once; the panes of the project's default template follow, unless the person was quicker. */
+  async function fillFromDefaultTemplate(tabId: string, projectId: string): Promise<void> {
+    const asked = findWorkspaceTab(state, tabId)
+    const template = findWorkspaceTemplate(state, getDefaultTemplateId(state, projectId))
+    if (!asked || asked.root || !template || !listLayoutPanes(template.root).length) return
+    if (isRemoteControlClient() && hasExtensionPane(template)) return
+    // The failure is told already.
+    const made = await stampWorkspaceTemplate(state, template.id, projectId, asked).catch(() => null)
+    const tab = findWorkspaceTab(state, tabId)
+    if (!made || !tab || tab.root || tab.spaceProjectId !== projectId) return
+    context.commitHistoryMutation(() => {
+      context.changeLayout(tab, made.root)
+      const [first] = listVisibleLayoutPanes(made.root)
+      if (first && state.activeTabId === tabId) context.focusPane(tabId, first.id)
+    })
+  }
+
   function setActiveSpace(projectId: string | null): void {
     if (projectId !== null && !context.getProjectById(projectId) && !isPending(projectId)) return
     context.lastAutoSwitchFrom.value = null
     context.enterSpace(projectId)
+    const wasEmpty = !visibleTabs.value.length
     context.ensureSpaceTab()
     const last = state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]
     context.activateTab(last && isTabVisible(last) ? last : visibleTabs.value[0]!.id)
+    if (wasEmpty && projectId && context.getProjectById(projectId))
+      void fillFromDefaultTemplate(state.activeTabId, projectId)
   }
 
   // What someone works in stays on screen, whatever else changes.

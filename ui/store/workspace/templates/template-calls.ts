@@ -64,8 +64,14 @@ export function setProjectDefaultWorkspaceTemplate(
 
 export async function loadBuiltinWorkspaceTemplates(state: AppState): Promise<void> {
   const isCurrent = createStaleResultGuard(state)
-  const templates = await invokeBackend('list_builtin_workspace_templates')
-  if (isCurrent()) state.builtinTemplates = markRaw(templates)
+  try {
+    const templates = await invokeBackend('list_builtin_workspace_templates')
+    if (isCurrent()) state.builtinTemplates = markRaw(templates)
+  } catch (error) {
+    if (!isCurrent()) return
+    state.builtinTemplates = []
+    recordError(state, 'templates', error)
+  }
 }
 
 /** The panes of a template as they are in one project. */

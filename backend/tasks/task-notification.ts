@@ -1,0 +1,38 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { TaskNotifications } from '@shared/settings/notification-settings.ts'
+import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { TASK_STATUSES } from './task-statuses.ts'
+import { isAtWork } from './workflow/task-workflow.ts'
+
+type Moment = [rule: keyof TaskNotifications, body: string, isSo: (task: Task) => boolean]
+const MOMENTS: readonly Moment[] = [
+  ['needsInput', 'Needs your input', ({ workflow }) => workflow.state === 'awaitingInput'],
+  ['workflowFailed', 'Workflow failed', ({ workflow }) => workflow.state === 'error'],
+  ['slicePlanWaiting', 'Slice plan waiting', ({ workflow }) => workflow.reason === 'proposalPending'],
+  [
+    'humanReview',
+    'Ready for human review',
+    ({ status }) => roleOfStatus(TASK_STATUSES, status) === 'humanReview',
+  ],
+]
+const MAX_BODY = 200
+
+function hasFinishedStep(before: Task, task: Task): boolean {
+  const isOver = !isAtWork(task) || task.workflow.step !== before.workflow.step
+  return isAtWork(before) && isOver && !['error', 'stopped'].includes(task.workflow.state)
+}
+
+/** What to tell of a change to a person who looks elsewhere; null when they don't want to hear of it. */
+export function resolveTaskNotification(
+  { notifications }: Partial<AppSettings>,
+  before: Task,
+  task: Task,
+): { title: string; body: string } | null {
+  const own = notifications?.projectOverrides?.[task.projectId]
+  const rules = own?.enabled ? own.tasks : notifications?.tasks
+  const told = MOMENTS.find(([rule, , isSo]) => rules?.[rule] !== false && isSo(task) && !isSo(before))
+  const step = rules?.stepFinished && hasFinishedStep(before, task) ? 'Step finished' : null
+  const body = told?.[0] === 'workflowFailed' ? (task.workflow.error ?? told[1]) : (told?.[1] ?? step)
+  return body ? { title: `#${task.number} ${task.title}`, body: body.slice(0, MAX_BODY) } : null
+}
