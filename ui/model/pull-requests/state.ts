@@ -1,6 +1,10 @@
+import { defaultForgeReposState, type ForgeReposState } from '../forges/state.ts'
+
 /** Pull requests and their reviews. */
-export interface PullRequestsAreaState {}
+export interface PullRequestsAreaState {
+  pullRequests: ForgeReposState
+}
 
 export function defaultPullRequestsAreaState(): PullRequestsAreaState {
-  return {}
+  return { pullRequests: { ...defaultForgeReposState() } }
 }
