@@ -6,6 +6,10 @@ export interface ReviewDraftComment extends ReviewLineComment {
   /** The commit whose diff it was written at; null when that wasn't known. */
   headSha: string | null
 }
+/** A pane may show one pull request after another. What waits in it belongs to that which it was written for. */
+export interface StoredReviewDraft extends ReviewDraftComment {
+  pullRequest?: string
+}
 export interface ViewedFileMarks {
   headSha: string
   paths: string[]
@@ -27,10 +31,10 @@ export const draftLocation = ({ path, line }: Pick<ReviewLineComment, 'path' | '
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && !!value
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-export function sanitizeReviewDrafts(stored: unknown): ReviewDraftComment[] {
+export function sanitizeReviewDrafts(stored: unknown): StoredReviewDraft[] {
   if (!Array.isArray(stored)) return []
   return stored.filter(
-    (draft): draft is ReviewDraftComment =>
+    (draft): draft is StoredReviewDraft =>
       isRecord(draft) &&
       isText(draft.path) &&
       isText(draft.body) &&

@@ -1,3 +1,4 @@
+import type { ReactionContent } from '@shared/pull-requests/reactions.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { isOldSide, type ReviewAnchor } from './review-anchors.ts'
 
@@ -34,3 +35,14 @@ export const threadSideBadge = ({ side }: Pick<ReviewThread, 'side'>): ThreadSid
 
 export const isSameLogin = (a: string | null | undefined, b: string | null | undefined): boolean =>
   !!a && !!b && a.toLowerCase() === b.toLowerCase()
+
+export const REACTION_SYMBOLS: Readonly<Record<ReactionContent, string>> = {
+  '+1': '👍',
+  '-1': '👎',
+  laugh: '😄',
+  hooray: '🎉',
+  confused: '😕',
+  heart: '❤️',
+  rocket: '🚀',
+  eyes: '👀',
+}
