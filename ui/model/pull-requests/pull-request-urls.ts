@@ -64,8 +64,7 @@ export function parsePullRequestUrl(
   const { markers } = place
   const isMarkedAt = (start: number) => markers.every((marker, i) => segments[start + i] === marker)
   const end =
-    place.repoSegments ??
-    segments.findIndex((_, i) => isMarkedAt(i) && segments.length > i + markers.length)
+    place.repoSegments ?? segments.findIndex((_, i) => isMarkedAt(i) && segments.length > i + markers.length)
   const repo = segments.slice(0, Math.max(0, end))
   if (repo.length < 2 || !isMarkedAt(end)) return null
   if (origin.forge === 'tangled') repo[0] = repo[0]!.replace(/^@/, '')
@@ -73,7 +72,5 @@ export function parsePullRequestUrl(
   if (origin.forge === 'azure-devops' && repo.splice(2, 1)[0] !== '_git') return null
   const digits = segments[end + markers.length] ?? ''
   const number = /^\d+$/.test(digits) ? Number(digits) : 0
-  return Number.isSafeInteger(number) && number > 0
-    ? { origin, repoFullName: repo.join('/'), number }
-    : null
+  return Number.isSafeInteger(number) && number > 0 ? { origin, repoFullName: repo.join('/'), number } : null
 }

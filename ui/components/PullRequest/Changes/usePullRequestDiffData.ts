@@ -1,6 +1,10 @@
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
-import type { PullRequestDiff, PullRequestViewedFiles, ReviewThreadsResult } from '@shared/pull-requests/reviews.ts'
+import type {
+  PullRequestDiff,
+  PullRequestViewedFiles,
+  ReviewThreadsResult,
+} from '@shared/pull-requests/reviews.ts'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
