@@ -93,7 +93,7 @@ export function inlineForgeAttachments(
     if (typeof entry !== 'object' || entry.kind === 'other') continue
     const media = body.ownerDocument.createElement(entry.kind === 'video' ? 'video' : 'img')
     media.setAttribute('src', entry.src)
-    media.setAttribute(...(entry.kind === 'video' ? (['controls', ''] as const) : (['alt', ''] as const)))
+    media.setAttribute(entry.kind === 'video' ? 'controls' : 'alt', '')
     anchor.replaceWith(media)
   }
 }

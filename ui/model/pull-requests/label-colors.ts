@@ -3,9 +3,9 @@ import { CONTRAST_BACKGROUNDS, contrastRatio, normalizeHexColor } from '@/model/
 /** Red, green and blue; null for what is no colour. */
 export function parseHexColor(color: string): [number, number, number] | null {
   const hex = normalizeHexColor(color)
-  return (
-    hex && ([1, 3, 5].map(start => parseInt(hex.slice(start, start + 2), 16)) as [number, number, number])
-  )
+  return hex
+    ? ([1, 3, 5].map(start => parseInt(hex.slice(start, start + 2), 16)) as [number, number, number])
+    : null
 }
 
 /** Black or white, whichever can be read on a label's colour. */
