@@ -98,7 +98,7 @@ export function usePullRequestDiffData(source: {
         (state.pullRequests.loadingDiffKeys.has(key.value) || settledKey.value !== key.value),
     ),
     initialLoadSettled: computed(() => key.value !== null && settledKey.value === key.value),
-    refresh: async () => void (await runRefresh(() => load({ forceRefresh: true }))),
+    refresh: () => runRefresh(() => load({ forceRefresh: true })),
     reloadFromForge: () => load({ forceRefresh: true }),
     async ensureLoaded() {
       if (!pullRequest.value || !diff.value || !reviewThreads.value) await load()

@@ -107,7 +107,10 @@ export function useForgeAttachmentUploads(options: {
 
   /** The system's clipboard is slow to give a picture, and may have none. */
   function beginNativePaste(): (files: File[]) => void {
-    if (!canUpload()) return files => void (files.length && tellUnsupported())
+    if (!canUpload())
+      return files => {
+        if (files.length) tellUnsupported()
+      }
     const before = body.value
     const placeholder = createUploadPlaceholder('image')
     insertAtCaret([placeholder])
