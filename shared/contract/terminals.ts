@@ -189,8 +189,11 @@ export interface TerminalsCommands {
     { paneId: string; blockId: string; endOffset: number | null; maxBytes?: number },
     { startOffset: number; dataBase64: string }
   >
-  /** What a terminal shows, for whoever has no view of it; an unknown one shows nothing. */
-  read_terminal_log: Command<{ key: string }, Omit<TerminalAttachResult, 'state'>>
+  /** What a terminal shows, for whoever has no view of it; an unknown one shows nothing. Who has read a part of it asks for the rest. */
+  read_terminal_log: Command<
+    { key: string; after?: { epoch: number; offset: number } },
+    Omit<TerminalAttachResult, 'state'>
+  >
   search_terminal_pane: Command<
     { key: string; term: string; options: { caseSensitive: boolean; wholeWord: boolean } },
     { matches: TerminalSearchMatch[] }
