@@ -1,11 +1,10 @@
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
-
-/** Pull requests and their reviews. */
-export interface PullRequestsOperations {}
+import type { PullRequestsOperations } from './pull-request-operations.ts'
 
 export function createPullRequestsArea(): StoreArea<PullRequestsOperations> {
-  return { operations: {} }
+  // Their code follows; nothing calls them yet.
+  return { operations: {} as PullRequestsOperations }
 }
 
 export const usePullRequests = lateArea(createPullRequestsArea)
