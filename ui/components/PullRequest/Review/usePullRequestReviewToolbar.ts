@@ -1,0 +1,46 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { computed, type ComputedRef } from 'vue'
+import type { PullRequestDiffVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
+import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
+
+/** What the menu of a review offers, with the keys that do the same. */
+export function usePullRequestReviewToolbar(source: {
+  controller: PullRequestDiffVerbs
+  anchorFromSelection: () => void
+  refresh: () => unknown
+  openOnForge: () => unknown
+  forgeName: () => string
+  showResolved: () => boolean
+  canToggleResolved: () => boolean
+  toggleResolved: () => unknown
+}): ComputedRef<DropdownMenuItem[]> {
+  const { controller } = source
+  const kbdsOf = useShortcutKbds()
+  const item = (label: string, icon: string, command: string, act: () => unknown): DropdownMenuItem => ({
+    label,
+    icon: `i-lucide-${icon}`,
+    kbds: kbdsOf(command),
+    onSelect: () => void act(),
+  })
+  return computed(() => [
+    item('Comment on selection', 'message-square-plus', 'pullRequestComment', source.anchorFromSelection),
+    item('Jump to file', 'search', 'pullRequestDiffJumpToFile', controller.openFilePicker),
+    item('Next file', 'arrow-down', 'pullRequestDiffNextFile', controller.nextFile),
+    item('Previous file', 'arrow-up', 'pullRequestDiffPreviousFile', controller.previousFile),
+    item('Next hunk', 'chevrons-down', 'pullRequestDiffNextHunk', controller.nextHunk),
+    item('Previous hunk', 'chevrons-up', 'pullRequestDiffPreviousHunk', controller.previousHunk),
+    item('Next thread', 'message-square', 'pullRequestDiffNextThread', controller.nextThread),
+    item('Previous thread', 'message-square', 'pullRequestDiffPreviousThread', controller.previousThread),
+    {
+      ...item(
+        source.showResolved() ? 'Hide resolved threads' : 'Show resolved threads',
+        source.showResolved() ? 'eye-closed' : 'eye',
+        'pullRequestDiffToggleResolvedThreads',
+        source.toggleResolved,
+      ),
+      disabled: !source.canToggleResolved(),
+    },
+    item('Refresh', 'refresh-cw', 'pullRequestDiffRefresh', source.refresh),
+    item(`Open on ${source.forgeName()}`, 'external-link', 'pullRequestOpenOnGitHub', source.openOnForge),
+  ])
+}
