@@ -4,12 +4,12 @@ import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import { createPullRequestActionReads } from './actions.ts'
+import { createPullRequestCreation } from './creation.ts'
 import {
   acquirePullRequestPaneDemand,
   releasePullRequestPaneDemand,
   reregisterPullRequestPanes,
 } from './demand-registry.ts'
-import { createForgeRepositories } from './forge-repositories.ts'
 import { forgetProjectPullRequests } from './forget.ts'
 import { createLastViewed } from './last-viewed.ts'
 import type { PullRequestsOperations } from './pull-request-operations.ts'
@@ -39,13 +39,13 @@ export function createPullRequestsArea(
   }
   return {
     operations: {
-      ...createForgeRepositories(context),
       ...reads,
       ...actions,
       ...viewedFiles,
       ...createPullRequestWrites(context, { ...reads, ...actions }),
       ...updates.operations,
       ...createLastViewed(state),
+      ...createPullRequestCreation(state, store),
       forgetPullRequestProject,
       registerPullRequestPane(projectId, number, families) {
         const cwd = store.getProjectById(projectId)?.path
