@@ -9,6 +9,8 @@ import { createForgeRepoResolver, type ForgeRepoResolver } from './forge-repos.t
 import { createGitHubSignIn, type GitHubSignIn } from './github-sign-in.ts'
 import { createRepositorySearch, type RepositorySearch } from './repository-search.ts'
 
+const AT_ONCE = 4
+
 /** The person's accounts on code forges, and what the projects' forges are and can do. */
 export interface ForgesOperations
   extends
@@ -18,6 +20,8 @@ export interface ForgesOperations
     ForgeRepoResolver,
     Omit<GitHubSignIn, 'handleGitHubAuthChanged'>,
     RepositorySearch {
+  /** Finds out which forges the projects are on that nobody has looked at yet. */
+  resolveForgeRepos: () => Promise<void>
   /** The accounts whose repositories can be searched. */
   loadCloneForgeAccounts: () => Promise<void>
 }
@@ -42,6 +46,14 @@ export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
       ...repos,
       ...github,
       ...search,
+      async resolveForgeRepos() {
+        const unknown = state.data.projects.filter(({ id }) => repos.getForgeRepo(id) === undefined)
+        const next = async () => {
+          for (let project = unknown.pop(); project; project = unknown.pop())
+            await repos.resolveForgeRepo(project.id)
+        }
+        await Promise.all(Array.from({ length: AT_ONCE }, next))
+      },
       async loadCloneForgeAccounts() {
         await accounts.loadForgeAccounts()
         search.syncCloneSearchAccounts()
