@@ -61,7 +61,8 @@ export function useClipboardAttachments(options: {
       const { types } = data
       // Text is pasted as ever, also when a picture of it comes along.
       if (types.length && !types.every(type => type.startsWith('image/'))) return
-      const deliver = options.onNativePaste?.() ?? ((images: File[]) => images.length && options.onFiles(images))
+      const deliver =
+        options.onNativePaste?.() ?? ((images: File[]) => images.length && options.onFiles(images))
       void readNativeImage().then(deliver)
     },
     handleDragOver(event) {

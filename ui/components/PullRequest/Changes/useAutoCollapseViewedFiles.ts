@@ -23,7 +23,7 @@ export function useAutoCollapseViewedFiles(source: {
         wanted = new Set(viewedPaths)
       } else if (hasRemote && !shown.hadRemote) {
         shown.hadRemote = true
-        wanted = wanted.union(viewedPaths)
+        wanted = new Set([...wanted, ...viewedPaths])
       }
       if (!target || !head) return
       const due = files.filter(({ key, file }) => wanted.has(file.path) && !closed.has(key))

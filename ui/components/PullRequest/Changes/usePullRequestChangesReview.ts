@@ -2,11 +2,16 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { computed, type ComputedRef, ref } from 'vue'
-import type { PullRequestDiffVerbs, PullRequestReviewVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
+import type {
+  PullRequestDiffVerbs,
+  PullRequestReviewVerbs,
+} from '@/commands/shortcuts/pull-request-handles.ts'
 import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { requirePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
+import { usePullRequestAiReview } from '../Review/usePullRequestAiReview.ts'
 import { provideReviewSurface } from '../Review/review-surface.ts'
 import { createReviewTargetItemsResolver } from '../Review/review-target-items.ts'
 import { createThreadKeyboardActions } from '../Review/thread-keyboard-actions.ts'
@@ -21,6 +26,7 @@ import type { PullRequestReviewState } from './usePullRequestReviewState.ts'
 export interface PullRequestChangesShortcuts {
   refresh: () => boolean
   comment: () => boolean
+  addToAiPrompt: () => boolean
   openOnForge: () => boolean
   diff: PullRequestDiffVerbs & PullRequestReviewVerbs
 }
@@ -62,12 +68,32 @@ export function usePullRequestChangesReview(source: {
     number: () => binding.value?.number ?? null,
   })
   const viewerLogin = computed(() => data.reviewThreads.value?.viewerLogin ?? null)
+  const scope = requirePaneScope()
+  const ai = usePullRequestAiReview({
+    place: () =>
+      binding.value && {
+        repoFullName: binding.value.repoFullName,
+        number: binding.value.number,
+        origin: {
+          tabId: scope.tabId,
+          paneId: scope.paneId,
+          projectId: binding.value.projectId,
+          cwd: binding.value.cwd,
+        },
+      },
+    pullRequest: () => data.pullRequest.value,
+    files: () => state.files.value,
+    omittedFileCount: () => data.diff.value?.omittedFileCount ?? 0,
+    threads,
+    loadFileText: file => data.loadFileDiff({ file }),
+    ensureData: data.ensureLoaded,
+  })
   provideReviewSurface({
     review,
     comments,
     viewerLogin,
     ready: computed(() => data.diff.value !== null),
-    sendToAi: null,
+    sendToAi: ai.captureThread,
   })
   const { openOnForge } = usePullRequestForgeLink(
     () => binding.value,
@@ -76,7 +102,9 @@ export function usePullRequestChangesReview(source: {
 
   /** The list of all comments lies over the diff, and may show the same thread. */
   function findCard(threadId: ForgeItemId): HTMLElement | null {
-    const cards = [...document.querySelectorAll<HTMLElement>(`[data-thread-id="${CSS.escape(String(threadId))}"]`)]
+    const cards = [
+      ...document.querySelectorAll<HTMLElement>(`[data-thread-id="${CSS.escape(String(threadId))}"]`),
+    ]
     const inDiff = cards.find(card => diffArea()?.contains(card))
     return (commentsOpen.value ? cards.find(card => card !== inDiff) : null) ?? inDiff ?? null
   }
@@ -89,8 +117,9 @@ export function usePullRequestChangesReview(source: {
   const hasResolved = () => threads().some(({ isResolved }) => isResolved)
 
   const routing = useOpenFileRouting()
+  const activeFile = () => entries().find(({ key }) => key === activeFileKey())?.file ?? null
   function openActiveFileInEditor(): boolean {
-    const file = entries().find(({ key }) => key === activeFileKey())?.file
+    const file = activeFile()
     const folder = binding.value?.cwd
     if (!file || !folder) return false
     const path = `${folder}/${file.path}`
@@ -106,7 +135,7 @@ export function usePullRequestChangesReview(source: {
     resolvingThreadIds: () => actions.resolvingThreadIds.value,
     setThreadResolved: actions.setThreadResolved,
     openReply,
-    sendThreadToAi: null,
+    sendThreadToAi: ai.captureThread,
     showResolved,
     commentsOpen,
     diffShown: () => data.diff.value !== null,
@@ -123,6 +152,10 @@ export function usePullRequestChangesReview(source: {
           if (thread) openReply(thread)
         },
         setResolved: actions.setThreadResolved,
+        sendToAi(id) {
+          const thread = findThread(id)
+          if (thread) void ai.captureThread(thread)
+        },
         edit: comments.startEdit,
         remove: comments.remove,
       },
@@ -135,6 +168,8 @@ export function usePullRequestChangesReview(source: {
     }),
     toolbarItems: usePullRequestReviewToolbar({
       controller,
+      ai,
+      activeFile,
       anchorFromSelection: actions.anchorFromSelection,
       refresh: data.refresh,
       openOnForge,
@@ -153,6 +188,10 @@ export function usePullRequestChangesReview(source: {
         if (!selection || selection.isCollapsed || !diffArea()?.contains(selection.anchorNode)) return false
         actions.anchorFromSelection()
         return true
+      },
+      addToAiPrompt() {
+        if (ai.canCapture.value) void ai.capturePullRequest()
+        return ai.canCapture.value
       },
       openOnForge,
       diff: { ...controller, ...verbs },

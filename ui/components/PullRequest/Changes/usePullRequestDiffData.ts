@@ -1,6 +1,10 @@
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
-import type { PullRequestDiff, PullRequestViewedFiles, ReviewThreadsResult } from '@shared/pull-requests/reviews.ts'
+import type {
+  PullRequestDiff,
+  PullRequestViewedFiles,
+  ReviewThreadsResult,
+} from '@shared/pull-requests/reviews.ts'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
@@ -94,7 +98,7 @@ export function usePullRequestDiffData(source: {
         (state.pullRequests.loadingDiffKeys.has(key.value) || settledKey.value !== key.value),
     ),
     initialLoadSettled: computed(() => key.value !== null && settledKey.value === key.value),
-    refresh: async () => void (await runRefresh(() => load({ forceRefresh: true }))),
+    refresh: () => runRefresh(() => load({ forceRefresh: true })),
     reloadFromForge: () => load({ forceRefresh: true }),
     async ensureLoaded() {
       if (!pullRequest.value || !diff.value || !reviewThreads.value) await load()

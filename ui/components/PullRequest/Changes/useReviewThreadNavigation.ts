@@ -4,7 +4,11 @@ import { nextTick, type Ref, ref, watch } from 'vue'
 import type { PullRequestDiffVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
 import { adjacentDiffEntry } from '@/components/Git/useGitDiffPaneHandle.ts'
 import type { DiffFile, DiffFileEntry, DiffSide } from '@/model/git/diff-types.ts'
-import { type LineThreadSummaries, listThreadStops, type ThreadStop } from '@/model/pull-requests/line-thread-summaries.ts'
+import {
+  type LineThreadSummaries,
+  listThreadStops,
+  type ThreadStop,
+} from '@/model/pull-requests/line-thread-summaries.ts'
 import { findThreadFileKey, isReorderOnly, threadRevealTarget } from '@/model/pull-requests/review-anchors.ts'
 
 export interface ReviewDiffViewer {

@@ -56,9 +56,10 @@ export function createPullRequestPaneKeyboardActions(source: {
     setTab(pullRequestSideTabs[(pullRequestSideTabs.indexOf(tab) + step + length) % length]!)
     return true
   }
-  const diffVerbs = Object.keys({ ...pullRequestDiffShortcutActions, ...pullRequestReviewShortcutActions }).map(
-    verb => [verb, () => diffTab()?.diff[verb as keyof DiffTabShortcuts['diff']]() ?? false],
-  )
+  const diffVerbs = Object.keys({
+    ...pullRequestDiffShortcutActions,
+    ...pullRequestReviewShortcutActions,
+  }).map(verb => [verb, () => diffTab()?.diff[verb as keyof DiffTabShortcuts['diff']]() ?? false])
 
   return {
     ...(Object.fromEntries(diffVerbs) as DiffTabShortcuts['diff']),

@@ -13,7 +13,7 @@ export function createThreadKeyboardActions(source: {
   resolvingThreadIds: () => ReadonlySet<ForgeItemId>
   setThreadResolved: (threadId: ForgeItemId, nodeId: string, resolved: boolean) => unknown
   openReply: (thread: ReviewThread) => unknown
-  sendThreadToAi: ((thread: ReviewThread) => unknown) | null
+  sendThreadToAi: (thread: ReviewThread) => unknown
   showResolved: Ref<boolean>
   commentsOpen: Ref<boolean>
   diffShown: () => boolean
@@ -40,12 +40,13 @@ export function createThreadKeyboardActions(source: {
   return {
     toggleActiveThreadResolved() {
       const thread = findActive()
-      if (!thread?.nodeId || !canResolveThread(thread) || source.resolvingThreadIds().has(thread.id)) return false
+      if (!thread?.nodeId || !canResolveThread(thread) || source.resolvingThreadIds().has(thread.id))
+        return false
       void source.setThreadResolved(thread.id, thread.nodeId, !thread.isResolved)
       return true
     },
     replyToActiveThread: onActive(source.openReply),
-    sendActiveThreadToAi: source.sendThreadToAi ? onActive(source.sendThreadToAi) : () => false,
+    sendActiveThreadToAi: onActive(source.sendThreadToAi),
     toggleResolvedThreads() {
       if (!diffShown() || !threads().some(({ isResolved }) => isResolved)) return false
       showResolved.value = !showResolved.value

@@ -54,7 +54,9 @@ export function usePendingReviewDrafts(source: {
       const own = change(all.filter(isOwn).map(({ pullRequest: _, ...draft }) => draft))
       store.setPullRequestReviewDrafts(
         paneId,
-        [...all.filter(draft => !isOwn(draft)), ...own.map(draft => ({ ...draft, pullRequest: owner }))],
+        [...all.filter(draft => !isOwn(draft)), ...own.map(draft => ({ ...draft, pullRequest: owner }))].map(
+          draft => ({ ...draft }),
+        ),
         fingerprint,
       )
     }

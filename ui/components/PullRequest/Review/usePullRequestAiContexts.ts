@@ -58,9 +58,7 @@ export function usePullRequestAiContexts(source: PullRequestAiSource): PullReque
       return build(buildPullRequestSummaryText(at.repoFullName, detail, files(), omittedFileCount()))
     },
     async buildDiffContext() {
-      const bySize = files().toSorted(
-        (a, b) => b.additions + b.deletions - (a.additions + a.deletions),
-      )
+      const bySize = files().toSorted((a, b) => b.additions + b.deletions - (a.additions + a.deletions))
       if (!bySize.length) return null
       const sections = await Promise.all(bySize.slice(0, EXCERPT_FILES).map(excerptOf))
       const omitted = bySize.slice(EXCERPT_FILES).map(({ path }) => path)

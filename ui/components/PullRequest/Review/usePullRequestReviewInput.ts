@@ -152,7 +152,8 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       const selection = document.getSelection()
       const range = selection?.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null
       const root = diffRoot()
-      const lines = range && root?.contains(range.commonAncestorContainer) ? diffSelectionLines(range, root) : []
+      const lines =
+        range && root?.contains(range.commonAncestorContainer) ? diffSelectionLines(range, root) : []
       const place = lines.length ? gitDiffSelectionContext(range!, {}, root) : null
       if (!place) anchorError.value = 'Select the lines to comment on in the diff first.'
       else if (place.side === 'mixed')

@@ -1,11 +1,16 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { computed, type ComputedRef } from 'vue'
 import type { PullRequestDiffVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
+import type { DiffFile } from '@/model/git/diff-types.ts'
+import { shortenPath } from '@/model/pull-requests/formatters.ts'
+import type { PullRequestAiReview } from './usePullRequestAiReview.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 
 /** What the menu of a review offers, with the keys that do the same. */
 export function usePullRequestReviewToolbar(source: {
   controller: PullRequestDiffVerbs
+  ai: PullRequestAiReview
+  activeFile: () => DiffFile | null
   anchorFromSelection: () => void
   refresh: () => unknown
   openOnForge: () => unknown
@@ -14,7 +19,7 @@ export function usePullRequestReviewToolbar(source: {
   canToggleResolved: () => boolean
   toggleResolved: () => unknown
 }): ComputedRef<DropdownMenuItem[]> {
-  const { controller } = source
+  const { activeFile, ai, controller } = source
   const kbdsOf = useShortcutKbds()
   const item = (label: string, icon: string, command: string, act: () => unknown): DropdownMenuItem => ({
     label,
@@ -22,8 +27,22 @@ export function usePullRequestReviewToolbar(source: {
     kbds: kbdsOf(command),
     onSelect: () => void act(),
   })
+  function addFileItem(): DropdownMenuItem {
+    const file = activeFile()
+    return {
+      label: `Add ${file ? shortenPath(file.path) : 'this file'} to AI prompt`,
+      icon: 'i-lucide-file-plus',
+      disabled: !file || !ai.canCapture.value,
+      onSelect: () => void (file && ai.captureFile(file)),
+    }
+  }
   return computed(() => [
     item('Comment on selection', 'message-square-plus', 'pullRequestComment', source.anchorFromSelection),
+    {
+      ...item('Add pull request to AI prompt', 'sparkles', 'pullRequestAddToAiPrompt', ai.capturePullRequest),
+      disabled: !ai.canCapture.value,
+    },
+    addFileItem(),
     item('Jump to file', 'search', 'pullRequestDiffJumpToFile', controller.openFilePicker),
     item('Next file', 'arrow-down', 'pullRequestDiffNextFile', controller.nextFile),
     item('Previous file', 'arrow-up', 'pullRequestDiffPreviousFile', controller.previousFile),

@@ -1,7 +1,11 @@
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { type WritableComputedRef } from 'vue'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
-import { canSubmitReview, reviewSubmissionFingerprint, staleDraftsMessage } from '@/model/pull-requests/review-drafts.ts'
+import {
+  canSubmitReview,
+  reviewSubmissionFingerprint,
+  staleDraftsMessage,
+} from '@/model/pull-requests/review-drafts.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'

@@ -36,8 +36,7 @@ export function useForgeAttachmentUploads(options: {
 
   const tell = (title: string, color: 'warning' | 'error', description?: string) =>
     useToastQueue().add({ title, description, color, icon: 'i-lucide-paperclip' })
-  const canUpload = () =>
-    !!cwd() && !!capabilities.snapshot && capabilities.can('attachments.upload')
+  const canUpload = () => !!cwd() && !!capabilities.snapshot && capabilities.can('attachments.upload')
   const tellUnsupported = () =>
     void tell(`${forgeName.value} does not accept file uploads from the app`, 'warning')
 
@@ -53,7 +52,9 @@ export function useForgeAttachmentUploads(options: {
   function insertAtCaret(placeholders: readonly string[]): void {
     const element = field()
     const end = body.value.length
-    const selection = element ? ([element.selectionStart, element.selectionEnd] as const) : ([end, end] as const)
+    const selection = element
+      ? ([element.selectionStart, element.selectionEnd] as const)
+      : ([end, end] as const)
     const { text, caret } = insertOnOwnLines(body.value, placeholders.join('\n'), selection)
     body.value = text
     void nextTick(() => field()?.setSelectionRange(caret, caret))
@@ -106,7 +107,10 @@ export function useForgeAttachmentUploads(options: {
 
   /** The system's clipboard is slow to give a picture, and may have none. */
   function beginNativePaste(): (files: File[]) => void {
-    if (!canUpload()) return files => void (files.length && tellUnsupported())
+    if (!canUpload())
+      return files => {
+        if (files.length) tellUnsupported()
+      }
     const before = body.value
     const placeholder = createUploadPlaceholder('image')
     insertAtCaret([placeholder])
