@@ -9,6 +9,7 @@ import {
   releasePullRequestPaneDemand,
   reregisterPullRequestPanes,
 } from './demand-registry.ts'
+import { followForgeAccounts } from './follow-accounts.ts'
 import { createForgeRepositories } from './forge-repositories.ts'
 import { forgetProjectPullRequests } from './forget.ts'
 import { createLastViewed } from './last-viewed.ts'
@@ -28,6 +29,8 @@ export function createPullRequestsArea(
   const actions = createPullRequestActionReads(context, reads)
   const viewedFiles = createPullRequestViewedFiles(context)
   const updates = createPullRequestUpdates(context, { ...reads, ...actions, ...viewedFiles })
+
+  followForgeAccounts(state, reads)
 
   /** The project may have gone before its panes do. */
   const shownAt = new Map<string, string>()
