@@ -3,6 +3,7 @@ import type { GitFileTexts } from '@shared/contract/git-records.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { CheckRerunTarget, PullRequestChecks } from '@shared/pull-requests/checks.ts'
 import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
+import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { PullRequestDataFamily } from '@shared/pull-requests/polling.ts'
 import type { CommentTarget, ReactionContent, ReactionTarget } from '@shared/pull-requests/reactions.ts'
@@ -38,6 +39,15 @@ type Write<Extra extends unknown[] = [], Result = PullRequestDetail> = (
 export interface LoadOptions {
   /** Asks the forge instead of what the backend kept. */
   forceRefresh?: boolean
+}
+
+/** Which repository on its forge a project is. */
+export interface ForgeRepoOperations {
+  /** Undefined until somebody has looked; null when there is none. */
+  getForgeRepo: (projectId: string) => ForgeRepo | null | undefined
+  getRepoFullName: (projectId: string) => string | null | undefined
+  getForgeRepoError: (projectId: string) => string | null
+  resolveForgeRepo: (projectId: string) => Promise<ForgeRepo | null>
 }
 
 /** Lists, pull requests and what belongs to them. */
@@ -153,6 +163,7 @@ export interface PullRequestDemandOperations {
 /** Pull requests and their reviews. */
 export interface PullRequestsOperations
   extends
+    ForgeRepoOperations,
     PullRequestReadOperations,
     PullRequestReviewReadOperations,
     PullRequestActionReadOperations,

@@ -10,6 +10,8 @@ import {
   releasePullRequestPaneDemand,
   reregisterPullRequestPanes,
 } from './demand-registry.ts'
+import { followForgeAccounts } from './follow-accounts.ts'
+import { createForgeRepositories } from './forge-repositories.ts'
 import { forgetProjectPullRequests } from './forget.ts'
 import { createLastViewed } from './last-viewed.ts'
 import type { PullRequestsOperations } from './pull-request-operations.ts'
@@ -29,6 +31,8 @@ export function createPullRequestsArea(
   const viewedFiles = createPullRequestViewedFiles(context)
   const updates = createPullRequestUpdates(context, { ...reads, ...actions, ...viewedFiles })
 
+  followForgeAccounts(state, reads)
+
   /** The project may have gone before its panes do. */
   const shownAt = new Map<string, string>()
 
@@ -39,6 +43,7 @@ export function createPullRequestsArea(
   }
   return {
     operations: {
+      ...createForgeRepositories(context),
       ...reads,
       ...actions,
       ...viewedFiles,
@@ -67,6 +72,8 @@ export function createPullRequestsArea(
     },
     followProject({ kind, projectId }) {
       if (kind === 'removed') forgetPullRequestProject(projectId)
+      // Another folder may have another remote.
+      if (kind === 'relocated') delete state.pullRequests.forgeRepoByProjectId[projectId]
     },
   }
 }
