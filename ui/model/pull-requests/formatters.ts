@@ -60,3 +60,4 @@ export function formatPullRequestTabLabel(forge: Words, number: number, title?: 
   const shown = title?.trim()
   return formatPullRequestRef(forge, null, number) + (shown ? ` ${replaceEmojiShortcodes(shown)}` : '')
 }
+export const capitalizeFirst = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)

@@ -115,3 +115,8 @@ export async function openPullRequestPaneFromGitSurface(
   const binding = createProjectPullRequestBinding(projectId, number, repoFullName)
   if (binding) await useVelmora().openPullRequestPaneInDedicatedTab(binding)
 }
+
+/** An address that a forge gave: never one that would make this program do something. */
+export async function openForgeAddress(address: string | null | undefined): Promise<void> {
+  if (/^https?:$/.test(URL.parse(address ?? '')?.protocol ?? '')) await openPullRequestUrlOrExternal(address!)
+}
