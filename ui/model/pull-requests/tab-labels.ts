@@ -3,19 +3,11 @@ import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestDetail, PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding, PullRequestDiffBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '../app/app-state.ts'
-import { replaceEmojiShortcodes } from '../app/emoji/emoji-short-codes.ts'
+import { formatPullRequestTabLabel } from './formatters.ts'
 import { unwrapPullRequestSummary } from './summaries.ts'
 
 type Capabilities = Pick<ForgeCapabilities, 'terminology'> | null | undefined
 
-export function formatPullRequestTabLabel(
-  capabilities: Capabilities,
-  number: number,
-  title?: string,
-): string {
-  const reference = `${capabilities?.terminology?.pullRequestPrefix ?? '#'}${number}`
-  return title?.trim() ? `${reference} ${replaceEmojiShortcodes(title.trim())}` : reference
-}
 export function getPullRequestTabLabel(
   binding: Pick<PullRequestBinding, 'label'>,
   known: PullRequestDetail | PullRequestSummary | null,

@@ -4,11 +4,13 @@ import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import { createPullRequestActionReads } from './actions.ts'
+import { createPullRequestCreation } from './creation.ts'
 import {
   acquirePullRequestPaneDemand,
   releasePullRequestPaneDemand,
   reregisterPullRequestPanes,
 } from './demand-registry.ts'
+import { followForgeAccounts } from './follow-accounts.ts'
 import { createForgeRepositories } from './forge-repositories.ts'
 import { forgetProjectPullRequests } from './forget.ts'
 import { createLastViewed } from './last-viewed.ts'
@@ -29,6 +31,8 @@ export function createPullRequestsArea(
   const viewedFiles = createPullRequestViewedFiles(context)
   const updates = createPullRequestUpdates(context, { ...reads, ...actions, ...viewedFiles })
 
+  followForgeAccounts(state, reads)
+
   /** The project may have gone before its panes do. */
   const shownAt = new Map<string, string>()
 
@@ -46,6 +50,7 @@ export function createPullRequestsArea(
       ...createPullRequestWrites(context, { ...reads, ...actions }),
       ...updates.operations,
       ...createLastViewed(state),
+      ...createPullRequestCreation(state, store),
       forgetPullRequestProject,
       registerPullRequestPane(projectId, number, families) {
         const cwd = store.getProjectById(projectId)?.path
@@ -67,6 +72,8 @@ export function createPullRequestsArea(
     },
     followProject({ kind, projectId }) {
       if (kind === 'removed') forgetPullRequestProject(projectId)
+      // Another folder may have another remote.
+      if (kind === 'relocated') delete state.pullRequests.forgeRepoByProjectId[projectId]
     },
   }
 }
