@@ -267,7 +267,8 @@ export function prepareInIdleTime(items: readonly CommandPaletteItem[]): () => v
   let next = 0
   const prepare = (deadline: IdleDeadline) => {
     for (; next < items.length && deadline.timeRemaining() > 1; next++)
-      for (const trial of trials) scorePaletteItem(items[next]!, trial, next)
+      if (!itemFields.has(items[next]!))
+        for (const trial of trials) scorePaletteItem(items[next]!, trial, next)
     if (next < items.length) request = requestIdleCallback(prepare)
   }
   let request = requestIdleCallback(prepare)
