@@ -42,14 +42,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'tasks.pull-request-body-ai-summary',
     ],
     scopes: ['pullRequestComposer', 'pullRequestDialog'],
-    commands: [
-      'openPullRequestChanges',
-      'checkoutPullRequestRow',
-      'checkoutPullRequestRowEnv',
-      'markExplorerRowRead',
-      'openExplorerRowInBrowser',
-      'focusExplorerTreeFilter',
-    ],
   },
   automations: {
     settings: ['default-models.task-automation-modify'],

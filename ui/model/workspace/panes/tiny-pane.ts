@@ -54,14 +54,18 @@ export interface TinyPaneFacts {
   caption?: string
   headline?: string
   headlineLines?: 2 | 3
+  /** The first words of a longer text. */
+  excerpt?: string
   well?: TinyPaneWellSpec
   stats?: { text: string; count: number; counts: LineCounts }[]
   rows?: TinyPaneRow[]
   /** The rows are commits along a line, the newest first. */
   isGraph?: boolean
   pills?: TinyPanePillSpec[]
+  /** How many of its files were looked at. */
+  progress?: { done: number; total: number }
   columns?: { id: string; label: string; count: number; display: TaskStatusDisplay }[]
-  strip?: { text: string; tone: 'warning' | 'error'; icon: string }
+  strip?: { text: string; tone: 'primary' | 'warning' | 'error'; icon: string }
   footer?: TinyPaneFooterSpec
   placeholder?: { icon: string; text: string }
 }

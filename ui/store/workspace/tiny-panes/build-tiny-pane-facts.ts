@@ -15,6 +15,7 @@ import type { Velmora } from '../../store-slices.ts'
 import { buildAiTinyPaneFacts } from './ai-facts.ts'
 import { buildAutomationTinyPaneFacts } from './automation-facts.ts'
 import { buildGitTinyPaneFacts } from './git-facts.ts'
+import { buildPullRequestTinyPaneFacts } from './pull-request-facts.ts'
 
 /** What the page knows of a pane by now. Reads nothing, so that many can be shown at once. */
 export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
@@ -41,6 +42,9 @@ export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFa
         loaded: true,
         placeholder: { icon: 'i-lucide-file-code', text: binding.label || 'Artifact' },
       }
+    case 'pullRequest':
+    case 'pullRequestDiff':
+      return buildPullRequestTinyPaneFacts(store.state, pane, binding)
     case 'unresolvedBinding':
       return { placeholder: { icon: 'i-lucide-unlink', text: 'Choose a binding' } }
     default:
