@@ -12,6 +12,7 @@ import { outcomeOf } from './agent-runs.ts'
 import type { AgentDefinitions } from '../agents/agent-definitions.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { turnText } from './build-prompt.ts'
+import { threadTitle } from './summarize-thread.ts'
 import { isPrompt } from './turns.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest } from './thread.ts'
@@ -66,6 +67,8 @@ export interface AgentWork {
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** The name of a thread whose agent works in a folder or waits for an answer there. */
+  findWorkerIn(folder: string): string | null
   /** What has given the thread prompts since the person last did. */
   promptedBy(threadId: string): TurnSource[]
   /** Where its agent works; null for a thread that is gone. */
@@ -202,6 +205,19 @@ export class WorkThreads implements AgentWork {
     thread.record.change(view => Object.assign(view, { archived: true, unreadBadge: null }))
     thread.record.answer()
     thread.record.tellSummary()
+  }
+  private listWorkingIn(folder: string) {
+    return this.threads
+      .listOpen()
+      .filter(({ isWorking, record }) => isWorking && isPathInside(record.view.cwd, folder))
+  }
+  findWorkerIn(folder: string): string | null {
+    const [thread] = this.listWorkingIn(folder)
+    return thread ? threadTitle(thread.record.view, thread.record.details) : null
+  }
+  /** The folder goes, and an agent would make it anew with its next file. */
+  stopIn(folder: string): void {
+    for (const thread of this.listWorkingIn(folder)) thread.stop(true)
   }
   /** Archives what worked in a folder that is gone. */
   archiveIn(folder: string): void {

@@ -37,7 +37,6 @@ const MISSING: Readonly<Record<string, Missing>> = {
       'tasks.pull-request-body-task',
       'tasks.pull-request-body-ai-summary',
     ],
-    pages: ['integrations'],
     scopes: ['pullRequestComposer', 'pullRequestDialog'],
     commands: [
       'openPullRequestChanges',

@@ -1,4 +1,5 @@
 import type { StoredUiState } from '@shared/contract/app.ts'
+import type { ClosedWorkspace, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { clampRoundedInt, isPlainRecord, textMap } from '@shared/value-coercers.ts'
 import { normalizeAiRailState } from '../ai/rail-state.ts'
 import { normalizeExplorerPaneState } from '../explorer/explorer-pane.ts'
@@ -26,8 +27,10 @@ function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activ
   }
 }
 
-/** What the page stores of itself, whole records at a time. Keep large data out: each change walks all of it. */
-export function buildUiState(state: AppState): StoredUiState {
+/** What the page stores of itself, whole records at a time. Keep large data out: each change writes nearly all of it. */
+export function buildUiState(
+  state: AppState,
+): StoredUiState & { workspace: { tabs: WorkspaceTab[]; recentlyClosedWorkspaces: ClosedWorkspace[] } } {
   const { focusedPaneByTab, envSidePane, explorerPane } = state
   const { tabs, activeTabId, projectSpaces } = withoutPendingProjects(state)
   return {

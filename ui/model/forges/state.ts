@@ -1,7 +1,5 @@
 import type {
   ForgeAccount,
-  ForgeCapabilities,
-  ForgeRepo,
   ForgeRepository,
   ForgeRepositoryListing,
   GitHubAuthStatus,
@@ -18,15 +16,6 @@ export interface ForgesAreaState {
   }
 }
 
-/** What is known of the projects' repositories on their forges; part of the state of pull requests. */
-export interface ForgeReposState {
-  /** Null where a project is on no known forge, absent until that is known. */
-  forgeRepoByProjectId: Record<string, ForgeRepo | null>
-  forgeRepoErrorByProjectId: Record<string, string>
-  /** Null allows everything, absent only what every forge can do. */
-  forgeCapabilitiesByCwd: Record<string, ForgeCapabilities | null>
-}
-
 /** What the dialog that clones a repository knows of the forges. */
 export interface CloneForgesState {
   githubAuthStatus: GitHubAuthStatus | null
@@ -41,9 +30,6 @@ export interface CloneForgesState {
 
 export function defaultForgesAreaState(): ForgesAreaState {
   return { forgeAccounts: { list: null, loading: false, error: null } }
-}
-export function defaultForgeReposState(): ForgeReposState {
-  return { forgeRepoByProjectId: {}, forgeRepoErrorByProjectId: {}, forgeCapabilitiesByCwd: {} }
 }
 export function defaultCloneForgesState(): CloneForgesState {
   return {

@@ -1,9 +1,10 @@
 import type { StoredUiState } from '@shared/contract/app.ts'
-import { watch } from 'vue'
+import { computed, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { buildUiState, dropUnchangedEntries, restoreUiState } from '@/model/app/ui-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from './app-log.ts'
+import { computedEach } from './computed-each.ts'
 import { createRetryLadder } from './retry-ladder.ts'
 import { onAppStateReset } from './state-reset.ts'
 
@@ -21,13 +22,21 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   let stored = ''
   let isFailing = false
   const retry = createRetryLadder(flushUiState)
+  const listText = (records: readonly object[]) => `[${records.map(textOf).join()}]`
+  const textOf = computedEach((record: object) => JSON.stringify(record))
+  /** Tabs are most of it and seldom change, so each is written anew only when it has. */
+  const current = computed(() => {
+    const { workspace, explorer } = buildUiState(state)
+    const { tabs, recentlyClosedWorkspaces, ...rest } = workspace
+    return `{"workspace":{"tabs":${listText(tabs)},"recentlyClosedWorkspaces":${listText(recentlyClosedWorkspaces)},${JSON.stringify(rest).slice(1)},"explorer":${JSON.stringify(explorer)}}`
+  })
   onAppStateReset(state, retry.succeeded, { detached: true })
 
-  async function save(record: StoredUiState, text: string): Promise<void> {
+  async function save(text: string): Promise<void> {
     const drafts = { ...state.git.commitMessageDrafts }
     stored = text
     try {
-      const reply = await invokeBackend('save_ui_state', record)
+      const reply = await invokeBackend('save_ui_state', JSON.parse(text) as StoredUiState)
       const kept = reply?.workspace?.gitCommitMessageDrafts
       if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
       // A newer one may have failed meanwhile.
@@ -46,17 +55,14 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   function flushUiState(): void {
     clearTimeout(timer)
     if (!state.ready || !hasBackend()) return
-    const record = buildUiState(state)
-    const text = JSON.stringify(record)
-    if (text !== stored) void save(record, text)
+    if (current.value !== stored) void save(current.value)
   }
   watch(
-    () => state.ready && buildUiState(state),
+    () => state.ready && current.value,
     () => {
       clearTimeout(timer)
       timer = setTimeout(flushUiState, SAVE_DELAY_MS)
     },
-    { deep: true },
   )
   if (typeof window !== 'undefined') window.addEventListener('pagehide', flushUiState)
 
@@ -64,7 +70,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     flushUiState,
     restorePersistedState(record, projectIds) {
       restoreUiState(state, record, projectIds)
-      stored = JSON.stringify(buildUiState(state))
+      stored = current.value
     },
   }
 }

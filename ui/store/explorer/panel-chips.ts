@@ -64,6 +64,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     explorerTreeBadges({
       aiThreadSummaries: state.aiThreadSummaries,
       failedScriptItemIds: failedIds.value,
+      pullRequestSignals: state.pullRequests.signalsByProjectId,
       snooze: snooze.value,
       ...(store.activeSpace.value && {
         only: {

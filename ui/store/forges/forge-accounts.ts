@@ -7,7 +7,7 @@ import { recordError } from '../app/app-log.ts'
 import { createSharedCalls } from '../app/shared-calls.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
-import { forgetForgePullRequests } from './forget-forge-pull-requests.ts'
+import { forgetForgePullRequests } from '../pull-requests/forget.ts'
 
 const SOURCE = 'forge-accounts'
 

@@ -5,7 +5,6 @@ import { lateArea } from '../late-area.ts'
 import { createForgeAccountChecks, type ForgeAccountChecks } from './forge-account-checks.ts'
 import { createForgeAccountsStore, type ForgeAccountsStore } from './forge-accounts.ts'
 import { createForgeCapabilitiesStore, type ForgeCapabilitiesStore } from './forge-capabilities.ts'
-import { createForgeRepoResolver, type ForgeRepoResolver } from './forge-repos.ts'
 import { createGitHubSignIn, type GitHubSignIn } from './github-sign-in.ts'
 import { createRepositorySearch, type RepositorySearch } from './repository-search.ts'
 
@@ -15,7 +14,6 @@ export interface ForgesOperations
     ForgeAccountsStore,
     ForgeAccountChecks,
     ForgeCapabilitiesStore,
-    ForgeRepoResolver,
     Omit<GitHubSignIn, 'handleGitHubAuthChanged'>,
     RepositorySearch {
   /** The accounts whose repositories can be searched. */
@@ -27,7 +25,6 @@ export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
   const { handleGitHubAuthChanged, ...github } = createGitHubSignIn(state, search.clearGitCloneResults)
   const accounts = createForgeAccountsStore(state)
   const capabilities = createForgeCapabilitiesStore(state)
-  const repos = createForgeRepoResolver(state)
 
   function applyForgeAccountsEvent(list: ForgeAccount[]): void {
     accounts.applyForgeAccounts(list)
@@ -39,7 +36,6 @@ export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
       ...accounts,
       ...createForgeAccountChecks(),
       ...capabilities,
-      ...repos,
       ...github,
       ...search,
       async loadCloneForgeAccounts() {
@@ -53,12 +49,6 @@ export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
     },
     // Whoever shows accounts needs them again after the backend was replaced.
     loads: { load: [accounts.loadForgeAccounts] },
-    followProject({ kind, projectId }) {
-      const { pullRequests } = state
-      if (kind !== 'removed' && kind !== 'relocated') return
-      delete pullRequests.forgeRepoByProjectId[projectId]
-      delete pullRequests.forgeRepoErrorByProjectId[projectId]
-    },
   }
 }
 

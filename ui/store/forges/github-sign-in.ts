@@ -5,7 +5,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
-import { forgetForgePullRequests } from './forget-forge-pull-requests.ts'
+import { forgetForgePullRequests } from '../pull-requests/forget.ts'
 import { openForgePage } from './open-forge-page.ts'
 
 const USUAL_INTERVAL_S = 5

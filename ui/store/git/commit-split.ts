@@ -1,16 +1,15 @@
-import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
-import type { AppState } from '@/model/app/app-state.ts'
+import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 import type { PaneViewState } from '../workspace/panes/pane-view-state.ts'
 
-const viewOf = ({ state }: { state: AppState }, paneId: string) =>
-  findPaneNode(state, paneId)?.leaf.gitCommitSplit
+type Panes = Pick<WorkspaceSelectors, 'getPane'>
+const viewOf = ({ getPane }: Panes, paneId: string) => getPane(paneId)?.gitCommitSplit
 
 /** Whether a commit pane shows how its changes can be split into commits. */
-export const isGitCommitSplit = (store: { state: AppState }, paneId: string): boolean =>
+export const isGitCommitSplit = (store: Panes, paneId: string): boolean =>
   viewOf(store, paneId)?.active === true
 
 export function toggleGitCommitSplit(
-  store: Pick<PaneViewState, 'setGitCommitSplit'> & { state: AppState },
+  store: Pick<PaneViewState, 'setGitCommitSplit'> & Panes,
   paneId: string,
 ): void {
   store.setGitCommitSplit(paneId, { ...viewOf(store, paneId), active: !isGitCommitSplit(store, paneId) })

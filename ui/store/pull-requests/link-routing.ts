@@ -9,10 +9,10 @@ import {
 import { createPullRequestBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { formatPullRequestTabLabel } from '@/model/pull-requests/formatters.ts'
 import { parsePullRequestUrl } from '@/model/pull-requests/pull-request-urls.ts'
 import { isSameRepository } from '@/model/pull-requests/references.ts'
 import { findPullRequestSummary, unwrapPullRequestSummary } from '@/model/pull-requests/summaries.ts'
+import { formatPullRequestTabLabel } from '@/model/pull-requests/tab-labels.ts'
 import { state } from '../app/state.ts'
 import { openLink } from '../open-link.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -52,10 +52,10 @@ function findProjectId(origin: ForgeFields, repoFullName: string): string | null
 const LONGEST_WAIT_MS = 2000
 
 async function resolveRemainingProjects(): Promise<void> {
-  const { useForges } = await import('../forges/forges-area.ts')
+  const { usePullRequests } = await import('./pull-requests-area.ts')
   const repos = state.pullRequests.forgeRepoByProjectId
   const unknown = state.data.projects.filter(({ id }) => repos[id] === undefined)
-  const all = Promise.allSettled(unknown.map(({ id }) => useForges().resolveForgeRepo(id)))
+  const all = Promise.allSettled(unknown.map(({ id }) => usePullRequests().resolveForgeRepo(id)))
   await Promise.race([all, new Promise(resolve => setTimeout(resolve, LONGEST_WAIT_MS))])
 }
 
@@ -114,4 +114,9 @@ export async function openPullRequestPaneFromGitSurface(
 ): Promise<void> {
   const binding = createProjectPullRequestBinding(projectId, number, repoFullName)
   if (binding) await useVelmora().openPullRequestPaneInDedicatedTab(binding)
+}
+
+/** An address that a forge gave: never one that would make this program do something. */
+export async function openForgeAddress(address: string | null | undefined): Promise<void> {
+  if (/^https?:$/.test(URL.parse(address ?? '')?.protocol ?? '')) await openPullRequestUrlOrExternal(address!)
 }

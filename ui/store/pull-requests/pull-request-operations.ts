@@ -24,6 +24,7 @@ import type {
   ReviewSubmission,
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
+import type { PullRequestCreateOperations } from './creation.ts'
 
 type Getter<T> = (projectId: string, number: number) => T | null
 /** Answers what is kept after the read. Never rejects: a failure is in the console, and what was kept stays. */
@@ -167,4 +168,5 @@ export interface PullRequestsOperations
     PullRequestReviewReadOperations,
     PullRequestActionReadOperations,
     PullRequestWriteOperations,
-    PullRequestDemandOperations {}
+    PullRequestDemandOperations,
+    PullRequestCreateOperations {}

@@ -11,7 +11,7 @@ import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { requirePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
-import { usePullRequestAiReview } from '../Review/usePullRequestAiReview.ts'
+import { type PullRequestAiReview, usePullRequestAiReview } from '../Review/usePullRequestAiReview.ts'
 import { provideReviewSurface } from '../Review/review-surface.ts'
 import { createReviewTargetItemsResolver } from '../Review/review-target-items.ts'
 import { createThreadKeyboardActions } from '../Review/thread-keyboard-actions.ts'
@@ -22,11 +22,11 @@ import { usePullRequestCommentActions } from '../Threads/usePullRequestCommentAc
 import { usePullRequestForgeLink } from '../usePullRequestForgeLink.ts'
 import type { PullRequestReviewState } from './usePullRequestReviewState.ts'
 
+type PullRequestAiShortcuts = PullRequestAiReview['shortcuts']
 /** What the pane's keys can do in the tab with the changes. */
-export interface PullRequestChangesShortcuts {
+export interface PullRequestChangesShortcuts extends PullRequestAiShortcuts {
   refresh: () => boolean
   comment: () => boolean
-  addToAiPrompt: () => boolean
   openOnForge: () => boolean
   diff: PullRequestDiffVerbs & PullRequestReviewVerbs
 }
@@ -74,17 +74,16 @@ export function usePullRequestChangesReview(source: {
       binding.value && {
         repoFullName: binding.value.repoFullName,
         number: binding.value.number,
-        origin: {
-          tabId: scope.tabId,
-          paneId: scope.paneId,
-          projectId: binding.value.projectId,
-          cwd: binding.value.cwd,
-        },
+        projectId: binding.value.projectId,
+        cwd: binding.value.cwd,
+        tabId: scope.tabId,
+        paneId: scope.paneId,
       },
     pullRequest: () => data.pullRequest.value,
     files: () => state.files.value,
     omittedFileCount: () => data.diff.value?.omittedFileCount ?? 0,
     threads,
+    threadsLoaded: () => data.reviewThreads.value !== null,
     loadFileText: file => data.loadFileDiff({ file }),
     ensureData: data.ensureLoaded,
   })
@@ -189,10 +188,7 @@ export function usePullRequestChangesReview(source: {
         actions.anchorFromSelection()
         return true
       },
-      addToAiPrompt() {
-        if (ai.canCapture.value) void ai.capturePullRequest()
-        return ai.canCapture.value
-      },
+      ...ai.shortcuts,
       openOnForge,
       diff: { ...controller, ...verbs },
     },

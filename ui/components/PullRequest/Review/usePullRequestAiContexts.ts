@@ -1,4 +1,4 @@
-import type { ContextOrigin, PaneContext } from '@shared/ai/prompt-records.ts'
+import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
@@ -15,7 +15,14 @@ const EXCERPT_FILES = 5
 
 export interface PullRequestAiSource {
   /** Null while the pane shows no pull request. */
-  place: () => { repoFullName: string; number: number; origin: ContextOrigin } | null
+  place: () => {
+    repoFullName: string
+    number: number
+    projectId: string
+    cwd: string
+    tabId: string
+    paneId: string
+  } | null
   pullRequest: () => PullRequestDetail | null
   files: () => readonly DiffFile[]
   omittedFileCount: () => number
@@ -41,7 +48,7 @@ export function usePullRequestAiContexts(source: PullRequestAiSource): PullReque
   ): PaneContext | null {
     const at = place()
     if (!at) return null
-    const { number, origin, repoFullName } = at
+    const { number, repoFullName, ...origin } = at
     return createPaneContext(
       text,
       { kind: 'pullRequest', repoFullName, number, ...part, threadId: part.threadId ?? null },

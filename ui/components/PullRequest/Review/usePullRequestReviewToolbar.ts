@@ -27,6 +27,10 @@ export function usePullRequestReviewToolbar(source: {
     kbds: kbdsOf(command),
     onSelect: () => void act(),
   })
+  const aiItem = (...parts: Parameters<typeof item>) => ({
+    ...item(...parts),
+    disabled: !ai.canCapture.value,
+  })
   function addFileItem(): DropdownMenuItem {
     const file = activeFile()
     return {
@@ -38,10 +42,20 @@ export function usePullRequestReviewToolbar(source: {
   }
   return computed(() => [
     item('Comment on selection', 'message-square-plus', 'pullRequestComment', source.anchorFromSelection),
+    aiItem('Review with AI', 'scan-search', 'pullRequestReviewWithAi', () => ai.reviewWithAi()),
+    ...(ai.checkedOut.value
+      ? []
+      : [aiItem('Review the diff only with AI', 'file-diff', '', () => ai.reviewWithAi({ diffOnly: true }))]),
     {
-      ...item('Add pull request to AI prompt', 'sparkles', 'pullRequestAddToAiPrompt', ai.capturePullRequest),
-      disabled: !ai.canCapture.value,
+      ...aiItem(
+        'Address review comments',
+        'wrench',
+        'pullRequestAddressReviewComments',
+        ai.addressReviewComments,
+      ),
+      disabled: !ai.canAddressComments.value,
     },
+    aiItem('Add pull request to AI prompt', 'sparkles', 'pullRequestAddToAiPrompt', ai.capturePullRequest),
     addFileItem(),
     item('Jump to file', 'search', 'pullRequestDiffJumpToFile', controller.openFilePicker),
     item('Next file', 'arrow-down', 'pullRequestDiffNextFile', controller.nextFile),

@@ -12,6 +12,7 @@ import {
 } from '@/model/workspace/projects/project-spaces.ts'
 import type { PendingProjectSpace } from '@/model/workspace/state.ts'
 import { findTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { computedEach } from '../../app/computed-each.ts'
 import { onAppStateReset } from '../../app/state-reset.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
@@ -58,7 +59,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     () => pendingProject.value !== null || (activeSpace.value !== null && state.settings.spacesFilterTabs),
   )
 
-  function listProjects({ dashboardId, root, activeEnvByProject }: WorkspaceTab): string[] {
+  const listProjects = computedEach(({ dashboardId, root, activeEnvByProject }: WorkspaceTab): string[] => {
     // A command in a worktree tells its project by its folder, but only once the worktrees have been read.
     const byEnv = new Map(Object.entries(activeEnvByProject ?? {}).map(([id, envId]) => [envId, id]))
     const shown = listLayoutPanes(root).map(
@@ -66,7 +67,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     )
     const projects = [selectors.getDashboardProject(dashboardId)?.id, ...shown]
     return [...new Set(projects.filter(id => id !== undefined))]
-  }
+  })
   const projectsByTab = computed(() => new Map(state.tabs.map(tab => [tab.id, listProjects(tab)])))
   const projectsOfTab = (tabId: string) => projectsByTab.value.get(tabId) ?? []
 

@@ -1,6 +1,7 @@
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
@@ -16,6 +17,7 @@ import type { ScriptRuntimeEntry } from '@/model/terminals/state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
+import { computedEach } from '../../app/computed-each.ts'
 import { createProjectResolvers, type ProjectResolvers } from './project-resolvers.ts'
 import { sameList } from '@/model/app/lists.ts'
 
@@ -33,6 +35,7 @@ export interface WorkspaceSelectors extends ProjectResolvers {
   /** Of the explorer's rows for terminals, scripts and dashboards. */
   failedScriptLeafIds: ComputedRef<readonly string[]>
   runningScriptLeafIds: ComputedRef<readonly string[]>
+  getPane: (paneId: string) => LayoutLeaf | null
   getPaneBinding: (paneId: string) => PaneBinding | null
   getPaneScriptId: (paneId: string) => string | null
   getPaneTitle: (paneId: string) => string
@@ -77,8 +80,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     const threads = shown.flatMap(({ binding }) => (binding?.kind === 'ai' && binding.threadId) || [])
     return keepEqual(before, new Set(threads), ids => [...ids])
   })
+  const panesOf = computedEach(({ root }: WorkspaceTab) => listLayoutPanes(root))
   const panes = computed(
-    () => new Map(allTabs(state).flatMap(({ root }) => listLayoutPanes(root).map(pane => [pane.id, pane]))),
+    () => new Map(allTabs(state).flatMap(tab => panesOf(tab).map(pane => [pane.id, pane] as const))),
   )
   const openPanesByKey = computed<ReadonlyMap<string, readonly PaneAddress[]>>(before => {
     const byKey = new Map<string, PaneAddress[]>()
@@ -135,16 +139,13 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   })
 
   /** What runs under the same name in several panes, and what tells it apart. */
-  const distinct = computed(() =>
-    distinctNames(
-      [...panes.value.values()].flatMap(pane => {
-        const key = getBindingRuntimeKey(pane.binding, pane.id)
-        if (!key || pane.titleOverride?.trim()) return []
-        const name = paneBindingTitle(state, pane.binding, getScriptById)
-        return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
-      }),
-    ),
-  )
+  const ownNameOf = computedEach((pane: LayoutLeaf) => {
+    const key = getBindingRuntimeKey(pane.binding, pane.id)
+    if (!key || pane.titleOverride?.trim()) return []
+    const name = paneBindingTitle(state, pane.binding, getScriptById)
+    return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
+  })
+  const distinct = computed(() => distinctNames([...panes.value.values()].flatMap(ownNameOf)))
   function getPaneTitle(paneId: string): string {
     const pane = panes.value.get(paneId)
     const key = pane && !pane.titleOverride?.trim() && getBindingRuntimeKey(pane.binding, paneId)
@@ -174,11 +175,12 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       const ids = leafStatuses.value.flatMap(([id, status]) => (status === wanted ? id! : []))
       return keepEqual(before, ids, list => list)
     })
-  const tabLabels = computed(
-    () =>
-      new Map(state.tabs.map(tab => [tab.id, workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id))])),
+  const tabs = computed(() => new Map(state.tabs.map(tab => [tab.id, tab])))
+  const labelOf = computedEach((tab: WorkspaceTab) =>
+    workspaceTabTitle(state, tab, pane => getPaneTitle(pane.id)),
   )
-  const getPaneBinding = (paneId: string) => panes.value.get(paneId)?.binding ?? null
+  const getPane = (paneId: string) => panes.value.get(paneId) ?? null
+  const getPaneBinding = (paneId: string) => getPane(paneId)?.binding ?? null
   const getPaneScriptId = (paneId: string) => getBindingScriptId(getPaneBinding(paneId))
 
   return {
@@ -191,6 +193,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     dashboards: computed(() => state.data.dashboards),
     failedScriptLeafIds: leavesThatAre('failed'),
     runningScriptLeafIds: leavesThatAre('running'),
+    getPane,
     getPaneBinding,
     getPaneScriptId,
     getPaneTitle,
@@ -200,7 +203,10 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     getScriptRuntime: key => state.scriptRuntime[findScriptKey(state.scriptRuntime, key)] ?? null,
     getShellStatus,
     getDashboardStatus,
-    getTabLabel: tabId => tabLabels.value.get(tabId) ?? null,
+    getTabLabel(tabId) {
+      const tab = tabs.value.get(tabId)
+      return tab ? labelOf(tab) : null
+    },
     getTabDisplayStatus: tabId => tabStatuses.value.get(tabId) ?? null,
   }
 }
