@@ -1,5 +1,6 @@
 import type { ForgeCapabilities } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
+import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
 
 const GAP = '...'
@@ -54,4 +55,9 @@ export function headBranchLabel({
   return isCrossRepository && headRepoFullName ? `${headRepoFullName.split('/')[0]}:${headRef}` : headRef
 }
 
+/** What a pull request's pane is called: its number, and its title once that is known. */
+export function formatPullRequestTabLabel(forge: Words, number: number, title?: string | null): string {
+  const shown = title?.trim()
+  return formatPullRequestRef(forge, null, number) + (shown ? ` ${replaceEmojiShortcodes(shown)}` : '')
+}
 export const capitalizeFirst = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
