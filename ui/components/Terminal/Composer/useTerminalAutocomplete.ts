@@ -28,6 +28,7 @@ interface AutocompleteOptions {
   readCaret: () => { left: number; top: number; bottom: number } | null
 }
 export interface TerminalAutocomplete {
+  line: Readonly<Ref<PromptLine>>
   isOpen: ComputedRef<boolean>
   items: Ref<readonly TerminalAutocompleteSuggestion[]>
   selectedIndex: Ref<number>
@@ -133,6 +134,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
   }
 
   return {
+    line,
     isOpen,
     items,
     selectedIndex,
