@@ -62,13 +62,6 @@ export function isSamePullRequest(
   )
 }
 
-/** The pull request that a commit brought in, as forges write it into the subject. */
-export function pullRequestNumberFromCommitMessage(subject: string): number | null {
-  const [, merged, squashed] = /^Merge pull request #(\d+) from |\(#(\d+)\)$/.exec(subject.trim()) ?? []
-  const number = Number(merged ?? squashed)
-  return Number.isSafeInteger(number) && number > 0 ? number : null
-}
-
 /** An issue that is closed by merging. */
 export interface ClosingIssueReference {
   repoFullName: string

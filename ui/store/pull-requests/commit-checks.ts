@@ -1,109 +1,108 @@
 import type { CommitChecks } from '@shared/pull-requests/checks.ts'
-import { effectScope, markRaw, shallowReactive, watch } from 'vue'
-import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
-import { onAppStateReset } from '../app/state-reset.ts'
-import { state } from '../app/state.ts'
+import { markRaw, watch } from 'vue'
+import { projectScopedKey } from '@/model/app/keys.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { createStaleResultGuard } from '../app/stale-results.ts'
+import type { PullRequestStoreContext } from './store-context.ts'
 
-/** A list that is scrolled through must not keep the forge busy. */
+/** What forges and programs beside them say of single commits. */
+export interface CommitChecksOperations {
+  getGitCommitChecks: (projectId: string, sha: string) => CommitChecks | null
+  /** Null after a failure, or as soon as the signal says that nobody waits any more. */
+  refreshGitCommitChecks: (
+    projectId: string,
+    sha: string,
+    options?: { forceRefresh?: boolean; signal?: AbortSignal },
+  ) => Promise<CommitChecks | null>
+}
+
+/** A list of commits that is scrolled asks for many at once. */
 const AT_ONCE = 4
 
 interface Request {
-  key: string
-  cwd: string
-  sha: string
-  forceRefresh: boolean
-  /** Who still waits. */
-  waiting: Set<(checks: CommitChecks | null) => void>
+  /** How many wait for it. */
+  callers: number
+  run: () => Promise<void>
+  done: Promise<CommitChecks | null>
 }
-const known = shallowReactive(new Map<string, CommitChecks>())
-const requests = new Map<string, Request>()
-const queue: Request[] = []
-let running = 0
 
-const keyOf = (projectId: string, sha: string) => `${projectId}:${sha}`
-const isWanted = (request: Request) => requests.get(request.key) === request && request.waiting.size > 0
+export function createCommitChecks({ state, getPath }: PullRequestStoreContext): CommitChecksOperations {
+  const { commitChecksByKey } = state.pullRequests
+  const requests = new Map<string, Request>()
+  const waiting: Request[] = []
+  let running = 0
 
-function settle(request: Request, checks: CommitChecks | null): void {
-  if (requests.get(request.key) === request) requests.delete(request.key)
-  for (const answer of request.waiting) answer(checks)
-  request.waiting.clear()
-}
-async function run(request: Request): Promise<void> {
-  const { cwd, forceRefresh, key, sha } = request
-  running++
-  try {
-    const checks = await invokeBackend('get_commit_checks', { cwd, sha, forceRefresh })
-    // Nobody may be left, or another account may be in use by now.
-    if (isWanted(request)) {
-      if (checks) known.set(key, markRaw(checks))
-      else known.delete(key)
-      settle(request, checks)
+  function startNext(): void {
+    while (running < AT_ONCE && waiting.length) {
+      const { callers, run } = waiting.shift()!
+      if (!callers) continue
+      running++
+      void run().finally(() => {
+        running--
+        startNext()
+      })
     }
-  } catch (error) {
-    console.warn('[git] commit CI checks lookup failed', error)
-  } finally {
-    running--
-    settle(request, null)
-    drain()
   }
-}
-function drain(): void {
-  while (running < AT_ONCE && queue.length) {
-    const next = queue.shift()!
-    if (isWanted(next)) void run(next)
-  }
-}
-function forgetAll(): void {
-  known.clear()
-  for (const request of requests.values()) settle(request, null)
-}
+  // Somebody else may see others.
+  watch(
+    () => state.forgeAccounts.list?.map(({ login, source }) => `${source}:${login}`).join(),
+    (_, before) => {
+      if (before === undefined) return
+      requests.clear()
+      for (const key of Object.keys(commitChecksByKey)) delete commitChecksByKey[key]
+    },
+  )
 
-let isFollowing = false
-/** Another account may see other checks, or none. */
-function followAccounts(): void {
-  if (isFollowing) return
-  isFollowing = true
-  const identity = () =>
-    (state.forgeAccounts.list ?? [])
-      .map(one => `${one.forge}:${one.instance}:${one.login}:${one.source}`)
-      .join()
-  effectScope(true).run(() => watch(identity, (_, before) => before && forgetAll(), { flush: 'sync' }))
-  onAppStateReset(state, forgetAll, { detached: true })
-}
-
-export function getGitCommitChecks(projectId: string, sha: string): CommitChecks | null {
-  return known.get(keyOf(projectId, sha)) ?? null
-}
-
-/** Those who ask for one commit at the same time share an answer; who gives up waits no longer. */
-export function refreshGitCommitChecks(
-  projectId: string,
-  sha: string,
-  { forceRefresh = false, signal }: { forceRefresh?: boolean; signal?: AbortSignal } = {},
-): Promise<CommitChecks | null> {
-  const cwd = state.data.projects.find(({ id }) => id === projectId)?.path
-  if (!cwd || !hasBackend() || signal?.aborted) return Promise.resolve(null)
-  followAccounts()
-  const key = keyOf(projectId, sha)
-  let request = requests.get(key)
-  if (!request) {
-    request = { key, cwd, sha, forceRefresh, waiting: new Set() }
-    requests.set(key, request)
-    queue.push(request)
-  }
-  const { waiting } = request
-  const answered = new Promise<CommitChecks | null>(resolve => {
-    waiting.add(resolve)
-    signal?.addEventListener(
-      'abort',
-      () => {
-        waiting.delete(resolve)
-        resolve(null)
-        if (!waiting.size && requests.get(key) === request) requests.delete(key)
+  function ask(projectId: string, sha: string, cwd: string, forceRefresh: boolean): Request {
+    const key = projectScopedKey(projectId, sha)
+    const isLatest = createStaleResultGuard(state)
+    let resolve: (checks: CommitChecks | null) => void
+    const done = new Promise<CommitChecks | null>(settle => (resolve = settle))
+    const request: Request = {
+      callers: 0,
+      done,
+      async run() {
+        let checks: CommitChecks | null = null
+        const isWanted = () => requests.get(key) === request && isLatest() && getPath(projectId) === cwd
+        try {
+          const reply = await invokeBackend('get_commit_checks', { cwd, sha, forceRefresh })
+          if (isWanted()) {
+            checks = reply
+            if (reply) commitChecksByKey[key] = markRaw(reply)
+            else delete commitChecksByKey[key]
+          }
+        } catch (error) {
+          if (isWanted()) console.warn('[git] commit CI checks lookup failed', error)
+        }
+        if (requests.get(key) === request) requests.delete(key)
+        resolve(checks)
       },
-      { once: true },
-    )
-  })
-  drain()
-  return answered
+    }
+    requests.set(key, request)
+    waiting.push(request)
+    return request
+  }
+
+  return {
+    getGitCommitChecks: (projectId, sha) => commitChecksByKey[projectScopedKey(projectId, sha)] ?? null,
+    async refreshGitCommitChecks(projectId, sha, { forceRefresh = false, signal } = {}) {
+      const cwd = getPath(projectId)
+      if (!cwd || signal?.aborted) return null
+      const key = projectScopedKey(projectId, sha)
+      const request = requests.get(key) ?? ask(projectId, sha, cwd, forceRefresh)
+      request.callers++
+      startNext()
+      const gone = new Promise<null>(resolve =>
+        signal?.addEventListener(
+          'abort',
+          () => {
+            if (!--request.callers && requests.get(key) === request) requests.delete(key)
+            resolve(null)
+          },
+          { once: true },
+        ),
+      )
+      return await Promise.race([request.done, gone])
+    },
+  }
 }
